@@ -1,0 +1,16 @@
+import { defineConfig } from 'vite';
+import { dataService } from './dev/service/plugin.ts';
+
+export default defineConfig({
+  base: './',
+  cacheDir: process.env.VITE_CACHE_DIR ?? 'node_modules/.vite',
+  plugins: [dataService()],
+  server: { port: 5180 },
+  preview: { port: 5180 },
+  worker: { format: 'es' },
+  build: {
+    target: 'es2022',
+    // Configuration looks classes up by name, so the names must survive.
+    rolldownOptions: { output: { keepNames: true } },
+  },
+});
