@@ -60,6 +60,25 @@ for (const name of NAMESPACES) namespace(name);
 /** The root of all published names. */
 export const Qel: Namespace = globalRoot.Qel;
 
+/**
+ * Makes an empty object for every missing step of a dotted name, below the given root or among the published
+ * globals. What the page itself brought along can't be reached or changed by it.
+ */
+export function createNamespace(dottedName: string, root?: Namespace): void {
+  const steps = dottedName.split('.');
+  if (steps.includes('__proto__')) return;
+  if (!root && !publishedGlobals.has(steps[0])) {
+    if (steps[0] in globalRoot) return;
+    publishedGlobals.add(steps[0]);
+  }
+  let current = root ?? globalRoot;
+  for (const step of steps) {
+    if (!Object.hasOwn(current, step) || current[step] == null) current[step] = {};
+    current = current[step];
+    if (!isObjectLike(current)) return;
+  }
+}
+
 /** Publishes a value under a dotted name that begins with `Qel.`; a later definition replaces an earlier one. */
 export function publish(dottedName: string, value: unknown): void {
   const end = dottedName.lastIndexOf('.');

@@ -1,0 +1,8 @@
+import { publishAll } from '../names/names.ts';
+import { QelEvent, StaticEvent, StaticEventHandler } from './event.ts';
+import { EventManager, EventPriority } from './event-manager.ts';
+import { CollectionChangedAction, ObservableCollection, ObservableObject } from './observable-collection.ts';
+
+publishAll('Qel.Core', { Event: QelEvent, StaticEvent, StaticEventHandler });
+publishAll('Qel.Util', { EventManager, EventPriority });
+publishAll('Qel.Core.Collections', { CollectionChangedAction, ObservableCollection, ObservableObject });

@@ -1,0 +1,7 @@
+/** Publishes the whole ground floor. */
+import './registries/names.ts';
+import './util/names.ts';
+import './events/names.ts';
+import './store/names.ts';
+import './undo/names.ts';
+import './tools/names.ts';

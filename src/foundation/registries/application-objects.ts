@@ -1,0 +1,153 @@
+/** The three tables of an object registry. */
+export type ObjectKind = 'commands' | 'uiComponents' | 'general';
+
+type ObjectTable = Record<string, any>;
+
+/** The shared objects of one map, by name. Names keep their case; looking one up doesn't mind it. */
+export class ObjectRegistry {
+  /** Objects that can be executed. */
+  commands: ObjectTable = Object.create(null);
+  /** Objects that can be shown and hidden. */
+  uiComponents: ObjectTable = Object.create(null);
+  /** Every registered object. */
+  general: ObjectTable = Object.create(null);
+
+  /** Registers an object, or with `forceSet` and no object, empties the name's entry. */
+  addObject(name: string, object: any, forceSet?: boolean): void {
+    if (!name) return;
+    if (object == null) {
+      if (forceSet) this.general[name] = this.commands[name] = null;
+      return;
+    }
+    this.general[name] = object;
+    if (object.exec != null) this.commands[name] = object;
+    if (object.show != null && object.hide != null) this.uiComponents[name] = object;
+  }
+
+  /** One of the tables, the general one by default; nothing for an unknown kind. */
+  getObjects(kind?: ObjectKind | null): ObjectTable | undefined {
+    switch (kind || 'general') {
+      case 'commands':
+        return this.commands;
+      case 'uiComponents':
+        return this.uiComponents;
+      case 'general':
+        return this.general;
+      default:
+        return undefined;
+    }
+  }
+
+  /** The first registered object whose name is the given one without regard to case. */
+  getObjectByName(name: string | null | undefined): any {
+    if (!name) return undefined;
+    const wanted = name.toLowerCase();
+    for (const registered in this.general) {
+      if (registered.toLowerCase() === wanted) return this.general[registered];
+    }
+    return undefined;
+  }
+}
+
+interface ApplicationObjectsTable {
+  /** Makes an empty registry for a map, also in place of an earlier one. */
+  readonly addMap: (mapName: string) => void;
+  [mapName: string]: any;
+}
+
+/** The object registries by map name, which is the id of the map's root element. */
+export const ApplicationObjects: ApplicationObjectsTable = Object.create(null, {
+  addMap: {
+    value(mapName: string) {
+      if (typeof mapName === 'string' && mapName) ApplicationObjects[mapName] = new ObjectRegistry();
+    },
+  },
+});
+
+const STANDARD_NAMES = {
+  // Application
+  MAP: 'map',
+  APP_NAME: 'appName',
+  APP_ID: 'appID',
+  APP_FOLDER: 'appFolder',
+  APP_LOCATION: 'appLocation',
+  CONNECTION_ID: 'connectionID',
+  APP_HEADER: 'headerUI',
+  TOOLBAR: 'toolbarUI',
+  APP_FOOTER: 'footerUI',
+  KNOWN_FOLDER_LOCATIONS: 'KNOWNFOLDERLOCATIONS',
+  DEBUG_MODE: 'debugMode',
+  SYSTEM_FOLDERS: 'systemFolders',
+  DESCRIPTOR_FIELD: '_DESCRIPTOR',
+  APP_DB: 'appDB',
+  APP_SETTINGS: 'appSettings',
+  IMAGE_LOCATION: 'imgLocation',
+  // Central store
+  QEL_STORE: 'qelStore',
+  QEL_STORE_MANAGER: 'qelStoreManager',
+  // Layers
+  HILITE_LAYER: 'hiliteLayer',
+  MEASURE_LAYER: 'measureLayer',
+  BUFFER_LAYER: 'bufferLayer',
+  SELECT_LAYER: 'selectLayer',
+  LOCATE_LAYER: 'locateLayer',
+  RESULTS_LIST_LAYER: 'resultsListLayer',
+  SEARCH_LAYER: 'featureLayer',
+  HILITE_SFLAYER: 'hiliteSFLayer',
+  SELECT_SFLAYER: 'selectSFLayer',
+  RESULTS_LABEL_LAYER: 'resultsLayer_label',
+  RESULTS_HEATMAP_LAYER: 'resultsHeatmapLayer',
+  // Imagery
+  HYBRID_LAYER: 'HybridLayer',
+  AERIAL_LAYER: 'AerialLayer',
+  ROADS_LAYER: 'RoadsLayer',
+  IMAGERY_MANAGER: 'imageryManager',
+  // Core components
+  IDENTIFY_COMMAND: 'identifyCommand',
+  IDENTIFY_OBSERVERS: 'mapObservers',
+  SELECTION_SET: 'selectionSet',
+  // Toolkit components
+  APPLICATION_QUICK_PICKER: 'quickPickerComponent',
+  BROWSE_MAP_COMPOSITION_UI: 'browseMapCompositionUI',
+  BROWSE_MAP_COMPOSITION: 'browseMapCompositionComponent',
+  BROWSE_LAYERS_UI: 'browseLayersUI',
+  BROWSE_LAYERS: 'browseLayersComponent',
+  FIELD_CHOOSER: 'fieldChooser',
+  GRID_OBJECTS: 'gridObjects',
+  GRID_OBJECT: 'gridObject',
+  LIST_OBJECT: 'listObject',
+  LEGEND_UI: 'legendUI',
+  LEGEND: 'legendComponent',
+  LEGEND_REACT: 'legendReact',
+  LINK_CHOOSER: 'linkChooser',
+  LINK_EDITOR: 'linkEditor',
+  LINK_EDITOR_UI: 'linkEditorUI',
+  MAP_VIEW: 'mapViewComponent',
+  MAP_VIEW_UI: 'mapViewUI',
+  NOTIF_FILE_MANAGER: 'notificationFileManager',
+  NOTIF_CENTER: 'notificationComponent',
+  RESULTS_LIST_CONTAINER: 'resultsListContainer',
+  SURFACE_EDITOR: 'surfaceEditor',
+  SURFACE_EDITOR_BOX: 'surfaceEditorBox',
+  SURFACE_EDITOR_UI: 'surfaceEditorUI',
+  TOOLTIP_PICKER: 'tooltipPicker',
+  TOASTER: 'toaster',
+  VIEW_STATUS_UI: 'viewStatusUI',
+  VIEW_STATUS: 'viewStatusComponent',
+  // Commands
+  ADDRESS_LABEL: 'addressLabel',
+  DRAW_COMMAND: 'drawCommand',
+  FREEHAND_DRAW_COMMAND: 'freehandDrawCommand',
+  IMAGE_OVERLAY_COMMAND: 'imageOverlayCommand',
+  MEASURE_COMMAND: 'measureCommand',
+  PLACE_ICON_COMMAND: 'placeIconCommand',
+  PLACE_LABEL_COMMAND: 'placeLabelCommand',
+  GRID_LABEL_SLD: 'gridLabelSld',
+  GRID_OUTLINE_SLD: 'gridOutlineSld',
+  // Settings
+  SHOW_RESULTS_LIST_LABEL_LAYER: 'showResultsListLabelLayer',
+  SHOW_RESULTS_LIST_HEATMAP_LAYER: 'showResultsListHeatmapLayer',
+};
+
+/** The names under which shared objects are registered; the app's start adds more. */
+export const ApplicationObjectNames: typeof STANDARD_NAMES & { [key: string]: string } = STANDARD_NAMES;

@@ -1,0 +1,129 @@
+import { baseAddressFor, hostOf, isWebAddress } from '../connection/addresses.ts';
+import type { ConnectionTransactionClient, IConnection } from '../connection/types.ts';
+import type { QelEvent } from '../events/event.ts';
+import { resolveName } from '../names/names.ts';
+
+interface ConnectionRegistry {
+  /** Notified with the id of a connection that has become ready; made by the first who needs it. */
+  connectionAdded?: QelEvent<string>;
+  readonly getConnectionObject: typeof getConnectionObject;
+  readonly getConnectionId: typeof getConnectionIdOfUrl;
+  /** The registered connections: "MX" is the data service, "LOCAL" the data on the device. */
+  [connectionId: string]: any;
+}
+
+/** What belongs to the registry itself. These members are not enumerable, so a walk meets connections only. */
+const OWN_MEMBERS = ['getConnectionObject', 'getConnectionId', 'connectionAdded'];
+
+/** The connections by id. */
+export const Connections: ConnectionRegistry = Object.create(null, {
+  getConnectionObject: { value: getConnectionObject },
+  getConnectionId: { value: getConnectionIdOfUrl },
+  connectionAdded: { value: undefined, writable: true },
+});
+
+/** Every registered connection with its id, in the order of registration. */
+export function registeredConnections(): [id: string, connection: IConnection][] {
+  return Object.entries(Connections).filter(([, connection]) => connection != null);
+}
+
+/**
+ * Gives the connection with that id; with an address, one that sends its requests there instead; and for an address
+ * in place of the id, a bare connection to it. Null when the source is empty or the address is none.
+ */
+export function getConnectionObject(
+  source: string | null | undefined,
+  connectionUrl?: string | null,
+): IConnection | null | undefined {
+  if (!source || source in Object.prototype || OWN_MEMBERS.includes(source)) return null;
+  if (isWebAddress(source)) return newDomainConnection(source);
+  if (connectionUrl == null || connectionUrl === '') return Connections[source];
+  if (!isWebAddress(connectionUrl)) return null;
+  return Connections[source] && overrideDomainConnection(source, connectionUrl);
+}
+
+/** The id of the first connection whose services address begins the url; null when none does. */
+function getConnectionIdOfUrl(url: string): string | null {
+  const wanted = String(url).toLowerCase();
+  for (const [id, connection] of registeredConnections()) {
+    const { getServicesUrl, getServicePath } = connection as any;
+    if (!getServicesUrl || !getServicePath) continue;
+    const address = `${getServicesUrl.call(connection)}${getServicePath.call(connection)}`;
+    if (wanted.startsWith(address.toLowerCase())) return id;
+  }
+  return null;
+}
+
+function absoluteAddress(base: string, address: string): string {
+  return isWebAddress(address) ? address : baseAddressFor(base) + address;
+}
+
+const overrideHosts = new Set<string | null>();
+
+/** Whether an address lies on a host to which configuration has redirected a connection. */
+export function isOverrideHost(address: string): boolean {
+  return isWebAddress(address) && overrideHosts.has(hostOf(address));
+}
+
+/** A copy of all members, the inherited ones too, whose operations go on working on the original. */
+function boundCopy(connection: any): any {
+  const copy: any = {};
+  for (let level = connection; level && level !== Object.prototype; level = Object.getPrototypeOf(level)) {
+    for (const name of Object.getOwnPropertyNames(level)) {
+      if (name in copy) continue;
+      const value = connection[name];
+      copy[name] = typeof value === 'function' ? value.bind(connection) : value;
+    }
+  }
+  return copy;
+}
+
+function overrideDomainConnection(id: string, connectionUrl: string): IConnection {
+  const connection = Connections[id];
+  overrideHosts.add(hostOf(connectionUrl));
+  const copy = boundCopy(connection);
+  return Object.assign(copy, {
+    getBaseUrl: (resourceName?: string | null) => baseAddressFor(connectionUrl, resourceName),
+    getJson(address: string, second?: any, third?: any, fourth?: any) {
+      Connections[id].getJson(absoluteAddress(connectionUrl, address), second, third, fourth);
+    },
+    finalizeUrl: (url: string) => appendSessionParameters(url, copy, connection.getTransactionClient?.()),
+  });
+}
+
+function newDomainConnection(source: string): IConnection {
+  const connection: Partial<IConnection> = {
+    getBaseUrl: (resourceName) => baseAddressFor(source, resourceName),
+    getJson(address: string, success?: any, error?: any, outputType?: any) {
+      resolveName('Qel.Util.getJson')(absoluteAddress(source, address), success, error, outputType);
+    },
+    isReady: () => true,
+    finalizeUrl: (url) => url,
+  };
+  return connection as IConnection;
+}
+
+/** What an address says about the session. */
+export interface SessionState {
+  /** Whether the session token is added. */
+  useCandy?: boolean;
+  _candy?: string | null;
+  userId?: string | null;
+}
+
+/** Adds session token, user id and active edit version to an address, each unless it is there already. */
+export function appendSessionParameters(
+  url: string,
+  session: SessionState,
+  transactionClient?: ConnectionTransactionClient | null,
+): string {
+  let finalUrl = url;
+  const append = (name: string, value: unknown) => {
+    if (new RegExp(`[?&]${name}=`, 'i').test(finalUrl)) return;
+    finalUrl += `${finalUrl.includes('?') ? '&' : '?'}${name}=${encodeURIComponent(String(value ?? ''))}`;
+  };
+  if (session.useCandy) append('MX_CANDY', session._candy);
+  if (session.userId) append('uid', session.userId);
+  if (transactionClient?.hasActiveVersion()) append('activeVersionId', transactionClient.getVersionId());
+  return finalUrl;
+}

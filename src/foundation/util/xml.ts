@@ -1,0 +1,143 @@
+/** Reading, writing and escaping XML, on the page's own parser and serialiser. */
+
+type MaybeNode = Node | null | undefined;
+
+/** A document parsed from the text; nothing where there is no parser (in a worker). Malformed text doesn't fail. */
+export function getXmlDom(xml: string): XMLDocument {
+  if (typeof DOMParser === 'undefined') return undefined as unknown as XMLDocument;
+  return new DOMParser().parseFromString(xml, 'text/xml');
+}
+
+/** The first immediate child with exactly that name. */
+export function getChildNodeByName(node: MaybeNode, name: string): Element | null {
+  for (let child = node?.firstChild; child; child = child.nextSibling) {
+    if (child.nodeName === name) return child as Element;
+  }
+  return null;
+}
+
+/** All immediate children with exactly that name. */
+export function getChildNodesByName(node: MaybeNode, name: string): Element[] {
+  const found: Element[] = [];
+  for (let child = node?.firstChild; child; child = child.nextSibling) {
+    if (child.nodeName === name) found.push(child as Element);
+  }
+  return found;
+}
+
+/** The node as XML text, itself included. */
+export function getNodeXml(node: Node): string;
+export function getNodeXml(node: MaybeNode): string | null;
+export function getNodeXml(node: MaybeNode): string | null {
+  return node ? new XMLSerializer().serializeToString(node) : null;
+}
+
+/** The joined text of everything below the node. */
+export function getNodeValue(node: Node): string;
+export function getNodeValue(node: MaybeNode): string | null;
+export function getNodeValue(node: MaybeNode): string | null {
+  if (!node) return null;
+  return (isDocument(node) ? node.documentElement?.textContent : node.textContent) ?? '';
+}
+
+/** What stands between the node's tags: markup, or plain text when it holds nothing else. */
+export function getNodeInnerXml(node: Node): string;
+export function getNodeInnerXml(node: MaybeNode): string | null;
+export function getNodeInnerXml(node: MaybeNode): string | null {
+  if (!node) return null;
+  const children = [...node.childNodes];
+  if (children.length === 0 || (children.length === 1 && isText(children[0]))) return getNodeValue(node);
+  return children.map((child) => getNodeXml(child)).join('');
+}
+
+/** Replaces the node's content by the value's text. */
+export function setNodeValue(node: MaybeNode, value?: unknown): void {
+  if (node) node.textContent = value == null ? '' : String(value);
+}
+
+export function encodeHtmlValue(value: unknown): string {
+  return String(value).replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+}
+
+const HTML_ENTITIES: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&apos;',
+  '/': '&#x2F;',
+};
+
+/** For a value that is put into markup, between tags or in a quoted attribute. */
+export function htmlEscape(value: unknown): string {
+  return String(value).replace(/[&<>"'/]/g, (character) => HTML_ENTITIES[character]);
+}
+
+/** For the text of an element. */
+export function encodeXmlValue(value: unknown): string {
+  return encodeHtmlValue(String(value).replaceAll('&', '&amp;'));
+}
+
+/** For an attribute in quotes of either kind. */
+export function encodeXmlAttributeValue(value: unknown): string {
+  return encodeXmlValue(value).replaceAll("'", '&apos;').replaceAll('"', '&quot;');
+}
+
+/** For the name of an element or attribute. */
+export function encodeXmlName(value: unknown): string {
+  return String(value).replace(/[^A-Za-z0-9_]/g, '_');
+}
+
+function isDocument(node: Node): node is Document {
+  return node.nodeType === Node.DOCUMENT_NODE;
+}
+
+function isText(node: Node): boolean {
+  return node.nodeType === Node.TEXT_NODE;
+}
+
+/** A text, an element still to be converted, or nothing. */
+type XmlValue = string | Element | null;
+
+/** A child element without attributes that holds only text is that text; an empty one is nothing. */
+function simplified(element: Element): XmlValue {
+  if (element.attributes.length > 0) return element;
+  if (!element.firstChild) return null;
+  return element.childNodes.length === 1 && isText(element.firstChild)
+    ? element.firstChild.nodeValue
+    : element;
+}
+
+function converted(value: XmlValue): unknown {
+  if (!value) return null;
+  return typeof value === 'string' ? value.trim() : objectOf(value);
+}
+
+function objectOf(node: Node): Record<string, any> {
+  const groups = new Map<string, XmlValue[]>();
+  const collect = (name: string, value: XmlValue) => {
+    const group = groups.get(name);
+    if (group) group.push(value);
+    else groups.set(name, [value]);
+  };
+  for (const attribute of (node as Element).attributes ?? []) collect(attribute.name, attribute.value);
+  for (let child = node.firstChild; child; child = child.nextSibling) {
+    if (child.nodeType === Node.ELEMENT_NODE) collect(child.nodeName, simplified(child as Element));
+    else if (isText(child) && child.nodeValue?.trim()) collect('value', child.nodeValue);
+  }
+
+  const result: Record<string, any> = {};
+  for (const [name, values] of groups) {
+    if (name === '__proto__') continue;
+    result[name] = values.length === 1 ? converted(values[0]) : values.map(converted);
+  }
+  return result;
+}
+
+/**
+ * Turns a node into a plain object with one member, named after the node. Attributes and child elements become
+ * members, repeated ones lists, leaves trimmed texts, and text beside them the member `value`.
+ */
+export function XML2JSON(node?: MaybeNode): Record<string, any> {
+  return node ? { [node.nodeName]: objectOf(node) } : {};
+}
