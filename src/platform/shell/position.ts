@@ -1,0 +1,71 @@
+/** One position of the device; angles in degrees, lengths in metres, time in milliseconds since 1970. */
+export interface PositionFix {
+  coords: {
+    latitude: number;
+    longitude: number;
+    accuracy: number;
+    altitude: number | null;
+    altitudeAccuracy: number | null;
+    /** Direction of travel, clockwise from north. */
+    heading: number | null;
+    speed: number | null;
+  };
+  timestamp: number;
+}
+
+/** Codes: 1 permission denied, 2 position unavailable, 3 timeout. */
+export interface PositionFailure {
+  code: number;
+  message: string;
+}
+
+export function hasPositionService(): boolean {
+  return Boolean(navigator.geolocation);
+}
+
+/** The device's own records can't be copied or written as JSON, so callers get plain ones. */
+function plainFix({ coords, timestamp }: GeolocationPosition): PositionFix {
+  const { latitude, longitude, accuracy, altitude, altitudeAccuracy, heading, speed } = coords;
+  return { coords: { latitude, longitude, accuracy, altitude, altitudeAccuracy, heading, speed }, timestamp };
+}
+
+function plainFailure({ code, message }: GeolocationPositionError): PositionFailure {
+  return { code, message };
+}
+
+const NO_SERVICE: PositionFailure = { code: 2, message: 'This device offers no position service.' };
+
+/** Follows the position of the device; gives the function that ends it. */
+export function watchPosition(
+  onFix: (fix: PositionFix) => void,
+  onFailure: (failure: PositionFailure) => void,
+  options: PositionOptions = {},
+): () => void {
+  if (!hasPositionService()) {
+    const timer = setTimeout(onFailure, 0, NO_SERVICE);
+    return () => clearTimeout(timer);
+  }
+  const watch = navigator.geolocation.watchPosition(
+    (fix) => onFix(plainFix(fix)),
+    (failure) => onFailure(plainFailure(failure)),
+    options,
+  );
+  return () => navigator.geolocation.clearWatch(watch);
+}
+
+/** Asks once for the position. */
+export function getPosition(
+  onFix: (fix: PositionFix) => void,
+  onFailure: (failure: PositionFailure) => void,
+  options: PositionOptions = {},
+): void {
+  if (!hasPositionService()) {
+    setTimeout(onFailure, 0, NO_SERVICE);
+    return;
+  }
+  navigator.geolocation.getCurrentPosition(
+    (fix) => onFix(plainFix(fix)),
+    (failure) => onFailure(plainFailure(failure)),
+    options,
+  );
+}

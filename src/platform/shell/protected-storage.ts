@@ -1,0 +1,144 @@
+import { findPlugin, whenDeviceReady } from './runtime.ts';
+
+/** Single texts that survive restarts and never lie on the device in the clear: the login token, the session. */
+export interface ProtectedStorage {
+  /** Null when nothing is stored under the key. */
+  get(key: string): Promise<string | null>;
+  set(key: string, text: string): Promise<void>;
+  remove(key: string): Promise<void>;
+  clear(): Promise<void>;
+}
+
+const STORAGE_NAME = 'field-client';
+
+/** Calls a plugin operation that takes a success and a failure callback first. */
+function ask<T>(plugin: any, operation: string, ...values: string[]): Promise<T> {
+  return new Promise((resolve, reject) => {
+    plugin[operation](resolve, (failure: unknown) => reject(new Error(String(failure))), ...values);
+  });
+}
+
+/** The phone's key store. Opening fails on a device that has none, as one without a screen lock. */
+async function openDeviceStorage(SecureStorage: any): Promise<ProtectedStorage> {
+  const plugin = await new Promise<any>((resolve, reject) => {
+    const opened = new SecureStorage(() => queueMicrotask(() => resolve(opened)), reject, STORAGE_NAME);
+  });
+  return {
+    async get(key) {
+      const keys = await ask<string[]>(plugin, 'keys');
+      return keys.includes(key) ? ask<string>(plugin, 'get', key) : null;
+    },
+    async set(key, text) {
+      await ask(plugin, 'set', key, text);
+    },
+    async remove(key) {
+      const keys = await ask<string[]>(plugin, 'keys');
+      if (keys.includes(key)) await ask(plugin, 'remove', key);
+    },
+    async clear() {
+      await ask(plugin, 'clear');
+    },
+  };
+}
+
+function answerOf<T>(request: IDBRequest<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+}
+
+/** Encrypts with a key that the browser keeps and never hands out, not even to the page. */
+async function openEncryptedStorage(): Promise<ProtectedStorage> {
+  const opening = indexedDB.open(STORAGE_NAME, 1);
+  opening.onupgradeneeded = () => {
+    opening.result.createObjectStore('keys');
+    opening.result.createObjectStore('texts');
+  };
+  const database = await answerOf(opening);
+
+  const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, [
+    'encrypt',
+    'decrypt',
+  ]);
+  // Read and write in one transaction, so that two tabs agree on one key.
+  const keys = database.transaction('keys', 'readwrite').objectStore('keys');
+  let secret: CryptoKey | undefined = await answerOf(keys.get('secret'));
+  if (!secret) {
+    await answerOf(keys.put(made, 'secret'));
+    secret = made;
+  }
+
+  const key = secret;
+  const texts = (mode: IDBTransactionMode) => database.transaction('texts', mode).objectStore('texts');
+  /** Binds the encrypted text to its name: under another name it can't be read. */
+  const parameters = (name: string, iv: Uint8Array<ArrayBuffer>) => ({
+    name: 'AES-GCM',
+    iv,
+    additionalData: new TextEncoder().encode(name),
+  });
+
+  return {
+    async get(name) {
+      const entry = await answerOf(texts('readonly').get(name));
+      if (!entry) return null;
+      const bytes = await crypto.subtle.decrypt(parameters(name, entry.iv), key, entry.data);
+      return new TextDecoder().decode(bytes);
+    },
+    async set(name, text) {
+      const iv = crypto.getRandomValues(new Uint8Array(12));
+      const data = await crypto.subtle.encrypt(parameters(name, iv), key, new TextEncoder().encode(text));
+      await answerOf(texts('readwrite').put({ iv, data }, name));
+    },
+    async remove(name) {
+      await answerOf(texts('readwrite').delete(name));
+    },
+    async clear() {
+      await answerOf(texts('readwrite').clear());
+    },
+  };
+}
+
+/** For a page that the browser refuses encryption, as one loaded over plain HTTP: kept until the page goes. */
+function openMemoryStorage(): ProtectedStorage {
+  const texts = new Map<string, string>();
+  return {
+    get: async (key) => texts.get(key) ?? null,
+    set: async (key, text) => void texts.set(key, text),
+    remove: async (key) => void texts.delete(key),
+    clear: async () => texts.clear(),
+  };
+}
+
+async function openStorage(): Promise<ProtectedStorage> {
+  await whenDeviceReady();
+  const SecureStorage = findPlugin('cordova.plugins.SecureStorage');
+  if (SecureStorage) {
+    try {
+      return await openDeviceStorage(SecureStorage);
+    } catch (error) {
+      console.warn(
+        'Protected storage: the device key store can not be used, the web view keeps the texts.',
+        error,
+      );
+    }
+  }
+  return globalThis.crypto?.subtle && globalThis.indexedDB ? openEncryptedStorage() : openMemoryStorage();
+}
+
+let opened: Promise<ProtectedStorage> | undefined;
+
+function storage(): Promise<ProtectedStorage> {
+  opened ??= openStorage().catch((error) => {
+    opened = undefined;
+    throw error;
+  });
+  return opened;
+}
+
+export const protectedStorage: ProtectedStorage = {
+  get: async (key) => (await storage()).get(key),
+  set: async (key, text) => (await storage()).set(key, text),
+  remove: async (key) => (await storage()).remove(key),
+  clear: async () => (await storage()).clear(),
+};

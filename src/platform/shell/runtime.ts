@@ -1,0 +1,35 @@
+/**
+ * The phone shell around the page. Its plugins are looked up on the page's global object at the moment of use, since
+ * they exist only after the device-ready event, and in a browser not at all.
+ */
+
+const SHELL_NAMES = ['cordova', 'Cordova', 'PhoneGap', 'phonegap', 'Capacitor'];
+
+/** Whether the page runs inside the phone shell, whatever the device. */
+export function isShellPresent(): boolean {
+  return SHELL_NAMES.some((name) => (globalThis as any)[name]);
+}
+
+let ready: Promise<void> | undefined;
+
+/** Resolves when the shell's plugins can be used; in a browser at once. */
+export function whenDeviceReady(): Promise<void> {
+  if (!isShellPresent()) return Promise.resolve();
+  ready ??= new Promise((resolve) =>
+    document.addEventListener('deviceready', () => resolve(), { once: true }),
+  );
+  return ready;
+}
+
+/** The plugin object at that dotted place on the page's global object, else undefined. */
+export function findPlugin(path: string): any {
+  return path.split('.').reduce((value: any, step) => value?.[step], globalThis);
+}
+
+/** Neither the shell nor the browser offers what was asked for. */
+export class MissingAbilityError extends Error {
+  constructor(ability: string) {
+    super(`This device offers no ${ability}.`);
+    this.name = 'MissingAbilityError';
+  }
+}

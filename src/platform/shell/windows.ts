@@ -1,0 +1,81 @@
+import { findPlugin } from './runtime.ts';
+
+/** A page of another site that the app opened inside itself, without address bar and toolbar. */
+export interface InAppBrowser {
+  show(): void;
+  close(): void;
+}
+
+export interface InAppBrowserOptions {
+  /** Loads without showing anything, until `show`. */
+  isHidden?: boolean;
+  /** After each page that has finished loading, with its address. */
+  onLoaded?(address: string): void;
+  onFailed?(failure: { address: string; message: string }): void;
+  /** Also when the user closed it. */
+  onClosed?(): void;
+}
+
+export function openInAppBrowser(address: string, options: InAppBrowserOptions = {}): InAppBrowser {
+  const plugin = findPlugin('cordova.InAppBrowser');
+  if (!plugin) return openFrame(address, options);
+
+  const features = `location=no,toolbar=no,hidden=${options.isHidden ? 'yes' : 'no'}`;
+  const browser = plugin.open(address, '_blank', features);
+  browser.addEventListener('loadstop', (event: any) => options.onLoaded?.(event.url));
+  browser.addEventListener('loaderror', (event: any) =>
+    options.onFailed?.({ address: event.url, message: event.message ?? '' }),
+  );
+  browser.addEventListener('exit', () => options.onClosed?.());
+  return { show: () => browser.show(), close: () => browser.close() };
+}
+
+/** In a browser a frame over the whole page. It can follow only pages of the app's own host. */
+function openFrame(address: string, options: InAppBrowserOptions): InAppBrowser {
+  const frame = document.createElement('iframe');
+  frame.hidden = options.isHidden === true;
+  frame.style.cssText =
+    'position:fixed;inset:0;width:100%;height:100%;border:0;background:#fff;z-index:2147483000';
+  frame.addEventListener('load', () => {
+    let loaded: string | undefined;
+    try {
+      loaded = frame.contentWindow?.location.href;
+    } catch {
+      // A page of another host does not tell its address.
+    }
+    if (loaded === 'about:blank') return;
+    if (loaded) options.onLoaded?.(loaded);
+    else
+      options.onFailed?.({
+        address,
+        message: 'A browser does not let the app follow pages of another host.',
+      });
+  });
+  frame.src = address;
+  document.body.append(frame);
+  return {
+    show() {
+      frame.hidden = false;
+    },
+    close() {
+      if (!frame.isConnected) return;
+      frame.remove();
+      options.onClosed?.();
+    },
+  };
+}
+
+/**
+ * Opens a window. Inside the shell the target "_blank" is the in-app browser, "_self" the app's own web view and
+ * "_system" the phone's browser.
+ */
+export function openWindow(address: string, target = '_blank', features = ''): void {
+  const plugin = findPlugin('cordova.InAppBrowser');
+  if (plugin) plugin.open(address, target, features);
+  else window.open(address, target === '_system' ? '_blank' : target, features);
+}
+
+/** Opens a link outside the app: in the phone's browser, its store, its mail program. */
+export function openOutside(address: string): void {
+  openWindow(address, '_system', findPlugin('cordova.InAppBrowser') ? '' : 'noopener');
+}

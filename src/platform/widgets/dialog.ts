@@ -1,0 +1,171 @@
+import './basics.css';
+import './dialog.css';
+
+export interface DialogButton {
+  label: string;
+  /** Element id of the button. */
+  id?: string;
+  /** The one most people will press. */
+  isMain?: boolean;
+  /** Without it the button closes the dialog. */
+  onPress?(dialog: Dialog): void;
+}
+
+/** Lengths are numbers of pixels or CSS lengths. */
+type Length = number | string;
+
+export interface DialogOptions {
+  title?: string;
+  /** A text is shown as it is; an element is moved into the dialog. */
+  content?: string | Node;
+  buttons?: DialogButton[];
+  /** Whether the rest of the page is out of reach while the dialog is open; true unless told otherwise. */
+  isModal?: boolean;
+  /** Whether it shows at once; true unless told otherwise. */
+  isOpen?: boolean;
+  /** Whether the closed dialog stays in the page, to be opened again; false unless told otherwise. */
+  staysOnClose?: boolean;
+  /** Element id of the dialog. */
+  id?: string;
+  className?: string;
+  role?: 'dialog' | 'alertdialog';
+  width?: Length;
+  height?: Length;
+  minWidth?: Length;
+  minHeight?: Length;
+  maxWidth?: Length;
+  maxHeight?: Length;
+  /** Distances from the edges of the page, in place of the usual place. */
+  position?: { top?: Length; right?: Length; bottom?: Length; left?: Length };
+  onOpen?(dialog: Dialog): void;
+  /** Once for each closing, by whatever means. */
+  onClose?(dialog: Dialog): void;
+}
+
+const SIZES = ['width', 'height', 'minWidth', 'minHeight', 'maxWidth', 'maxHeight'] as const;
+
+const css = (length: Length | undefined): string =>
+  typeof length === 'number' ? `${length}px` : (length ?? '');
+
+function make<Name extends keyof HTMLElementTagNameMap>(
+  name: Name,
+  className: string,
+): HTMLElementTagNameMap[Name] {
+  const element = document.createElement(name);
+  element.className = className;
+  return element;
+}
+
+let titles = 0;
+
+/** A window over the page with a title, content and buttons. On a phone it lies at the bottom, under the thumb. */
+export class Dialog {
+  readonly element = make('dialog', 'dialog');
+  readonly #head = make('header', 'dialog-head');
+  readonly #title = make('h2', 'dialog-title');
+  readonly #body = make('div', 'dialog-body');
+  readonly #buttons = make('footer', 'dialog-buttons');
+  readonly #options: DialogOptions;
+
+  constructor(options: DialogOptions = {}) {
+    this.#options = options;
+    const { element } = this;
+    if (options.id) element.id = options.id;
+    if (options.className) element.classList.add(...options.className.split(/\s+/).filter(Boolean));
+    element.setAttribute('role', options.role ?? 'dialog');
+    this.#title.id = `dialog-title-${++titles}`;
+    element.setAttribute('aria-labelledby', this.#title.id);
+
+    const close = make('button', 'dialog-close');
+    close.type = 'button';
+    close.ariaLabel = 'Close';
+    close.hidden = options.role === 'alertdialog';
+    close.addEventListener('click', () => this.close());
+    this.#head.append(this.#title, close);
+    element.append(this.#head, this.#body, this.#buttons);
+
+    this.setTitle(options.title ?? '');
+    this.setContent(options.content ?? '');
+    this.setButtons(options.buttons ?? []);
+    this.resize(options);
+    if (options.position) this.moveTo(options.position);
+
+    element.addEventListener('close', () => {
+      if (!options.staysOnClose) element.remove();
+      options.onClose?.(this);
+    });
+    element.addEventListener('keydown', (event) => {
+      // The browser itself closes only modal dialogs on Escape.
+      if (event.key === 'Escape' && options.isModal === false) this.close();
+    });
+    document.body.append(element);
+    if (options.isOpen !== false) this.open();
+  }
+
+  get isOpen(): boolean {
+    return this.element.open;
+  }
+
+  /** The element that holds the content. */
+  get content(): HTMLElement {
+    return this.#body;
+  }
+
+  open(): void {
+    if (this.isOpen) return;
+    const { element } = this;
+    if (!element.isConnected) document.body.append(element);
+    if (this.#options.isModal === false) element.show();
+    else element.showModal();
+    this.#options.onOpen?.(this);
+  }
+
+  close(): void {
+    if (this.isOpen) this.element.close();
+  }
+
+  /** Closes it and takes it out of the page, also when it usually stays there. */
+  remove(): void {
+    this.close();
+    this.element.remove();
+  }
+
+  setTitle(title: string): void {
+    this.#title.textContent = title;
+    this.#head.hidden = title === '' && this.#options.role === 'alertdialog';
+  }
+
+  setContent(content: string | Node): void {
+    this.#body.replaceChildren(content);
+    this.#body.classList.toggle('is-text', typeof content === 'string');
+  }
+
+  setButtons(buttons: DialogButton[]): void {
+    this.#buttons.replaceChildren(
+      ...buttons.map(({ label, id, isMain, onPress }) => {
+        const button = make('button', isMain ? 'button is-main' : 'button');
+        button.type = 'button';
+        button.textContent = label;
+        button.autofocus = isMain === true;
+        if (id) button.id = id;
+        button.addEventListener('click', () => (onPress ? onPress(this) : this.close()));
+        return button;
+      }),
+    );
+    this.element.autofocus = !buttons.some((button) => button.isMain);
+  }
+
+  resize(sizes: Pick<DialogOptions, (typeof SIZES)[number]>): void {
+    for (const name of SIZES) if (name in sizes) this.element.style[name] = css(sizes[name]);
+  }
+
+  moveTo({ top, right, bottom, left }: NonNullable<DialogOptions['position']>): void {
+    const place = [top, right, bottom, left].map((length) => css(length) || 'auto');
+    this.element.style.inset = place.join(' ');
+    this.element.style.margin = '0';
+  }
+}
+
+export function openDialog(options: DialogOptions): Dialog {
+  return new Dialog(options);
+}

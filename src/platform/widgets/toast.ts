@@ -1,0 +1,52 @@
+import './basics.css';
+import './toast.css';
+
+export interface ToastOptions {
+  header?: string;
+  /** Milliseconds; without it long enough to read the text. */
+  duration?: number;
+}
+
+const MOST_AT_ONCE = 3;
+
+let list: HTMLElement | undefined;
+
+function findList(): HTMLElement {
+  if (!list) {
+    list = document.createElement('div');
+    list.className = 'toasts';
+    list.popover = 'manual';
+    list.setAttribute('role', 'status');
+  }
+  if (!list.isConnected) document.body.append(list);
+  return list;
+}
+
+/** Shows a short notice that goes away by itself, or when it is touched. */
+export function showToast(text: string, { header, duration }: ToastOptions = {}): void {
+  const toasts = findList();
+  const toast = document.createElement('div');
+  toast.className = 'toast';
+  if (header) {
+    const title = document.createElement('strong');
+    title.className = 'toast-header';
+    title.textContent = header;
+    toast.append(title);
+  }
+  toast.append(text);
+
+  const remove = () => {
+    clearTimeout(timer);
+    toast.remove();
+    if (toasts.childElementCount === 0) toasts.hidePopover?.();
+  };
+  const timer = setTimeout(remove, duration ?? Math.min(10_000, 2500 + 50 * text.length));
+  toast.addEventListener('click', remove);
+
+  while (toasts.childElementCount >= MOST_AT_ONCE) (toasts.firstElementChild as HTMLElement).click();
+  toasts.append(toast);
+  if (!toasts.showPopover) return;
+  // Shown anew over a modal dialog, which may have been opened since.
+  if (toasts.matches(':popover-open') && document.querySelector(':modal')) toasts.hidePopover();
+  if (!toasts.matches(':popover-open')) toasts.showPopover();
+}
