@@ -1,0 +1,63 @@
+import { publishAll, publishGlobal } from '../foundation/names/names.ts';
+import { Bounds } from './bounds.ts';
+import { addBuffer, buffer, DistanceUnit } from './buffers.ts';
+import { cftidIndex } from './cftid-index.ts';
+import { Circle } from './circle.ts';
+import { geoJsonGeomToWKT, geometryToGeoJSON } from './geojson.ts';
+import { LineSegment } from './line-segment.ts';
+import { latLongToMercator, mercatorToLatLong } from './mercator.ts';
+import { ComplexPolygon, MultiLineString, MultiPolygon } from './multi-part.ts';
+import { createPlexaGeom } from './planar.ts';
+import { getUnrotatedPosition } from './plane.ts';
+import { Point } from './point.ts';
+import { NPointPolygon, Polygon } from './polygon.ts';
+import { LineString, Polyline } from './polyline.ts';
+import { getFit, getSpatialX2, latLongToPix, pixToLatLong, quadkeyOf } from './quadkeys.ts';
+import { distanceBetweenLatLongs, getPointFromDistance, Point3D } from './sphere.ts';
+import { readWkt } from './wkt.ts';
+import { _deleteBlankStringFromArray, getGeoStructFromWkt } from './wkt-tools.ts';
+
+publishAll('Qel.Core.Geometry', {
+  Point,
+  Bounds,
+  Polyline,
+  LineString,
+  Polygon,
+  NPointPolygon,
+  Circle,
+  Point3D,
+  ComplexPolygon,
+  complexPolygon: ComplexPolygon,
+  MultiPolygon,
+  multiPolygon: MultiPolygon,
+  MultiLineString,
+  multiLineString: MultiLineString,
+  LineSegment,
+  parseWKT: readWkt,
+  distanceBetweenLatLongs,
+  geoJsonGeomToWKT,
+  getUnrotatedPosition,
+  LatLongToMercator: latLongToMercator,
+  MercatorToLatLong: mercatorToLatLong,
+});
+
+publishAll('Qel.Core.WktTools', { getGeoStructFromWkt, _deleteBlankStringFromArray });
+
+publishAll('Qel.Core.Tier2.GeoUtils', { DistanceUnit, Buffer: buffer });
+
+publishAll('Qel.Util', {
+  createPlexaGeom,
+  addBuffer,
+  GetPointFromDistance: getPointFromDistance,
+  GeometryToGeoJSON: geometryToGeoJSON,
+  getSpatialX2,
+  latLongToPix,
+  pixToLatLong,
+  tileXYToQuadKey: quadkeyOf,
+  getFit,
+  cftidIndex,
+});
+
+publishGlobal('WKT', readWkt);
+publishGlobal('distanceBetweenLatLongs', distanceBetweenLatLongs);
+publishGlobal('geoJsonGeomToWKT', geoJsonGeomToWKT);
