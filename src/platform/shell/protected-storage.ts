@@ -110,7 +110,8 @@ function openMemoryStorage(): ProtectedStorage {
   };
 }
 
-async function openStorage(): Promise<ProtectedStorage> {
+/** Opens what the device has; everyone else uses `protectedStorage`. */
+export async function openStorage(): Promise<ProtectedStorage> {
   await whenDeviceReady();
   const SecureStorage = findPlugin('cordova.plugins.SecureStorage');
   if (SecureStorage) {

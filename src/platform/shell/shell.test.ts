@@ -1,0 +1,164 @@
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { confirmNatively } from './dialogs.ts';
+import { watchHeading } from './motion.ts';
+import { watchNetwork } from './network.ts';
+import { type PositionFix, watchPosition } from './position.ts';
+import { openStorage, protectedStorage } from './protected-storage.ts';
+import { openInAppBrowser } from './windows.ts';
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+describe('protected storage', () => {
+  const secret = 'token-ä-4711';
+
+  test('keeps a text, and keeps it unreadable', async () => {
+    await protectedStorage.set('_qel_token', secret);
+    expect(await protectedStorage.get('_qel_token')).toBe(secret);
+
+    const database = await new Promise<IDBDatabase>((resolve) => {
+      const opening = indexedDB.open('field-client');
+      opening.onsuccess = () => resolve(opening.result);
+    });
+    const readAll = (store: string) =>
+      new Promise<any[]>((resolve) => {
+        const reading = database.transaction(store).objectStore(store).getAll();
+        reading.onsuccess = () => resolve(reading.result);
+      });
+    const [entry] = await readAll('texts');
+    expect(new TextDecoder().decode(entry.data)).not.toContain('token');
+    const [key] = await readAll('keys');
+    await expect(crypto.subtle.exportKey('raw', key)).rejects.toThrow();
+    database.close();
+
+    await protectedStorage.remove('_qel_token');
+    expect(await protectedStorage.get('_qel_token')).toBeNull();
+  });
+
+  test("uses the phone's key store once the device is ready", async () => {
+    const texts = new Map<string, string>();
+    class SecureStorage {
+      constructor(opened: () => void) {
+        setTimeout(opened);
+      }
+      keys = (done: (keys: string[]) => void) => done([...texts.keys()]);
+      get = (done: (text: string) => void, fail: (error: string) => void, key: string) =>
+        texts.has(key) ? done(texts.get(key)!) : fail(`Key [${key}] not found.`);
+      set = (done: (key: string) => void, _fail: unknown, key: string, text: string) => {
+        texts.set(key, text);
+        done(key);
+      };
+    }
+    vi.stubGlobal('cordova', {});
+    const opening = openStorage();
+    vi.stubGlobal('cordova', { plugins: { SecureStorage } });
+    document.dispatchEvent(new Event('deviceready'));
+    const storage = await opening;
+    await storage.set('_qel_token', secret);
+    expect([...texts]).toEqual([['_qel_token', secret]]);
+    expect(await storage.get('_qel_token')).toBe(secret);
+    expect(await storage.get('other')).toBeNull();
+  });
+});
+
+describe('the in-app browser in place of the shell', () => {
+  test('stays hidden, tells where it arrived, and closes', async () => {
+    const closed = vi.fn();
+    const arrived = await new Promise<string>((resolve) => {
+      const browser = openInAppBrowser('/package.json?&sik=5', {
+        isHidden: true,
+        onLoaded(address) {
+          expect(document.querySelector('iframe')!.checkVisibility()).toBe(false);
+          browser.show();
+          expect(document.querySelector('iframe')!.checkVisibility()).toBe(true);
+          browser.close();
+          browser.close();
+          resolve(address);
+        },
+        onClosed: closed,
+      });
+    });
+    expect(arrived).toBe(`${location.origin}/package.json?&sik=5`);
+    expect(document.querySelector('iframe')).toBeNull();
+    expect(closed).toHaveBeenCalledOnce();
+  });
+
+  test('says so when a page can not be followed', async () => {
+    const elsewhere = location.origin.replace('localhost', '127.0.0.1');
+    const failure = await new Promise((resolve) => {
+      const browser = openInAppBrowser(elsewhere, {
+        onFailed(reason) {
+          browser.close();
+          resolve(reason);
+        },
+      });
+    });
+    expect(failure).toMatchObject({ address: elsewhere, message: expect.stringContaining('another host') });
+  });
+});
+
+test.each([
+  ['the second button', (dialog: HTMLElement) => dialog.querySelectorAll('footer button')[1], 2],
+  ['the way back', () => null, 0],
+])('a question closed with %s answers once', async (_way, findButton, expected) => {
+  const answer = vi.fn();
+  confirmNatively('Start anew?', answer, 'Session expired', ['Yes', 'No']);
+  const dialog = document.querySelector('dialog')!;
+  const button = findButton(dialog) as HTMLButtonElement | null;
+  if (button) button.click();
+  else dialog.close();
+  await vi.waitFor(() => expect(answer).toHaveBeenCalled());
+  expect(answer.mock.calls).toEqual([[expected]]);
+});
+
+test('a position fix can be copied and written as JSON', () => {
+  const device: any = {
+    coords: Object.create({ latitude: 47.5, longitude: 8.25, accuracy: 4, heading: 90 }),
+    timestamp: 1000,
+  };
+  const clear = vi.spyOn(navigator.geolocation, 'clearWatch');
+  vi.spyOn(navigator.geolocation, 'watchPosition').mockImplementation((onFix) => {
+    onFix(device);
+    return 12;
+  });
+  const fixes: PositionFix[] = [];
+  const end = watchPosition(
+    (fix) => fixes.push(fix),
+    () => {},
+    { timeout: 3000 },
+  );
+  expect(JSON.parse(JSON.stringify(fixes))).toEqual([
+    { coords: { latitude: 47.5, longitude: 8.25, accuracy: 4, heading: 90 }, timestamp: 1000 },
+  ]);
+  end();
+  expect(clear).toHaveBeenCalledWith(12);
+});
+
+test('the network is reported once for each change, though page and shell both tell it', () => {
+  const online = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(true);
+  const seen: boolean[] = [];
+  const end = watchNetwork((isOnline) => seen.push(isOnline));
+  online.mockReturnValue(false);
+  window.dispatchEvent(new Event('offline'));
+  document.dispatchEvent(new Event('offline'));
+  online.mockReturnValue(true);
+  window.dispatchEvent(new Event('online'));
+  end();
+  online.mockReturnValue(false);
+  window.dispatchEvent(new Event('offline'));
+  expect(seen).toEqual([false, true]);
+});
+
+test('the compass counts clockwise from north', () => {
+  const headings: number[] = [];
+  const end = watchHeading(
+    (heading) => headings.push(heading),
+    () => {},
+  );
+  window.dispatchEvent(new DeviceOrientationEvent('deviceorientationabsolute', { alpha: 90 }));
+  window.dispatchEvent(new DeviceOrientationEvent('deviceorientationabsolute', { alpha: 80 }));
+  end();
+  expect(headings).toEqual([270]);
+});
