@@ -87,7 +87,10 @@ function overrideDomainConnection(id: string, connectionUrl: string): IConnectio
     getJson(address: string, second?: any, third?: any, fourth?: any) {
       Connections[id].getJson(absoluteAddress(connectionUrl, address), second, third, fourth);
     },
-    finalizeUrl: (url: string) => appendSessionParameters(url, copy, connection.getTransactionClient?.()),
+    finalizeUrl(url: string) {
+      const useCandy = copy.useCandy && (copy.ownsAddress?.(url) ?? true);
+      return appendSessionParameters(url, { ...copy, useCandy }, connection.getTransactionClient?.());
+    },
   });
 }
 

@@ -75,7 +75,7 @@ export function fieldReplace(
 }
 
 /** Lays tables over each other, later ones winning; a member without a value doesn't override. */
-export function mergeAliases(...tables: (Parameters | null | undefined)[]): Parameters {
+function mergeAliases(...tables: (Parameters | null | undefined)[]): Parameters {
   const merged: Parameters = Object.create(null);
   for (const table of tables) {
     for (const [name, value] of Object.entries(table ?? {})) if (value != null) merged[name] = value;
@@ -84,7 +84,7 @@ export function mergeAliases(...tables: (Parameters | null | undefined)[]): Para
 }
 
 /** The names of account, group and login, as aliases. */
-export function connectionAliases(connection: Partial<IConnection> | null | undefined): Parameters {
+function connectionAliases(connection: Partial<IConnection> | null | undefined): Parameters {
   return {
     ACCOUNT_NAME: connection?.account,
     GROUP_NAME: connection?.group,

@@ -141,3 +141,27 @@ function objectOf(node: Node): Record<string, any> {
 export function XML2JSON(node?: MaybeNode): Record<string, any> {
   return node ? { [node.nodeName]: objectOf(node) } : {};
 }
+
+/**
+ * The other form in which XML becomes an object: the element's own value, without its name around it. A leaf without
+ * attributes is its text; text beside attributes or children becomes the member `text`.
+ */
+export function xmlToObject(element: Element): string | Record<string, any> {
+  const members = new Map<string, unknown[]>();
+  const collect = (name: string, value: unknown) => {
+    if (name === '__proto__') return;
+    members.set(name, [...(members.get(name) ?? []), value]);
+  };
+  for (const attribute of element.attributes) collect(attribute.name, attribute.value);
+  for (const child of element.children) collect(child.nodeName, xmlToObject(child));
+  const text = [...element.childNodes]
+    .filter((node) => isText(node) || node.nodeType === Node.CDATA_SECTION_NODE)
+    .map((node) => node.nodeValue)
+    .join('')
+    .trim();
+  if (members.size === 0) return text;
+  if (text) collect('text', text);
+  return Object.fromEntries(
+    [...members].map(([name, values]) => [name, values.length === 1 ? values[0] : values]),
+  );
+}
