@@ -1,6 +1,4 @@
-import './events/names.ts';
-import './registries/names.ts';
-import './util/names.ts';
+import './names.ts';
 import { expect, test } from 'vitest';
 import { resolveName } from './names/names.ts';
 

@@ -2,6 +2,7 @@
 import './registries/names.ts';
 import './util/names.ts';
 import './events/names.ts';
-import './store/names.ts';
+import './connection/names.ts';
 import './undo/names.ts';
 import './tools/names.ts';
+import './store/names.ts';

@@ -27,7 +27,7 @@ function isError(value: unknown): value is Error {
 /** Where the failure happened, what it is, and the way to it. */
 function describeError(failure: Error & { line?: unknown }): string {
   const place = failure.line == null ? '' : `${failure.line}: `;
-  return `${place}${failure.name}: ${failure.message} : ${failure.stack}`;
+  return `${place}${failure.name}: ${failure.message} : ${failure.stack ?? ''}`;
 }
 
 function textOf(message: unknown): string {

@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { convertUnit, normalizeUnit } from './units.ts';
+import { publish } from '../names/names.ts';
+import { ApplicationObjects } from '../registries/application-objects.ts';
+import { convertUnit, normalizeUnit, resizeGrid } from './units.ts';
 
 const conversionTable = {
   m: { standardUnit: 'm', factor: 1, category: 'length' },
@@ -33,4 +35,27 @@ test('without a table an amount stays as it is, and the log says so', () => {
   expect(normalizeUnit({ value: 5, unit: 'km' }, {})).toEqual({ value: 5, unit: 'km' });
   expect(console.error).toHaveBeenCalledTimes(2);
   expect(convertUnit(5, 'km', 'm', {})).toMatchObject({ value: -1 });
+});
+
+test('the results grid fits the screen, on the phone only', () => {
+  ApplicationObjects.addMap('gridMap');
+  const grid = { resize: vi.fn() };
+  const container = document.createElement('div');
+  container.innerHTML = '<div class="gridbox"></div>';
+  const objects = ApplicationObjects.gridMap;
+  objects.addObject('gridObject', {
+    getCount: () => 1,
+    getTabByIndex: () => ({ grid }),
+    hasActiveTab: () => false,
+  });
+  objects.addObject('resultsListContainer', container);
+  const map = { getRootElement: () => ({ id: 'gridMap', clientHeight: 500 }) };
+
+  resizeGrid(map);
+  expect(grid.resize).not.toHaveBeenCalled();
+  publish('Qel.CommandContext', { appVersion: 'mobile' });
+  resizeGrid(map);
+  expect(grid.resize).toHaveBeenCalledOnce();
+  expect(container.style.height).toBe('480px');
+  expect((container.firstChild as HTMLElement).style.height).toBe('430px');
 });
