@@ -103,11 +103,11 @@ export function coordinatesOf(points: readonly PlanePoint[]): PlanePoint[] {
 
 /** Turns one of our geometries into one of the library; null for a circle, which the library doesn't know. */
 export function createPlexaGeom(
-  geometry: OwnGeometry,
+  geometry: OwnGeometry | null | undefined,
   factory: PlanarFactory = planarFactory,
 ): PlanarGeometry | null {
   const ringOf = (points: readonly PlanePoint[]) => factory.createLinearRing(coordinatesOf(points));
-  switch (geometry.TYPE) {
+  switch (geometry?.TYPE) {
     case 'POINT':
       return factory.createPoint(coordinatesOf([geometry as PlanePoint & OwnGeometry])[0]);
     case 'LINESTRING':

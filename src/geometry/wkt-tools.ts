@@ -13,8 +13,9 @@ const BLANK = 32;
 /** The powers of ten that a double holds exactly. */
 const POWERS_OF_TEN = Array.from({ length: 23 }, (_, power) => Number(`1e${power}`));
 
-/** The numbers of the parentheses being read; one list serves all, since reading never nests. */
+/** The numbers of the parentheses being read, and how many they are. One list serves all: reading never nests. */
 const numbers: number[] = [];
+let count = 0;
 
 function isSeparator(code: number): boolean {
   if (code <= BLANK) return code === BLANK || (code >= 9 && code <= 13);
@@ -40,12 +41,12 @@ function isTokenEnd(code: number): boolean {
  * numbers between commas the third is a height, which the client has no use for.
  */
 function readNumbers(text: string, from: number): number {
-  numbers.length = 0;
+  count = 0;
   let at = from;
   let code = text.charCodeAt(at);
   let sinceComma = 0;
   if (isSeparator(code)) {
-    numbers.push(Number.NaN);
+    numbers[count++] = Number.NaN;
     while (isSeparator(code)) code = text.charCodeAt(++at);
   }
   while (code !== CLOSE && code !== OPEN && at < text.length) {
@@ -75,10 +76,10 @@ function readNumbers(text: string, from: number): number {
     ) {
       // Both are exact, so the one rounding of the division gives the nearest double.
       const value = digits / POWERS_OF_TEN[decimals];
-      numbers.push(isNegative ? -value : value);
+      numbers[count++] = isNegative ? -value : value;
     } else {
       while (!isTokenEnd(code)) code = text.charCodeAt(++at);
-      numbers.push(Number.parseFloat(text.slice(start, at)));
+      numbers[count++] = Number.parseFloat(text.slice(start, at));
     }
     sinceComma++;
 
@@ -89,10 +90,10 @@ function readNumbers(text: string, from: number): number {
       code = text.charCodeAt(++at);
     }
     if (isPlaceEnd) {
-      if (sinceComma === 3) numbers.pop();
+      if (sinceComma === 3) count--;
       sinceComma = 0;
     }
-    if (code === CLOSE && at > tokenEnd) numbers.push(Number.NaN);
+    if (code === CLOSE && at > tokenEnd) numbers[count++] = Number.NaN;
   }
   return at;
 }
@@ -130,11 +131,11 @@ export function readPointGroups(
     const start = at + 1;
     at = readNumbers(text, start);
     if (text.charCodeAt(at) !== CLOSE) continue;
-    if (numbers.length === 0 || numbers.length % 2) {
+    if (count === 0 || count % 2) {
       throw new Error(`unsupported/malformatted wkt format:${text.slice(start, at)}`);
     }
     const points: Point[] = [];
-    for (let i = 0; i < numbers.length; i += 2) points.push(new Point(numbers[i], numbers[i + 1], unbounded));
+    for (let i = 0; i < count; i += 2) points.push(new Point(numbers[i], numbers[i + 1], unbounded));
     found.groups.push(points);
     found.parts.push(part);
     if (found.groups.length === limit) break;
