@@ -1,0 +1,46 @@
+import type { RecordSet } from '../../records/record-set.ts';
+import { emptyTable, type Table, withEntry, withoutEntry } from './tables.ts';
+
+export const SIDEPANEL_SHOW = 'SIDEPANEL_SHOW';
+export const SIDEPANEL_CLOSE = 'SIDEPANEL_CLOSE';
+export const SIDEPANEL_CLOSEALL = 'SIDEPANEL_CLOSEALL';
+
+export interface SidePanelEntry {
+  recordSet: RecordSet;
+  connectionId?: string;
+  options?: Record<string, any>;
+}
+
+export interface SidePanelState {
+  /** By panel id. */
+  panels: Table<SidePanelEntry>;
+}
+
+export const show = (
+  recordSet: RecordSet,
+  connectionId: string | undefined,
+  panelId: string,
+  options?: Record<string, any>,
+) => ({ type: SIDEPANEL_SHOW, recordSet, connectionId, options, panelId }) as const;
+export const close = (panelId: string) => ({ type: SIDEPANEL_CLOSE, panelId }) as const;
+export const closeAll = () => ({ type: SIDEPANEL_CLOSEALL }) as const;
+
+export function sidePanelReducer(
+  state: SidePanelState = { panels: emptyTable() },
+  action: ReturnType<typeof show | typeof close | typeof closeAll>,
+): SidePanelState {
+  switch (action.type) {
+    case SIDEPANEL_SHOW: {
+      const { panelId, recordSet, connectionId, options } = action;
+      return { ...state, panels: withEntry(state.panels, panelId, { recordSet, connectionId, options }) };
+    }
+    case SIDEPANEL_CLOSE: {
+      const panels = withoutEntry(state.panels, action.panelId);
+      return panels === state.panels ? state : { ...state, panels };
+    }
+    case SIDEPANEL_CLOSEALL:
+      return Object.keys(state.panels).length === 0 ? state : { ...state, panels: emptyTable() };
+    default:
+      return state;
+  }
+}
