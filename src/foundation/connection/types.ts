@@ -104,6 +104,8 @@ export interface IQueryProxy {
   getFile: ConnectionCall;
   browse: ConnectionCall;
   putFile: ConnectionCall;
+  /** Drops what is kept of a file that is written past the proxy. */
+  forgetFile?(file: unknown): void;
 }
 
 /** The session as it is kept on the device, so that the app can start without a network. */

@@ -1,0 +1,92 @@
+/** Arithmetic on addresses of the data service. Nothing here knows a session or the network. */
+
+const WEB_ADDRESS = /^https?:\/\//i;
+const NO_HOST = 'relative.invalid';
+const TEMPORARY_FOLDER = /_t\d/i;
+
+/** Whether the address names its own server ("http://" or "https://", in any case). */
+export function isWebAddress(address: unknown): address is string {
+  return typeof address === 'string' && WEB_ADDRESS.test(address);
+}
+
+/**
+ * The base address for service pages, ending in "/". The folder of a temporary layer (its first path segment holds
+ * "_T" and a digit) has pages of its own below it.
+ */
+export function baseAddressFor(address: unknown, resourceName?: string | null): string {
+  if (typeof address !== 'string' || address === '') return '';
+  const base = address.endsWith('/') ? address : `${address}/`;
+  const folder = resourceName ? String(resourceName).split('/', 1)[0] : '';
+  return TEMPORARY_FOLDER.test(folder) ? `${base}${folder}/` : base;
+}
+
+/** Where a session starts: the service's base address without a trailing "/", and the name of the page. */
+export interface ServiceAddress {
+  base: string;
+  page: string;
+}
+
+/** The page is the first piece after the host that has an extension; folders before it belong to the base address. */
+export function readServiceAddress(address: string): ServiceAddress {
+  const schemeEnd = address.indexOf('://');
+  const scheme = schemeEnd < 0 ? 'http' : address.slice(0, schemeEnd);
+  const [host, ...pieces] = (schemeEnd < 0 ? address : address.slice(schemeEnd + 3)).split('/');
+  const pageIndex = Math.max(
+    pieces.findIndex((piece) => piece.includes('.')),
+    0,
+  );
+  return {
+    base: [`${scheme}://${host}`, ...pieces.slice(0, pageIndex)].join('/'),
+    page: pieces[pageIndex] ?? '',
+  };
+}
+
+interface HostParts {
+  scheme: string;
+  labels: string[];
+  /** Port and folders, as they follow the host name. */
+  rest: string;
+}
+
+/** The host's labels; undefined where they mean nothing: an IP address. */
+function hostParts(address: string): HostParts | undefined {
+  const match = /^([a-z][a-z\d+.-]*:\/\/)?([^/:?#[\]]+)(.*)$/i.exec(address);
+  if (!match) return undefined;
+  const [, scheme = '', host, rest] = match;
+  return /^[\d.]+$/.test(host) ? undefined : { scheme, labels: host.split('.'), rest };
+}
+
+export function trimSlashes(address: string): string {
+  return address.replace(/\/+$/, '');
+}
+
+/**
+ * The common address of the service, from the address of one of its data centres: the first label of the host is
+ * dropped. IP addresses and hosts of one or two labels stay.
+ */
+export function withoutFirstLabel(address: string): string {
+  const host = hostParts(address);
+  if (!host || host.labels.length < 3) return trimSlashes(address);
+  return trimSlashes(`${host.scheme}${host.labels.slice(1).join('.')}${host.rest}`);
+}
+
+/** The same address on the host with that label in front; an IP address or a single name has no such hosts. */
+export function withLabel(address: string, label: string): string {
+  const host = hostParts(address);
+  if (!host || host.labels.length < 2) return address;
+  return `${host.scheme}${label}.${host.labels.join('.')}${host.rest}`;
+}
+
+/**
+ * Host and port of an address in lower case. Empty for a relative address, which has none, and null for one that
+ * doesn't lead to a web server.
+ */
+export function hostOf(address: string): string | null {
+  try {
+    const url = new URL(address, `https://${NO_HOST}`);
+    if (url.protocol !== 'http:' && url.protocol !== 'https:') return null;
+    return url.host === NO_HOST ? '' : url.host;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,94 @@
+/**
+ * Configuration files may lie in several folders: the user's own, the account's, the application's. These functions
+ * try an ordered list of paths, strictly one after the other, and stop at the first that works.
+ */
+import type { IConnection, RequestParameters } from './types.ts';
+
+/** Calls back with the first path that exists and its position in the list, or with nothing. */
+export function findFile(
+  connection: IConnection,
+  paths: string[],
+  callback: (path?: string, index?: number) => void,
+  params: RequestParameters = {},
+  index = 0,
+): void {
+  if (index >= paths.length) {
+    callback();
+    return;
+  }
+  const next = () => findFile(connection, paths, callback, params, index + 1);
+  params.SEARCH_PATTERN = paths[index];
+  connection.getJson(
+    'BrowsePath.aspx',
+    params,
+    (answer: any) => (answer?.Files?.File ? callback(paths[index], index) : next()),
+    next,
+  );
+}
+
+/** Calls back with the content of the first file that can be read, or with nothing. */
+export function getFile(
+  connection: IConnection,
+  paths: string[],
+  callback: (content?: any) => void,
+  params: RequestParameters = {},
+  index = 0,
+): void {
+  if (index >= paths.length) {
+    callback();
+    return;
+  }
+  const next = () => getFile(connection, paths, callback, params, index + 1);
+  if (!paths[index]) {
+    next();
+    return;
+  }
+  params.FILE = paths[index];
+  connection.getFile(params, callback, next);
+}
+
+/** Writes to the first path that accepts it, and calls back with that path, or with nothing. */
+export function putFile(
+  connection: IConnection,
+  paths: string[],
+  data: any,
+  callback?: (path?: string) => void,
+  index = 0,
+): void {
+  if (index >= paths.length) {
+    callback?.();
+    return;
+  }
+  connection.getJson(
+    'PutFile.aspx',
+    { File: paths[index], Data: data },
+    () => callback?.(paths[index]),
+    () => putFile(connection, paths, data, callback, index + 1),
+  );
+}
+
+export interface FileResponse {
+  file: any;
+  /** Null when the request failed. */
+  response: any;
+}
+
+/** Sends one request for each parameter object and calls back with all answers. */
+export function getAllFiles(
+  connection: IConnection,
+  service: string,
+  requests: RequestParameters[],
+  callback: (responses: FileResponse[]) => void,
+  responses: FileResponse[] = [],
+  index = 0,
+): void {
+  if (index >= requests.length) {
+    callback(responses);
+    return;
+  }
+  const keep = (response: any) => {
+    responses.push({ file: requests[index].file, response });
+    getAllFiles(connection, service, requests, callback, responses, index + 1);
+  };
+  connection.getJson(service, requests[index], keep, () => keep(null));
+}

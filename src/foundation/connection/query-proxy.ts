@@ -1,0 +1,182 @@
+import { resolveName } from '../names/names.ts';
+import { clone } from '../util/basics.ts';
+import { isSwitchedOnline } from './connectivity.ts';
+import { responseCache } from './response-cache.ts';
+import type {
+  CacheMarks,
+  ErrorCallback,
+  IQueryProxy,
+  IResponseCache,
+  OutputType,
+  RequestError,
+  RequestParameters,
+  SuccessCallback,
+} from './types.ts';
+import { isFileNotFound } from './types.ts';
+
+/** What a query proxy needs of its connection. */
+export interface ProxiedConnection {
+  id?: string | null;
+  userId?: string | null;
+  request(
+    service: string,
+    params: RequestParameters,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void;
+}
+
+/** The same parameters with their names in lower case; of two names that differ only in case the later one wins. */
+export function normalizeParameters(params: RequestParameters | null | undefined): RequestParameters {
+  const normalized: RequestParameters = Object.create(null);
+  for (const [name, value] of Object.entries(params ?? {})) normalized[name.toLowerCase()] = value;
+  return normalized;
+}
+
+/** The part of a listing's key that names the folder: "Config/" and "Config" are one. */
+function folderKey(folderName: string): string {
+  return `${folderName.length > 2 ? folderName.replace(/[\\/.]$/, '') : folderName}.`;
+}
+
+/** Parsed documents and raw bytes are handed on as they are: the cache keeps texts and plain objects. */
+function isCopyable(context: RequestParameters, outputType: OutputType | undefined): boolean {
+  return String(outputType).toLowerCase() !== 'xml' && String(context.output).toLowerCase() !== 'bds';
+}
+
+interface CachedRead {
+  kind: 'getfile' | 'browsepath';
+  page: string;
+  key: string;
+  params: RequestParameters;
+  /** Which errors are remembered in place of an answer. */
+  keepsError: (error: RequestError) => boolean;
+}
+
+/** Picks the service page that answers a query, and serves files and folder listings from the response cache. */
+export class QueryProxy implements IQueryProxy {
+  protected readonly connection: ProxiedConnection;
+  protected readonly cache: IResponseCache;
+
+  constructor(connection: ProxiedConnection) {
+    this.connection = connection;
+    // The cache on the device belongs to a later room, which publishes it under this name.
+    this.cache = connection.id === 'MX' ? responseCache : (resolveName('Qel.Core.Cache') ?? responseCache);
+  }
+
+  query(params: RequestParameters, success?: SuccessCallback, error?: ErrorCallback): void {
+    this.connection.request(this.pageOf(params), params, success, error);
+  }
+
+  getFile(
+    params: RequestParameters,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void {
+    const { file, outputformat } = normalizeParameters(params);
+    if (!file) throw new Error("Connection.getFile: Missing required parameter 'file'!");
+    if (!outputformat && /\.(xml|json)$/i.test(file)) params.outputFormat = 'JSON';
+    const read: CachedRead = {
+      kind: 'getfile',
+      page: 'GetFile.aspx',
+      key: String(file),
+      params,
+      keepsError: isFileNotFound,
+    };
+    this.readCached(read, success, error, outputType);
+  }
+
+  browse(
+    params: RequestParameters,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void {
+    if (params.layers) {
+      this.connection.request('BrowseLayers.aspx', params, success, error, outputType);
+      return;
+    }
+    const { cacheOnError: _, ...listing } = params;
+    const { folder_name, search_pattern } = normalizeParameters(listing);
+    const read: CachedRead = {
+      kind: 'browsepath',
+      page: 'BrowsePath.aspx',
+      key: (folder_name ? folderKey(String(folder_name)) : '') + (search_pattern ?? ''),
+      params: listing,
+      keepsError: () => true,
+    };
+    this.readCached(read, success, error, outputType);
+  }
+
+  putFile(
+    params: RequestParameters,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void {
+    this.forgetFile(normalizeParameters(params).file);
+    this.connection.request('PutFile.aspx', params, success, error, outputType);
+  }
+
+  /** Drops what the cache knows of a file that is about to be written, and the listings it falls under. */
+  forgetFile(file: unknown): void {
+    if (file) this.cache.clear('putFile', String(file), this.cache.QUERY.STARTS_WITH);
+  }
+
+  protected pageOf(params: RequestParameters): string {
+    const { keyvalue, keyname, geo } = normalizeParameters(params);
+    const isGiven = (value: unknown) => value != null && value !== '';
+    if (isGiven(keyvalue) && isGiven(keyname)) return 'GetByKey.aspx';
+    return isGiven(geo) ? 'GetByGeometry.aspx' : 'GetQuery.aspx';
+  }
+
+  private readCached(
+    read: CachedRead,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void {
+    const context = normalizeParameters(read.params);
+    if (!isCopyable(context, outputType)) {
+      this.connection.request(read.page, read.params, success, error, outputType);
+      return;
+    }
+    const isStaging = String(context.folder_location ?? '').toLowerCase() === 'staging';
+    this.cache.get(read.kind, read.key, context, (content, marks) => {
+      const isWorthAsking = marks?.isError && read.kind === 'browsepath' && isSwitchedOnline();
+      if (isStaging || content == null || isWorthAsking) {
+        this.readService(read, context, success, error, outputType);
+        return;
+      }
+      setTimeout(() => (marks?.isError ? error : success)?.(content), 0);
+    });
+  }
+
+  private readService(
+    read: CachedRead,
+    context: RequestParameters,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void {
+    const userId = this.connection.userId;
+    const keep = (content: any, marks?: CacheMarks) => {
+      // An answer that was asked for by the previous user is not for the next.
+      if (this.connection.userId === userId) this.cache.set(read.kind, read.key, content, context, marks);
+    };
+    this.connection.request(
+      read.page,
+      read.params,
+      (answer) => {
+        keep(answer);
+        success?.(clone(answer));
+      },
+      (failure) => {
+        if (read.keepsError(failure)) keep(failure, { isError: true });
+        error?.(failure);
+      },
+      outputType,
+    );
+  }
+}

@@ -1,0 +1,498 @@
+import { QelEvent } from '../events/event.ts';
+import { resolveName } from '../names/names.ts';
+import { appendSessionParameters, isOverrideHost } from '../registries/connections.ts';
+import { error as logError } from '../util/log.ts';
+import {
+  baseAddressFor,
+  hostOf,
+  isWebAddress,
+  readServiceAddress,
+  trimSlashes,
+  withLabel,
+  withoutFirstLabel,
+} from './addresses.ts';
+import { loadClasses } from './class-scripts.ts';
+import { connectionValues, isDeviceOnline } from './connectivity.ts';
+import { normalizeParameters, QueryProxy } from './query-proxy.ts';
+import { responseCache } from './response-cache.ts';
+import { readSavedSession, saveSession } from './saved-session.ts';
+import type { SpeedCallback } from './speed-check.ts';
+import { SpeedCheck } from './speed-check.ts';
+import type { AnswerForm, TransportRequest } from './transport.ts';
+import { send } from './transport.ts';
+import type {
+  AccountSetting,
+  ConnectionData,
+  ConnectionTransactionClient,
+  ErrorCallback,
+  IQueryProxy,
+  IRemoteConnection,
+  OutputType,
+  RequestError,
+  RequestParameters,
+  SessionParameters,
+  SuccessCallback,
+} from './types.ts';
+import { isSessionExpired, OFFLINE_MESSAGE } from './types.ts';
+
+/** The longest address that is sent as a GET request. */
+const MAX_GET_CHARACTERS_ALLOWED = 2000;
+
+const FORM_ENCODED = 'application/x-www-form-urlencoded; charset=UTF-8';
+
+/** Parameters that steer the transport and mean nothing to the service. */
+const TRANSPORT_PARAMETERS = new Set(['method', 'timeout']);
+
+export interface ConnectionParameters {
+  ID?: string;
+  /** The least time between two speed checks, in milliseconds. */
+  connectionCheckTimeout?: number;
+}
+
+/** What the start of a session gives, online from the service and offline from the saved record. */
+type Session = Pick<ConnectionData, 'UserId' | 'Candy' | 'SessionId' | 'Login' | 'Group' | 'Account'> & {
+  AccountSettings?: AccountSetting | AccountSetting[] | null;
+};
+
+function asList<Item>(value: Item | Item[] | null | undefined): Item[] {
+  if (value == null) return [];
+  return Array.isArray(value) ? value : [value];
+}
+
+function domainsOf(text: unknown): string[] {
+  return typeof text === 'string' ? text.split(',').filter(Boolean) : [];
+}
+
+function encodeParameters(params: RequestParameters): string {
+  return Object.entries(params)
+    .filter(([name, value]) => value != null && !TRANSPORT_PARAMETERS.has(name.toLowerCase()))
+    .map(([name, value]) => `${encodeURIComponent(name)}=${encodeURIComponent(String(value))}`)
+    .join('&');
+}
+
+function splitAddress(address: string): [path: string, query: string] {
+  const mark = address.indexOf('?');
+  return mark < 0 ? [address, ''] : [address.slice(0, mark), address.slice(mark + 1)];
+}
+
+/** The parameters of a request by their names in lower case, also those that stand in its address. */
+function optionsOf(address: string, params: RequestParameters): RequestParameters {
+  return normalizeParameters({
+    ...Object.fromEntries(new URLSearchParams(splitAddress(address)[1])),
+    ...params,
+  });
+}
+
+/** A file arrives as it is unless its object is asked for; everything else is JSON unless said otherwise. */
+function answerFormOf(path: string, options: RequestParameters, outputType?: OutputType): AnswerForm {
+  if (String(outputType).toLowerCase() === 'xml') return 'document';
+  const output = String(options.output ?? outputType ?? '').toLowerCase();
+  if (output === 'bds') return 'bytes';
+  if (output === 'jsonxml') return 'text';
+  if (!/(^|\/)getfile\.aspx$/i.test(path)) return 'json';
+  const isObject = output === 'json' || String(options.outputformat).toLowerCase() === 'json';
+  return isObject ? 'file' : 'text';
+}
+
+/**
+ * The connection to the data service. It starts a session, sends every request with it, and gives callers the
+ * addresses of the service. After a session has expired the same object starts the next one.
+ */
+export class Connection implements IRemoteConnection {
+  readonly id: string | null;
+  userId: string | null = null;
+  sessionId: string | null = null;
+  login: string | null = null;
+  group: string | null = null;
+  account: string | null = null;
+  accountSettings: AccountSetting[] = [];
+  accountSettingsMap: Record<string, AccountSetting> = Object.create(null);
+  _candy: string | null = null;
+  useCandy = false;
+  _loadArray: (() => void)[] = [];
+  readonly sessionExpired = new QelEvent<RequestError>();
+
+  private base: string;
+  /** The address above all data centres, from which the sub-domain hosts are made. */
+  private commonBase: string;
+  private initPage: string;
+  private readonly subdomains: string[];
+  private nextSubdomain = 0;
+  private domains: string[] = [];
+  private ready = false;
+  private instantActive = false;
+  private transactionClient: ConnectionTransactionClient | null = null;
+  private queryProxy: IQueryProxy | null = null;
+  private readonly speedCheck: SpeedCheck;
+
+  /** `initUrl` is the address of the page that starts a session. */
+  constructor(initUrl: string, subdomains?: string[] | null, initParams?: ConnectionParameters | null) {
+    connectionValues.NumberOfConnections = (connectionValues.NumberOfConnections ?? 0) + 1;
+    const service = readServiceAddress(initUrl);
+    this.base = service.base;
+    this.commonBase = service.base;
+    this.initPage = service.page;
+    this.subdomains = subdomains ?? [];
+    this.id = initParams?.ID ?? null;
+    this.speedCheck = new SpeedCheck(this, initParams?.connectionCheckTimeout);
+    const TransactionClient = resolveName('Qel.TransactionClient');
+    if (TransactionClient) this.setTransactionClient(new TransactionClient(this));
+  }
+
+  isReady(): boolean {
+    return this.ready;
+  }
+
+  getInstantActive(): boolean {
+    return this.instantActive;
+  }
+
+  _setInstantActive(value: boolean): void {
+    this.instantActive = value;
+    this.transactionClient?.setInstantActive(value);
+  }
+
+  getTransactionClient(): ConnectionTransactionClient | null {
+    return this.transactionClient;
+  }
+
+  setTransactionClient(client: ConnectionTransactionClient): void {
+    this.transactionClient = client;
+    client?.setInstantActive(this.instantActive);
+  }
+
+  // Starting a session.
+
+  /** Starts a session with the key that the login gave; without a network, from the session saved last. */
+  init(sessionKey: string, callback?: () => void, params?: SessionParameters, error?: ErrorCallback): void {
+    if (isDeviceOnline()) this.initOnline(sessionKey, callback, params, error);
+    else this.initOffline(sessionKey, callback, params, error);
+  }
+
+  initOnline(
+    sessionKey: string,
+    callback?: () => void,
+    params?: SessionParameters,
+    error?: ErrorCallback,
+  ): void {
+    const request: TransportRequest = {
+      url: `${this.base}/${this.initPage}`,
+      method: 'POST',
+      body: encodeParameters({ sik: sessionKey }),
+      contentType: FORM_ENCODED,
+      form: 'json',
+      isServicePage: true,
+    };
+    const start = (answer: any) => {
+      const session = answer?.Response;
+      if (!session?.Candy) throw `${this.initPage}: the answer holds no session.`;
+      this.takeSession(session);
+      this.domains = asList(session.Domains).flatMap(domainsOf);
+      this.useCandy = true;
+      this.prepare(params);
+      saveSession(this.toConnectionData()).catch(logError);
+    };
+    send(request)
+      .then(start)
+      .then(() => this.becomeReady(callback), error ?? logError);
+  }
+
+  /** Starts from the session saved last, without asking the service. */
+  initOffline(
+    _sessionKey: string,
+    callback?: () => void,
+    params?: SessionParameters,
+    error?: ErrorCallback,
+  ): void {
+    const start = (record: ConnectionData | null) => {
+      if (!record) throw new Error(OFFLINE_MESSAGE);
+      this.takeSession(record);
+      this.domains = domainsOf(record.Domains);
+      if (this.domains.length > 0) {
+        this.base = trimSlashes(this.domains[0]);
+        this.commonBase = withoutFirstLabel(this.base);
+      }
+      this.prepare(params);
+      this.initPage = record._initService;
+      this.ready = true;
+      setTimeout(() => this.becomeReady(callback), 0);
+    };
+    readSavedSession()
+      .then(start)
+      .catch(error ?? logError);
+  }
+
+  /** Starts a session online after an offline start: at the service's common address, not at one data centre's. */
+  offlineToOnline(
+    sessionKey: string,
+    callback?: () => void,
+    params?: SessionParameters,
+    error?: ErrorCallback,
+  ): void {
+    const start = (record: ConnectionData | null) => {
+      const [firstDomain] = domainsOf(record?.Domains);
+      if (firstDomain) {
+        this.base = withoutFirstLabel(firstDomain);
+        this.commonBase = this.base;
+      }
+      this.initOnline(sessionKey, callback, params, error);
+    };
+    readSavedSession()
+      .then(start)
+      .catch(error ?? logError);
+  }
+
+  private takeSession(session: Session): void {
+    if (this.userId !== null && this.userId !== session.UserId) responseCache.clearAll();
+    this.userId = session.UserId ?? null;
+    this._candy = session.Candy ?? null;
+    this.sessionId = session.SessionId ?? null;
+    this.login = session.Login ?? null;
+    this.group = session.Group ?? null;
+    this.account = session.Account ?? null;
+    this.accountSettings = asList(session.AccountSettings);
+    this.accountSettingsMap = Object.create(null);
+    for (const setting of this.accountSettings) this.accountSettingsMap[setting.Name] = setting;
+  }
+
+  private prepare(params: SessionParameters | undefined): void {
+    this._setInstantActive(typeof params?.instantActive === 'boolean' ? params.instantActive : true);
+    const Proxy = params?.baseClass ?? QueryProxy;
+    this.queryProxy = new Proxy(this);
+  }
+
+  private becomeReady(callback: (() => void) | undefined): void {
+    this.ready = true;
+    for (const waiting of this._loadArray.splice(0)) {
+      try {
+        waiting();
+      } catch (failure) {
+        logError(failure);
+      }
+    }
+    if (typeof callback === 'function') callback();
+  }
+
+  private toConnectionData(): ConnectionData {
+    return {
+      UserId: this.userId,
+      Candy: this._candy,
+      SessionId: this.sessionId,
+      Login: this.login,
+      Group: this.group,
+      Account: this.account,
+      AccountSettings: this.accountSettings,
+      _initService: this.initPage,
+      timestamp: Date.now(),
+      ...(this.domains.length > 0 && { Domains: this.domains.join(',') }),
+    };
+  }
+
+  // Addresses.
+
+  getBaseUrl(resourceName?: string | null): string {
+    return baseAddressFor(this.base, resourceName);
+  }
+
+  /** Without `n`, the hosts take turns, so that requests spread over them. */
+  getDomainUrl(resourceName?: string | null, n?: number | string): string {
+    const count = this.subdomains.length;
+    if (count === 0) return this.getBaseUrl(resourceName);
+    const wanted = n == null || n === '' ? Number.NaN : Number(n);
+    const index = Number.isInteger(wanted) && wanted >= 0 ? wanted : this.nextSubdomain++;
+    return baseAddressFor(withLabel(this.commonBase, this.subdomains[index % count]), resourceName);
+  }
+
+  /** Callers finalize what they hand to the page: image sources, addresses opened in a window. */
+  finalizeUrl(url: string, _flag?: boolean): string {
+    const session = {
+      useCandy: this.useCandy && this.ownsAddress(url),
+      _candy: this._candy,
+      userId: this.userId,
+    };
+    return appendSessionParameters(url, session, this.transactionClient);
+  }
+
+  /** Only the session's own hosts, and those that configuration redirects to, may see the session token. */
+  private ownsAddress(url: string): boolean {
+    const host = hostOf(url);
+    if (host === '') return true;
+    if (host === null) return false;
+    const subdomainBases = this.subdomains.map((name) => withLabel(this.commonBase, name));
+    const ownBases = [this.base, this.commonBase, ...this.domains, ...subdomainBases];
+    return ownBases.some((base) => hostOf(base) === host) || isOverrideHost(url);
+  }
+
+  // Requests.
+
+  getJson<Answer = any>(
+    address: string,
+    params: RequestParameters | null | undefined,
+    success?: SuccessCallback<Answer>,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void;
+  getJson<Answer = any>(
+    address: string,
+    success: SuccessCallback<Answer>,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void;
+  getJson(address: string, second?: any, third?: any, fourth?: any, fifth?: any): void {
+    if (typeof second === 'function') this.ask(address, {}, second, third, fourth);
+    else this.ask(address, { ...second }, third, fourth, fifth);
+  }
+
+  /** One request to a page of the service, never answered from the cache. */
+  request(
+    service: string,
+    params: RequestParameters | null | undefined,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void {
+    this.getJson(service, params ?? {}, success, error, outputType);
+  }
+
+  /** Posts an object to an address outside the session. */
+  getJsonData(address: string, data: unknown, success?: SuccessCallback, error?: ErrorCallback): void {
+    send({
+      url: address,
+      method: 'POST',
+      body: JSON.stringify(data),
+      contentType: 'application/json',
+      form: 'json',
+    }).then(success, error ?? logError);
+  }
+
+  private ask(
+    address: string,
+    params: RequestParameters,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void {
+    if (!this.isReady()) {
+      this._loadArray.push(() => this.ask(address, params, success, error, outputType));
+      return;
+    }
+    if (/(^|\/)putfile\.aspx(\?|$)/i.test(address)) this.forgetFile(address, params);
+    const token = this._candy;
+    const fail = (failure: RequestError) => {
+      // A request of the session before this one says nothing about this one.
+      if (isSessionExpired(failure) && token === this._candy) this.sessionExpired._notify(failure);
+      error?.(failure);
+    };
+    send(this.toRequest(address, params, outputType)).then(success, fail);
+  }
+
+  /** Files are also written by plain requests, and what the cache knows of them is outdated then. */
+  private forgetFile(address: string, params: RequestParameters): void {
+    this.queryProxy?.forgetFile?.(optionsOf(address, params).file);
+  }
+
+  private toRequest(address: string, params: RequestParameters, outputType?: OutputType): TransportRequest {
+    const absolute = isWebAddress(address)
+      ? address
+      : this.getBaseUrl() + String(address).replace(/^\/+/, '');
+    const [path, ownQuery] = splitAddress(absolute);
+    const options = optionsOf(address, params);
+    const parameters = encodeParameters(params);
+    const request = {
+      timeout: Number(options.timeout) || undefined,
+      form: answerFormOf(path, options, outputType),
+      isServicePage: this.ownsAddress(absolute),
+    };
+    const post = (url: string, body: string): TransportRequest => {
+      return { ...request, method: 'POST', url: this.finalizeUrl(url), body, contentType: FORM_ENCODED };
+    };
+    if (String(options.method).toUpperCase() === 'POST') return post(absolute, parameters);
+    const query = [ownQuery, parameters].filter(Boolean).join('&');
+    const url = this.finalizeUrl(query ? `${path}?${query}` : path);
+    return url.length > MAX_GET_CHARACTERS_ALLOWED ? post(path, query) : { ...request, method: 'GET', url };
+  }
+
+  checkConnectionStatus(params?: RequestParameters | null, callback?: SpeedCallback): void {
+    this.speedCheck.check(params, callback);
+  }
+
+  // Queries, files and listings go through the query proxy.
+
+  query(
+    params: RequestParameters,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void {
+    const query = params ?? {};
+    if (Object.hasOwn(query, 'datasource') && Object.hasOwn(query, 'fields')) {
+      this.attachSourceFields(query, query.fields);
+    }
+    this.withProxy((proxy) => proxy.query(query, success, error, outputType));
+  }
+
+  getFile(
+    params: RequestParameters,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void {
+    this.withProxy((proxy) => proxy.getFile(params, success, error, outputType));
+  }
+
+  browse(
+    params: RequestParameters,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void {
+    this.withProxy((proxy) => proxy.browse(params, success, error, outputType));
+  }
+
+  putFile(
+    params: RequestParameters,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void {
+    params.method = 'POST';
+    this.withProxy((proxy) => proxy.putFile(params, success, error, outputType));
+  }
+
+  private withProxy(call: (proxy: IQueryProxy) => void): void {
+    if (this.queryProxy) call(this.queryProxy);
+    else this._loadArray.push(() => this.withProxy(call));
+  }
+
+  /** Calculated fields are computed on the device, which needs the fields that they read. */
+  attachSourceFields(params: RequestParameters, fields: unknown): RequestParameters {
+    if (typeof fields !== 'string' || fields === '*' || fields.includes('(')) return params;
+    const names = fields.split(',');
+    const resource = resolveName('Qel.Layer.Resource')?.getResource(params.datasource, this.id);
+    for (const sourceField of Object.keys(resource?.getSourceFields(names) ?? {})) {
+      if (!names.includes(sourceField)) params.fields += `,${sourceField}`;
+    }
+    return params;
+  }
+
+  /**
+   * Loads a script, after which its classes are found under their dotted names. A name that begins with "./" or
+   * "../" is a module of the app itself; any other is a file of the data service and runs isolated.
+   */
+  getScript(fileName: string, callback?: () => void): void {
+    const finish = () => callback?.();
+    if (/^\.+\//.test(fileName)) {
+      import(/* @vite-ignore */ new URL(fileName, document.baseURI).href).catch(logError).then(finish);
+      return;
+    }
+    const load = (text: string) => loadClasses(text, fileName);
+    this.getJson(
+      `GetFile.aspx?File=${encodeURIComponent(fileName)}`,
+      (text: string) => load(text).catch(logError).then(finish),
+      (failure) => {
+        logError(failure);
+        finish();
+      },
+    );
+  }
+}

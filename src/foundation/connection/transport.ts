@@ -1,0 +1,121 @@
+/** The one way by which requests reach a server. */
+import { isDeviceOnline, isSwitchedOnline } from './connectivity.ts';
+import type { RequestError } from './types.ts';
+import { OFFLINE_MESSAGE, serviceErrorOf, TIMEOUT_MESSAGE } from './types.ts';
+
+/**
+ * What the caller wants of the answer: `json` the decoded object, `file` a file's object where it holds one and its
+ * text otherwise, `text` the text, `bytes` the raw answer, `document` a parsed XML document.
+ */
+export type AnswerForm = 'json' | 'file' | 'text' | 'bytes' | 'document';
+
+export interface TransportRequest {
+  url: string;
+  method: 'GET' | 'POST';
+  body?: string;
+  contentType?: string;
+  /** Milliseconds until the request fails with the time-out error. */
+  timeout?: number;
+  form: AnswerForm;
+  /** The page is one of the data service's own, which never answers with a web page. */
+  isServicePage?: boolean;
+}
+
+/** Milliseconds. Posts carry photos over slow lines, and giving one up leaves open whether it was written. */
+const DEFAULT_TIMEOUT = { GET: 60_000, POST: 300_000 };
+
+const HTML = /^\s*<(!doctype html|html)/i;
+const ERROR_MEMBER = /"Error"\s*:/i;
+
+function parseJson(text: string): any {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The object or list that a text holds. A file holding only "17" is a text. */
+function parseStructure(text: string): any {
+  return /^\s*[[{]/.test(text) ? parseJson(text) : undefined;
+}
+
+/** An error answer also comes in place of a file's text or of bytes. */
+function errorAnswerIn(text: string): any {
+  if (!ERROR_MEMBER.test(text.slice(0, 2000))) return undefined;
+  const answer = parseStructure(text);
+  return serviceErrorOf(answer) ? answer : undefined;
+}
+
+function decodeText(text: string, request: TransportRequest): any {
+  if (request.form === 'json') {
+    const answer = parseJson(text);
+    if (answer !== undefined) return answer;
+    // A login page of a wireless network must not pass for an answer, least of all to a written edit.
+    if (request.isServicePage && HTML.test(text))
+      throw 'The data service did not answer: a web page came instead.';
+    return text;
+  }
+  if (request.form === 'file') return parseStructure(text) ?? text;
+  if (request.form === 'document') {
+    const document = new DOMParser().parseFromString(text, 'application/xml');
+    if (document.getElementsByTagName('parsererror').length) throw 'The answer is not an XML document.';
+    return document;
+  }
+  return text;
+}
+
+const OPENING_BRACE = 0x7b;
+
+async function decodeBytes(response: Response): Promise<ArrayBuffer> {
+  const bytes = await response.arrayBuffer();
+  if (new Uint8Array(bytes, 0, Math.min(1, bytes.byteLength))[0] === OPENING_BRACE) {
+    const errorAnswer = errorAnswerIn(new TextDecoder().decode(bytes));
+    if (errorAnswer) throw errorAnswer;
+  }
+  return bytes;
+}
+
+async function decode(response: Response, request: TransportRequest): Promise<any> {
+  if (response.ok && request.form === 'bytes') return decodeBytes(response);
+  const text = await response.text();
+  const errorAnswer = errorAnswerIn(text);
+  if (errorAnswer) throw errorAnswer;
+  if (!response.ok) throw `${response.status} ${response.statusText}`.trim();
+  const answer = decodeText(text, request);
+  if (request.form === 'json' && serviceErrorOf(answer)) throw answer;
+  return answer;
+}
+
+/** Sends the request. Rejects with one of the forms of `RequestError`, never with anything else. */
+export async function send(request: TransportRequest): Promise<any> {
+  if (!isSwitchedOnline()) throw new Error(OFFLINE_MESSAGE);
+  const abort = new AbortController();
+  let isLate = false;
+  const timer = setTimeout(() => {
+    isLate = true;
+    abort.abort();
+  }, request.timeout || DEFAULT_TIMEOUT[request.method]);
+  try {
+    const response = await fetch(request.url, {
+      method: request.method,
+      body: request.body,
+      headers: request.contentType ? { 'Content-Type': request.contentType } : undefined,
+      // The service's answers change without their address changing.
+      cache: 'no-cache',
+      signal: abort.signal,
+    });
+    return await decode(response, request);
+  } catch (failure) {
+    throw errorOf(failure, isLate);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+function errorOf(failure: any, isLate: boolean): RequestError {
+  if (isLate) return new Error(TIMEOUT_MESSAGE);
+  // Answers that were refused above: they came, whatever the network does now.
+  if (typeof failure === 'string' || serviceErrorOf(failure)) return failure;
+  return isDeviceOnline() ? String(failure?.message ?? failure) : new Error(OFFLINE_MESSAGE);
+}
