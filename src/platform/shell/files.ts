@@ -86,3 +86,30 @@ export async function openKeptFile(name: string): Promise<KeptFile> {
       }),
   };
 }
+
+/** The app's folders in which the camera, the album and the recorder leave their files. */
+const MEDIA_FOLDERS = [
+  'cacheDirectory',
+  'externalCacheDirectory',
+  'tempDirectory',
+  'dataDirectory',
+  'externalDataDirectory',
+  'documentsDirectory',
+];
+
+/**
+ * Whether a local address is a photo or recording of the app: a file below one of its media folders, or one that the
+ * user has picked from the album.
+ */
+export function isOwnMedia(address: string): boolean {
+  if (/^content:\/\//i.test(address)) return true;
+  const folders = findPlugin('cordova.file') ?? {};
+  let path: string;
+  try {
+    path = decodeURIComponent(address);
+  } catch {
+    return false;
+  }
+  if (path.split(/[/\\]/).includes('..')) return false;
+  return MEDIA_FOLDERS.some((name) => folders[name] && path.startsWith(decodeURIComponent(folders[name])));
+}

@@ -1,0 +1,307 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { Connection } from '../connection/remote-connection.ts';
+import { Connections } from '../registries/connections.ts';
+import { FieldMemento, RecordMemento, ViewMemento } from './mementos.ts';
+import { UndoManager } from './operation-manager.ts';
+
+/** A form whose fields can be undone. */
+class Form {
+  fields: Record<string, unknown> = {};
+
+  getClassName() {
+    return 'Form';
+  }
+
+  restoreState({ n, v }: FieldMemento) {
+    const replaced = new FieldMemento(n, this.fields[n]);
+    this.fields[n] = v;
+    return replaced;
+  }
+
+  /** Changes a field in an operation of its own. */
+  write(manager: UndoManager, name: string, value: unknown) {
+    manager._saveStateInOp(`write ${name}`, new FieldMemento(name, this.fields[name]), this);
+    this.fields[name] = value;
+  }
+}
+
+/** Records that write their changes into the connection's transaction, as resources do. */
+class Table {
+  rows = new Set<string>();
+
+  getClassName() {
+    return 'record';
+  }
+
+  insert(manager: UndoManager, row: string) {
+    manager._saveStateInOp('insert', new RecordMemento(row, 'MX', 'Insert'), this);
+    this.rows.add(row);
+  }
+
+  restoreState({ record, action }: RecordMemento) {
+    if (action === 'Insert') this.rows.delete(record);
+    else this.rows.add(record);
+    return new RecordMemento(record, 'MX', action === 'Insert' ? 'Delete' : 'Insert');
+  }
+
+  persistStateChange({ record, action }: RecordMemento) {
+    client.actions.push(`${action} ${record}`);
+  }
+}
+
+type Outcome = 'written' | 'offline' | 'timeout' | 'refused';
+
+/** A transaction client whose document is a list of words, and whose service answers as told. */
+const client = {
+  actions: [] as string[],
+  isOpen: false,
+  resource: '',
+  version: 'v1' as string | null,
+  outcomes: [] as Outcome[],
+  committed: [] as string[],
+  hasActiveTransaction: () => client.isOpen,
+  beginTransaction: () => Object.assign(client, { isOpen: true, actions: [] }),
+  clearTransaction: () => Object.assign(client, { isOpen: false, actions: [] }),
+  getTransactionXml: () => client.actions.join('+'),
+  setTransactionXml: (text: string) =>
+    Object.assign(client, { isOpen: text !== '', actions: text.split('+') }),
+  getTemporaryResourceName: () => client.resource,
+  setTemporaryResourceName: (name: string) => Object.assign(client, { resource: name }),
+  returnTransaction: (text: string) => client.setTransactionXml(text),
+  hasActiveVersion: () => client.version !== null,
+  createVersion: (_name: unknown, _text: unknown, ok: () => void, fail: (error: unknown) => void) =>
+    queueMicrotask(() => {
+      if (client.outcomes[0] === 'offline') fail(new Error('offline'));
+      else {
+        client.version = 'v2';
+        ok();
+      }
+    }),
+  commitTransaction: (ok: (...counts: unknown[]) => void, fail: (error: unknown, written: 0) => void) => {
+    const text = client.actions.join('+');
+    client.clearTransaction();
+    queueMicrotask(() => {
+      const outcome = client.outcomes.shift() ?? 'written';
+      if (outcome === 'written') {
+        client.committed.push(text);
+        ok({}, text.split('+').length, text.split('+').length);
+      } else if (outcome === 'refused') fail({ Response: { Error: { message: 'no such table' } } }, 0);
+      else fail(new Error(outcome === 'offline' ? 'offline' : 'Timeout'), 0);
+    });
+  },
+};
+
+const openAlerts = () =>
+  [...document.querySelectorAll('[role=alertdialog]')].map((alert) => alert.textContent);
+
+beforeEach(() => {
+  localStorage.clear();
+  Object.assign(client, { isOpen: false, actions: [], outcomes: [], committed: [], version: 'v1' });
+  const connection = Object.create(Connection.prototype);
+  connection.getTransactionClient = () => client;
+  Connections.MX = connection;
+  for (const alert of document.querySelectorAll('[role=alertdialog]')) alert.remove();
+});
+
+afterEach(() => {
+  delete Connections.MX;
+});
+
+const settled = () => new Promise((done) => setTimeout(done));
+
+/** Closes a group with these inserts and tells what its callbacks heard. */
+async function save(manager: UndoManager, table: Table, ...rows: string[]) {
+  const heard: unknown[] = [];
+  manager.beginOperationGroup('save');
+  for (const row of rows) table.insert(manager, row);
+  manager.endOperationGroup(
+    (_answer, attempted, written) => heard.push(`${written} of ${attempted}`),
+    (error) => heard.push(error.message),
+  );
+  await settled();
+  return heard;
+}
+
+test('a closed group is undone as a whole, and each member returns to its first state', () => {
+  const manager = new UndoManager(undefined);
+  const form = new Form();
+  form.fields = { owner: 'Ada', area: 1 };
+  manager.beginOperationGroup('edit');
+  for (const owner of ['Bo', 'Cy', 'Di']) form.write(manager, 'owner', owner);
+  form.write(manager, 'area', 2);
+  manager.endOperationGroup();
+  expect(manager._undoStack.getTopElement()!.getTopElement()!.getCount()).toBe(2);
+
+  manager.undo();
+  expect(form.fields).toEqual({ owner: 'Ada', area: 1 });
+  expect(manager.canRedo()).toBe(true);
+  manager.redo();
+  expect(form.fields).toEqual({ owner: 'Di', area: 2 });
+  manager.undo();
+  form.write(manager, 'area', 3);
+  expect(manager.canRedo()).toBe(false);
+});
+
+test('inside an open group, one undo takes back one operation; the last one ends the group', () => {
+  const manager = new UndoManager(undefined);
+  const form = new Form();
+  manager.beginOperationGroup('edit');
+  form.write(manager, 'a', 1);
+  form.write(manager, 'b', 2);
+  manager.undo();
+  expect(form.fields).toEqual({ a: 1, b: undefined });
+  expect(manager.isGroupOpen()).toBe(true);
+  manager.undo();
+  expect(form.fields.a).toBeUndefined();
+  expect(manager.isGroupOpen()).toBe(false);
+});
+
+test('a cancelled group is taken back silently, leaves earlier groups alone, and redo opens it again', () => {
+  const manager = new UndoManager(undefined);
+  const form = new Form();
+  manager.beginOperationGroup('first');
+  form.write(manager, 'a', 1);
+  manager.endOperationGroup();
+  manager.beginOperationGroup('empty');
+  manager.cancelOperationGroup();
+  expect(manager.getUndoName()).toBe('first');
+  manager.beginOperationGroup('second');
+  form.write(manager, 'a', 2);
+  manager.cancelOperationGroup();
+  expect(form.fields.a).toBe(1);
+  manager.redo();
+  expect(form.fields.a).toBe(2);
+  expect(manager.getCurrentGroup()!.getName()).toBe('second');
+  expect(openAlerts()).toEqual([]);
+});
+
+test('operations nest, and an empty one leaves nothing behind', () => {
+  const manager = new UndoManager(undefined);
+  const outer = manager.beginOperation('outer');
+  expect(manager.beginOperation('inner')).toBe(outer);
+  expect(manager.endOperation(outer)).toBe(true);
+  expect(manager.endOperation(outer)).toBe(false);
+  expect(manager._undoStack.getCount()).toBe(0);
+  expect(manager.undo()).toBe(false);
+  expect(openAlerts()).toEqual([expect.stringContaining('No operation to undo')]);
+});
+
+test('closing a group around an open operation closes it without that operation', () => {
+  const manager = new UndoManager(undefined);
+  const form = new Form();
+  manager.beginOperationGroup('group');
+  form.write(manager, 'a', 1);
+  const open = manager.beginOperation('still open');
+  manager.saveState(new FieldMemento('b', undefined), form);
+  expect(manager.endOperationGroup()).toBe(true);
+  expect(manager.getCurrentOperation()).toBe(open);
+  expect(manager._undoStack.stack.map((group) => group.getName())).toEqual(['group', 'still open']);
+});
+
+test('the undo stack keeps the newest hundred groups', () => {
+  const manager = new UndoManager(undefined);
+  const form = new Form();
+  for (let index = 0; index < 101; index++) {
+    manager.beginOperationGroup(`group ${index}`);
+    form.write(manager, 'a', index);
+    manager.endOperationGroup();
+  }
+  expect(manager._undoStack.getCount()).toBe(100);
+  expect(manager._undoStack.getByIndex(0)!.getName()).toBe('group 1');
+});
+
+test('misuse is refused with its reason and leaves the manager ready', () => {
+  const manager = new UndoManager(undefined);
+  const form = new Form();
+  manager.beginOperationGroup('a');
+  expect(() => manager.beginOperationGroup('b')).toThrow(/'b' occurred before endOperationGroup 'a'/);
+  form.write(manager, 'x', 1);
+  manager.endOperationGroup();
+  form.getClassName = () => 'Other';
+  expect(() => manager.undo()).toThrow("getClassName:Other doesn't match with memento._iStatefulName :Form");
+  expect(manager.isBusy()).toBe(false);
+  expect(() => manager.saveState(new ViewMemento(1, 2, 3), form)).toThrow('No operation is open');
+});
+
+test('a closed group is one commit, and its undo sends the inverse', async () => {
+  const manager = new UndoManager(localStorage);
+  const table = new Table();
+  expect(await save(manager, table, 'p1', 'p2')).toEqual(['2 of 2']);
+  manager.undo();
+  await settled();
+  expect(client.committed).toEqual(['Insert p1+Insert p2', 'Delete p2+Delete p1']);
+  expect(table.rows.size).toBe(0);
+});
+
+test('what is saved without a network survives a restart and goes out in order, once', async () => {
+  const table = new Table();
+  const first = new UndoManager(localStorage);
+  client.outcomes = ['offline'];
+  expect(await save(first, table, 'p1')).toEqual(['offline']);
+  expect(await save(first, table, 'p2')).toEqual(['offline']);
+  expect(client.committed).toEqual([]);
+
+  const restarted = new UndoManager(localStorage);
+  expect(restarted.hasPendingTransactions()).toBe(true);
+  const answers: boolean[] = [];
+  restarted.dequeue((isEmpty) => answers.push(isEmpty));
+  restarted.dequeue((isEmpty) => answers.push(isEmpty));
+  await settled();
+  expect(answers).toEqual([true, true]);
+  expect(client.committed).toEqual(['Insert p1', 'Insert p2']);
+  expect(restarted.hasPendingTransactions()).toBe(false);
+});
+
+test.each<[Outcome, boolean, string[]]>([
+  ['offline', false, []],
+  ['timeout', false, []],
+  ['refused', true, ['Insert p2']],
+])(
+  'an item whose sending ends with "%s" is dropped only when the service said no',
+  async (outcome, isEmpty, sent) => {
+    const manager = new UndoManager(localStorage);
+    const table = new Table();
+    client.outcomes = ['offline'];
+    await save(manager, table, 'p1');
+    await save(manager, table, 'p2');
+    client.outcomes = [outcome];
+    expect(await new Promise((answer) => manager.dequeue(answer))).toBe(isEmpty);
+    expect(client.committed).toEqual(sent);
+    await new Promise((answer) => manager.dequeue(answer));
+    expect(client.committed).toEqual(isEmpty ? ['Insert p2'] : ['Insert p1', 'Insert p2']);
+  },
+);
+
+test('edits made while the version for waiting items is being created do not join them', async () => {
+  const manager = new UndoManager(localStorage);
+  const table = new Table();
+  client.outcomes = ['offline'];
+  await save(manager, table, 'p1');
+  client.version = null;
+  manager.dequeue();
+  const heard = await save(manager, table, 'p2');
+  expect(heard).toEqual(['offline']);
+  expect(client.committed).toEqual(['Insert p1', 'Insert p2']);
+});
+
+test('a full storage is reported, and the edit goes out with the next group', async () => {
+  const table = new Table();
+  let isFull = true;
+  const storage = new Proxy(localStorage, {
+    get: (target, name) => {
+      if (name !== 'setItem') return Reflect.get(target, name).bind(target);
+      return (key: string, text: string) => {
+        if (isFull && key.startsWith('tqItem')) throw new DOMException('full', 'QuotaExceededError');
+        target.setItem(key, text);
+      };
+    },
+  });
+  const manager = new UndoManager(storage);
+  client.outcomes = ['offline'];
+  expect(await save(manager, table, 'p1')).toEqual([
+    expect.stringContaining('storage of this device is full'),
+  ]);
+  isFull = false;
+  expect(await save(manager, table, 'p2')).toEqual(['2 of 2']);
+  expect(client.committed).toEqual(['Insert p1+Insert p2']);
+});

@@ -1,0 +1,201 @@
+import type { ErrorCallback, IConnection, SuccessCallback } from '../../foundation/connection/types.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+
+/** Texts that describe a version. */
+export const TransactionDescriptions = { USESLOCALSTORAGE: 'UsesLocalStorage' } as const;
+
+/** What an edit or a discard was about: handed to the observers of a transaction. */
+export interface ActionEntry {
+  action: string;
+  resource: string;
+  recordKeys?: string[];
+}
+
+export type TransactionEvent = 'transactionComplete' | 'transactionFailed';
+
+function query(values: Record<string, unknown>): string {
+  return Object.entries(values)
+    .map(([name, value]) => `${name}=${encodeURIComponent(String(value ?? null))}`)
+    .join('&');
+}
+
+/**
+ * The edit version of a connection: the service writes edits into it, apart from the published data, until it is
+ * published. While there is one, every request address of the connection carries its id, so that reads see the edits.
+ */
+export class EditVersions {
+  protected versionId: string | null = null;
+  protected instantActive = false;
+  protected sequence = 1;
+  protected versionSequence = 1;
+  private readonly observers = new Map<string, Map<string, (actions: ActionEntry[]) => void>>();
+
+  constructor(protected readonly connection: IConnection) {}
+
+  addCallback(event: TransactionEvent, callback: (actions: ActionEntry[]) => void): string | undefined {
+    if (typeof event !== 'string' || !event || typeof callback !== 'function') return undefined;
+    const id = getGuid();
+    if (!this.observers.has(event)) this.observers.set(event, new Map());
+    this.observers.get(event)!.set(id, callback);
+    return id;
+  }
+
+  removeCallback(event: TransactionEvent, id?: string): void {
+    if (id == null) this.observers.delete(event);
+    else this.observers.get(event)?.delete(id);
+  }
+
+  protected announce(event: TransactionEvent, actions: ActionEntry[]): void {
+    for (const callback of [...(this.observers.get(event)?.values() ?? [])]) callback(actions);
+  }
+
+  getInstantActive(): boolean {
+    return this.instantActive;
+  }
+
+  setInstantActive(flag: boolean): void {
+    this.instantActive = flag;
+  }
+
+  getVersionId(): string | null {
+    return this.versionId;
+  }
+
+  setVersionId(id: string | null): void {
+    this.versionId = id;
+  }
+
+  hasActiveVersion(): boolean {
+    return Boolean(this.versionId);
+  }
+
+  getSequenceId(): number {
+    return this.sequence;
+  }
+
+  getNextSequenceId(): number {
+    return this.sequence++;
+  }
+
+  setSequenceId(sequence: number): void {
+    this.sequence = sequence;
+  }
+
+  createVersion(
+    name?: string,
+    desc?: string,
+    onSuccess?: () => void,
+    onError?: ErrorCallback,
+    recSeq?: number,
+  ): void {
+    const sequence = recSeq ?? this.versionSequence;
+    this.versionSequence = sequence + 1;
+    const action = this.instantActive ? 'createAndCheckIn' : 'create';
+    this.askVersionService(
+      { _qel_debug: true, action, recSeq: sequence, name, desc },
+      (answer) => {
+        this.versionId = answer?.Response?.versionId ?? null;
+        onSuccess?.();
+      },
+      onError,
+    );
+  }
+
+  private askVersionService(values: object, onSuccess?: SuccessCallback, onError?: ErrorCallback): void {
+    this.connection.getJson(
+      `${this.connection.getBaseUrl()}version.aspx?${query(values as Record<string, unknown>)}`,
+      (answer: any) => onSuccess?.(answer),
+      (error) => onError?.(error),
+    );
+  }
+
+  /** Keeps the version id in a file of the service, so that a later run can go on in the same version. */
+  saveVersion(filePath: string, onSuccess?: () => void, onError?: () => void): void {
+    this.connection.getJson(
+      `PutFile.aspx?${query({ FILE: filePath, DATA: this.versionId })}`,
+      () => onSuccess?.(),
+      () => onError?.(),
+    );
+  }
+
+  /** Takes up the version whose id stands in the file, when the service still has it open. */
+  getActiveVersion(filePath: string, onSuccess?: () => void, onError?: () => void): void {
+    const fail = () => {
+      this.versionId = null;
+      onError?.();
+    };
+    this.connection.getJson(
+      `GetFile.aspx?${query({ FILE: filePath })}`,
+      (text: unknown) => {
+        // The file holds nothing but the id, which a reader of JSON would take for a number.
+        this.versionId = String(text ?? '').trim();
+        this.connection.getJson(
+          `GetVersionInfo.aspx?${query({ status: 'ACTIVE', versionId: this.versionId })}`,
+          (answer: any) => {
+            if (Number(answer?.Response?.Results?.totalRecords) > 0) onSuccess?.();
+            else fail();
+          },
+          fail,
+        );
+      },
+      fail,
+    );
+  }
+
+  discardVersion(onSuccess?: SuccessCallback, onError?: ErrorCallback): void {
+    this.endVersion('discard', onSuccess, onError);
+  }
+
+  suspendVersion(onSuccess?: SuccessCallback, onError?: ErrorCallback): void {
+    this.endVersion('suspend', onSuccess, onError);
+  }
+
+  publishVersion(onSuccess?: SuccessCallback, onError?: ErrorCallback): void {
+    this.endVersion('publish', onSuccess, onError);
+  }
+
+  /**
+   * The version is over as soon as it is asked for, so that no edit made meanwhile goes into it. When the service does not
+   * end it, the client takes it up again, unless it has a new one by then: its edits would be stranded otherwise.
+   */
+  private endVersion(action: string, onSuccess?: SuccessCallback, onError?: ErrorCallback): void {
+    const versionid = this.versionId;
+    this.askVersionService({ action, versionid }, onSuccess, (error) => {
+      if (!this.hasActiveVersion()) this.versionId = versionid;
+      onError?.(error);
+    });
+    this.versionId = null;
+  }
+
+  /** Takes back the edits of one resource in the current version. */
+  discardChanges(resourceName: string, onSuccess?: SuccessCallback, onError?: ErrorCallback): void {
+    if (!resourceName) {
+      onError?.({ Response: { Error: { message: "'resourceName' must not be null or empty!" } } });
+      return;
+    }
+    const actions = [{ action: 'Discard', resource: resourceName }];
+    this.askVersionService(
+      { action: 'discard', versionid: this.versionId, layers: resourceName },
+      (answer) => {
+        onSuccess?.(answer);
+        this.announce('transactionComplete', actions);
+      },
+      (error) => {
+        onError?.(error);
+        this.announce('transactionFailed', actions);
+      },
+    );
+  }
+
+  activateVersion(versionId: string, onSuccess?: () => void, onError?: () => void): void {
+    this.askVersionService(
+      { action: 'activate', versionid: versionId },
+      () => onSuccess?.(),
+      () => onError?.(),
+    );
+  }
+
+  assignVersion(versionId: string, onSuccess?: SuccessCallback, onError?: ErrorCallback): void {
+    this.askVersionService({ action: 'assign', versionid: versionId }, onSuccess, onError);
+  }
+}

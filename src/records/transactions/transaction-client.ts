@@ -1,0 +1,214 @@
+import type { ErrorCallback, ServerRow } from '../../foundation/connection/types.ts';
+import { Resources } from '../../foundation/registries/resources.ts';
+import { getConnectionId } from '../../foundation/util/basics.ts';
+import { debug, error as logError } from '../../foundation/util/log.ts';
+import { getNodeXml, getXmlDom } from '../../foundation/util/xml.ts';
+import { type ActionEntry, EditVersions } from './edit-versions.ts';
+import { inlineMedia } from './media.ts';
+
+/** Joins the values of several key fields to one key. */
+const KEY_DELIMITER = '+*+';
+
+/** Hears the service's answer, the number of rows sent and the number of rows written. */
+export type CommitSuccess = (answer: any, attempted: number, written: number) => void;
+export type CommitError = (error: Parameters<ErrorCallback>[0], written: 0) => void;
+
+function asList<Item>(value: Item | Item[] | null | undefined): Item[] {
+  if (value == null) return [];
+  return Array.isArray(value) ? value : [value];
+}
+
+/** Folders whose first part ends in "_T" and a number hold temporary resources, and have an address of their own. */
+function isTemporary(resourceName: string): boolean {
+  return /_T\d/i.test(resourceName);
+}
+
+/**
+ * The edit client of a connection. It gathers the edited rows in one request document, sends it to the data service, and
+ * tells its observers what was written.
+ */
+export class TransactionClient extends EditVersions {
+  /** `resolveLocalFileURIs`: photos and recordings are sent in place of their addresses on the device. */
+  params: { resolveLocalFileURIs: boolean } = { resolveLocalFileURIs: false };
+  useStagingFolder = false;
+  private request: Document | null = null;
+  private temporaryResourceName = '';
+  private commitsUnderWay = 0;
+
+  beginTransaction(): void {
+    this.clearTransaction();
+    this.request = getXmlDom('<Request></Request>')!;
+    this.request.documentElement.setAttribute('versionId', String(this.versionId));
+  }
+
+  hasActiveTransaction(): boolean {
+    return this.request !== null;
+  }
+
+  /** Adds one action with the record's row. There must be an open document. */
+  addTransaction(actionName: string, record: any, resourceName: string): void {
+    const request = this.request;
+    if (!request)
+      throw new Error(`TransactionClient: ${actionName} of ${resourceName} without beginTransaction`);
+    const resource = this.findResource(resourceName, getConnectionId(this.connection) ?? '');
+    const row = record.toXml(request, false, this.connection, resource?.getMetadata());
+    const action = request.createElement(actionName);
+    action.setAttribute('resource', resourceName);
+    action.appendChild(row);
+    request.documentElement.appendChild(action);
+    if (!this.temporaryResourceName && isTemporary(resourceName)) this.temporaryResourceName = resourceName;
+    if (resource?.useStagingFolder) this.useStagingFolder = true;
+  }
+
+  insert(record: any, resourceName: string): void {
+    this.addTransaction('Insert', record, resourceName);
+  }
+
+  update(record: any, resourceName: string): void {
+    this.addTransaction('Update', record, resourceName);
+  }
+
+  remove(record: any, resourceName: string): void {
+    this.addTransaction('Delete', record, resourceName);
+  }
+
+  replicate(record: any, resourceName: string): void {
+    this.addTransaction('Replicate', record, resourceName);
+  }
+
+  private findResource(resourceName: string, connectionId: string): any {
+    return (Resources as Record<string, any>)[`${resourceName.toUpperCase()}_${connectionId.toUpperCase()}`];
+  }
+
+  getTransactionXml(): string | undefined {
+    return this.request ? (getNodeXml(this.request.documentElement) ?? undefined) : undefined;
+  }
+
+  setTransactionXml(xml: string): void {
+    const request = getXmlDom(xml);
+    this.request = request?.documentElement?.nodeName === 'Request' ? request : null;
+  }
+
+  /** Puts the actions of a request that could not be sent back, before those of the open document. */
+  returnTransaction(xml: string, temporaryResourceName: string): void {
+    const later = this.request ? [...this.request.documentElement.children] : [];
+    this.setTransactionXml(xml);
+    this.temporaryResourceName = temporaryResourceName || this.temporaryResourceName;
+    const request = this.request;
+    if (request)
+      for (const action of later) request.documentElement.appendChild(request.importNode(action, true));
+  }
+
+  clearTransaction(): void {
+    this.request = null;
+    this.temporaryResourceName = '';
+    this.useStagingFolder = false;
+  }
+
+  getTemporaryResourceName(): string {
+    return this.temporaryResourceName;
+  }
+
+  setTemporaryResourceName(name: string): void {
+    this.temporaryResourceName = name;
+  }
+
+  transactionInProgress(): boolean {
+    return this.commitsUnderWay > 0;
+  }
+
+  /**
+   * Sends the open document. It is detached at once, so that edits made while photos are still being read go into a new
+   * one. Rows that the service refuses don't fail the commit; they show in the two counts.
+   */
+  commitTransaction(onSuccess?: CommitSuccess, onError?: CommitError, forceVersionUpdate?: boolean): void {
+    const root = this.request?.documentElement;
+    if (!root) return;
+    const stampedVersion = root.getAttribute('versionId');
+    const isStamped = stampedVersion && stampedVersion !== 'null';
+    if (this.versionId && (!isStamped || forceVersionUpdate)) root.setAttribute('versionId', this.versionId);
+
+    const actions = this.listActions(root);
+    const isStaged = this.useStagingFolder || this.writesToStaging(actions);
+    const address = `${this.connection.getBaseUrl(this.temporaryResourceName)}Transaction.aspx`;
+    const text = getNodeXml(root)!;
+    this.clearTransaction();
+    this.commitsUnderWay += 1;
+
+    const send = (xml: string) => {
+      debug(xml);
+      const params: Record<string, string> = { xml, _qel_debug: 'true', method: 'POST' };
+      if (isStaged) params.Folder_Location = 'STAGING';
+      this.connection.getJson(
+        address,
+        params,
+        (answer: any) => {
+          debug(answer);
+          this.commitsUnderWay -= 1;
+          const { attempted, written } = countRows(answer);
+          onSuccess?.(answer, attempted, written);
+          this.announce('transactionComplete', actions);
+        },
+        (error) => {
+          logError(error);
+          this.commitsUnderWay -= 1;
+          onError?.(error, 0);
+          this.announce('transactionFailed', actions);
+        },
+      );
+    };
+    if (this.params.resolveLocalFileURIs) inlineMedia(text, send);
+    else send(text);
+  }
+
+  private get sourceId(): string {
+    return getConnectionId(this.connection) ?? 'MX';
+  }
+
+  /** A request that waited in the offline queue remembers its rows, but not where its resources are written. */
+  private writesToStaging(actions: ActionEntry[]): boolean {
+    return actions.some(({ resource }) => this.findResource(resource, this.sourceId)?.useStagingFolder);
+  }
+
+  private listActions(root: Element): ActionEntry[] {
+    return [...root.children].map((action) => {
+      const resource = action.getAttribute('resource') ?? '';
+      const keyFields: string[] = this.findResource(resource, this.sourceId)?.keyFields ?? [];
+      const rows = keyFields.length > 0 ? [...action.children].filter((row) => row.nodeName === 'Row') : [];
+      return {
+        action: action.nodeName,
+        resource,
+        recordKeys: [...new Set(rows.map((row) => keyOfRow(row, keyFields)))],
+      };
+    });
+  }
+}
+
+function keyOfRow(row: Element, keyFields: string[]): string {
+  return keyFields
+    .map((field) =>
+      field.toUpperCase() === '_QEL_ID'
+        ? `${row.getAttribute('_SESSIONID')}_${row.getAttribute('_RECSEQ')}`
+        : String(row.getAttribute(field)),
+    )
+    .join(KEY_DELIMITER);
+}
+
+function countRows(answer: any): { attempted: number; written: number } {
+  let attempted = 0;
+  let failures = 0;
+  let failureText = '';
+  for (const [name, member] of Object.entries(answer?.Response ?? {})) {
+    if (name === 'versionId') continue;
+    for (const entry of asList(member as any)) {
+      for (const row of asList<ServerRow>(entry?.Row)) {
+        attempted += 1;
+        if (row.status !== 'fail') continue;
+        failures += 1;
+        failureText += `recseq: ${row._RECSEQ} ${row.message}\n`;
+      }
+    }
+  }
+  if (failureText) logError(failureText);
+  return { attempted, written: attempted - failures };
+}
