@@ -1,0 +1,50 @@
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
+import { findChromium } from './chromium.mjs';
+
+/** The project's folder; every command runs there, wherever it was called from. */
+export const projectFolder = fileURLToPath(new URL('..', import.meta.url));
+
+/** Runs a command in the project's folder with its output on this terminal, and gives its exit code. */
+export function run(command, args, env = {}) {
+  const result = spawnSync(command, args, {
+    cwd: projectFolder,
+    stdio: 'inherit',
+    env: { ...process.env, ...env },
+    shell: process.platform === 'win32',
+  });
+  if (result.error) throw result.error;
+  return result.status ?? 1;
+}
+
+/** Installs the packages when there are none yet, or when the lock file has changed since the last time. */
+export function preparePackages() {
+  const lock = createHash('sha256')
+    .update(readFileSync(`${projectFolder}package-lock.json`))
+    .digest('hex');
+  const mark = `${projectFolder}node_modules/.installed-lock`;
+  if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
+  console.log('Installing packages ...');
+  const code = run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']);
+  if (code !== 0) process.exit(code);
+  writeFileSync(mark, lock);
+}
+
+/** Makes sure that there is a Chromium to test with: Debian's package where it can be installed. */
+export function prepareChromium() {
+  if (findChromium()) return;
+  const canInstall = process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
+  if (canInstall) {
+    console.log('Installing Chromium ...');
+    const quiet = { DEBIAN_FRONTEND: 'noninteractive' };
+    run('apt-get', ['update', '-qq'], quiet);
+    run('apt-get', ['install', '-y', '-qq', 'chromium', 'fonts-dejavu-core'], quiet);
+  }
+  if (findChromium()) return;
+  console.error(
+    'The tests need Chromium: install it so that "chromium" is on PATH, or set CHROMIUM_PATH to its file.',
+  );
+  process.exit(1);
+}
