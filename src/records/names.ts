@@ -7,6 +7,7 @@ import { FieldType, FieldTypes } from './field-types.ts';
 import { Record } from './record.ts';
 import { RecordUtils } from './record-output.ts';
 import { RecordSet } from './record-set.ts';
+import './styles/names.ts';
 import './transactions/names.ts';
 
 publishAll('Qel.Core.Collections', {

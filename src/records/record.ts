@@ -259,7 +259,15 @@ export class Record extends OrderedHashtable {
       former.onRecordChange.removeCallback(this.eventCallbacks[recordChangeName]);
     }
     properties.link[linkName] = recordSet;
-    const passOn = (event: any) => this.valueChanged._notify(event);
+    // Records that link to each other would hand one event round for ever.
+    let passing: unknown;
+    const passOn = (event: unknown) => {
+      if (event === passing) return;
+      const outer = passing;
+      passing = event;
+      this.valueChanged._notify(event);
+      passing = outer;
+    };
     this.eventCallbacks[changeName] = recordSet.onChange.addCallback(passOn);
     this.eventCallbacks[recordChangeName] = recordSet.onRecordChange.addCallback(passOn);
     if (silent) return;

@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest';
+import { Point } from '../geometry/point.ts';
+import { FieldTypes } from './field-types.ts';
+import { Record } from './record.ts';
+import { getFieldValueFromMetadata } from './record-output.ts';
+import { RecordSet } from './record-set.ts';
+import { GetByKeyRowAction, StringRowAction } from './transactions/row-actions.ts';
+
+const metadata = {
+  Schema: { ElementType: { AttributeType: [{ name: 'Sold_On', Datatype: { type: 'datetime' } }] } },
+};
+const morning = new Date(2016, 6, 4, 9, 5);
+
+function attributesOf(row: Element): { [name: string]: string } {
+  return Object.fromEntries([...row.attributes].map(({ name, value }) => [name, value]));
+}
+
+test.each([
+  ['a date', morning, '2016-07-04T09:05:00'],
+  ['a date as the database writes it', '2016-07-04 09:05:00.0', '2016-07-04T09:05:00'],
+  ['a day', '2016-07-04', '2016-07-04T00:00:00'],
+  ['a time in milliseconds', morning.getTime(), '2016-07-04T09:05:00'],
+  ['a blank text', ' ', ' '],
+  ['a text that is no date', 'Lot 5', 'Lot 5'],
+  ['nothing', null, null],
+])('a date field that holds %s is written as the schema asks', (_what, value, written) => {
+  expect(getFieldValueFromMetadata(metadata, 'SOLD_ON', value)).toBe(written);
+});
+
+test('a row holds the text of every field that has a value, and its row actions', () => {
+  const record = new Record();
+  record.val('A', 5);
+  record.val('B', null);
+  record.val('SOLD_ON', morning);
+  record.val('BUILT_ON', morning);
+  record.val('GEOMETRY', new Point(1, 2));
+  record.val('LIST', [1, 2]);
+  record.val('DATA', { a: 1 });
+  record.val('NOTE', 'abc', FieldTypes.Json);
+  record.val('C', 7, "record.val('A') + 2");
+  const actions = [new GetByKeyRowAction({ keyFields: 'APN', keyValues: 'a<b' }), {}, new StringRowAction()];
+  record.val('_QEL_ROW_ACTION', actions);
+
+  const row = record.toXml(document.implementation.createDocument(null, 'X'), false, null, metadata);
+
+  expect(attributesOf(row)).toEqual({
+    A: '5',
+    SOLD_ON: '2016-07-04T09:05:00',
+    BUILT_ON: '7/4/2016',
+    GEOMETRY: 'POINT(1 2)',
+    LIST: '1,2',
+    DATA: '{"a":1}',
+    NOTE: '"abc"',
+  });
+  expect([...row.children].map((child) => child.nodeName)).toEqual(['GetByKey', 'String']);
+  expect(row.firstElementChild?.getAttribute('KeyValues')).toBe('a<b');
+  const whole = record.toXml(document.implementation.createDocument(null, 'X'), true);
+  expect(whole.getAttribute('C')).toBe('7');
+});
+
+test('template data holds the live field map, or converted values when the schema is known', () => {
+  const record = new Record('APN', 'Land/Parcels');
+  record.setVals({ APN: '1-2', SOLD_ON: morning });
+  const owners = new RecordSet();
+  owners.setRecord(new Record());
+  record.addLink('owners', owners);
+
+  const data = record.toJSON();
+  data.record.APN = '1-3';
+  expect(record.val('APN')).toBe('1-3');
+  expect(data.owners).toHaveLength(1);
+  expect(record.toJSON(metadata).record).toEqual({ APN: '1-3', SOLD_ON: '2016-07-04T09:05:00' });
+  expect(JSON.parse(JSON.stringify({ record })).record.record.APN).toBe('1-3');
+});
+
+test('an answer of one row has the extent of its geometry', () => {
+  const record = new Record('APN', 'Land/Parcels');
+  expect(record.toServerJSON().Response.Results).not.toHaveProperty('xMin');
+  record.val('GEOMETRY', new Point(10, 20));
+  expect(record.toServerJSON().Response).toMatchObject({
+    status: 'success',
+    Results: {
+      datasource: 'Land/Parcels',
+      totalRecords: '1',
+      xMin: '10',
+      xMax: '10',
+      yMin: '20',
+      yMax: '20',
+    },
+  });
+});

@@ -1,0 +1,89 @@
+import type { RequestParameters } from '../../foundation/connection/types.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { error } from '../../foundation/util/log.ts';
+import type { SldBodyStyle, SldStyle } from './style.ts';
+
+/** What a style says about drawing one record after the other. */
+export interface StyleRules {
+  /** "CAD", "LINE", "POLYGON", "POINT" or "ANNOTATION". */
+  Type: string;
+  /** The record fields that the rules read. */
+  Fields: string[];
+  allocateSymbolizer(record: any, overrides?: any): any;
+}
+
+/** Makes rules of the text of a style document. */
+export type StyleCompiler = (sldText: string) => StyleRules;
+
+let compiler: StyleCompiler | undefined;
+
+/** The rules that were asked for, by connection and style. */
+const requests = new Map<string, Promise<StyleRules>>();
+
+/** Names the compiler of style documents, which stands above this room. */
+export function setStyleCompiler(compile: StyleCompiler): void {
+  compiler = compile;
+}
+
+/** Drops the rules of a style document after it was written, so that they are read afresh. */
+export function forgetStyleRules(sldPath?: string): void {
+  for (const key of requests.keys()) {
+    if (sldPath === undefined || JSON.parse(key)[2].sld === sldPath) requests.delete(key);
+  }
+}
+
+/** The answer is either the rules themselves, as data on the device gives them, or the text of the document. */
+function rulesOf(answer: any): StyleRules {
+  if (typeof answer?.allocateSymbolizer === 'function') return answer;
+  const text = typeof answer === 'string' ? answer : answer?.Response?.Sld;
+  if (typeof text !== 'string')
+    throw new Error('getLdr: the answer holds neither style rules nor a style document');
+  if (!compiler) throw new Error('getLdr: there is no style compiler yet');
+  return compiler(text);
+}
+
+function requestRules(
+  source: string,
+  connectionUrl: string | null | undefined,
+  params: RequestParameters,
+): Promise<StyleRules> {
+  const connection = Connections.getConnectionObject(source, connectionUrl);
+  if (!connection) return Promise.reject(new Error(`getLdr: there is no connection "${source}"`));
+  const answer = new Promise((resolve, reject) => connection.getJson('GetLdr.aspx', params, resolve, reject));
+  return answer.then(rulesOf);
+}
+
+/**
+ * Asks for the rules of a style, given as an object or as the path of its document. They are asked for once and shared
+ * by all layers that use the style.
+ */
+export function getLdr(
+  source: string,
+  connectionUrl: string | null | undefined,
+  style: SldStyle | SldBodyStyle | string | null | undefined,
+  successCallback?: (rules: StyleRules) => void,
+  errorCallback?: (failure?: any) => void,
+): void {
+  const styleObject = typeof style === 'object' && style !== null ? style : undefined;
+  const sld = styleObject ? styleObject.styleValue() : style;
+  if (!sld || typeof sld !== 'string') {
+    error(`Error attempting to read SLD: ${style}`);
+    errorCallback?.();
+    return;
+  }
+  const isBody = styleObject?.getType() === 'body';
+  const params: RequestParameters = { format: 'json', [isBody ? 'sld_body' : 'sld']: sld };
+  if (!isBody && styleObject?.useStagingFolder) params.FOLDER_LOCATION = 'staging';
+
+  const key = JSON.stringify([source, connectionUrl ?? null, params]);
+  let request = requests.get(key);
+  if (!request) {
+    request = requestRules(source, connectionUrl, params);
+    requests.set(key, request);
+    const started = request;
+    started.catch(() => {
+      if (requests.get(key) === started) requests.delete(key);
+    });
+  }
+  request.then(successCallback, errorCallback ?? (() => {}));
+}
