@@ -1,0 +1,95 @@
+import type { CustomOverlay } from '../../platform/map-control/types.ts';
+import { showAlert } from '../../platform/widgets/alert.ts';
+import { type LayerState, LayerStates, VisibilityStates } from './layer-states.ts';
+import { onSetHtmlElement } from './overlay-element.ts';
+import type { LayerOverlay, LayerReference, QelMap } from './types.ts';
+
+/**
+ * Base of every map layer. Configuration constructs layers by name, and their constructors read it through members that
+ * subclasses override: fields are declared without values, and `_setDefaults`, which the base calls first, sets them.
+ */
+export class IMapLayer {
+  /** The class of the one overlay that holds the elements of all image and canvas layers; made on first use. */
+  static CustomOverlay: (new () => CustomOverlay) | undefined;
+
+  /** A fully transparent image of one pixel, in place of a tile that isn't wanted. */
+  static readonly defaultImage =
+    'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==';
+
+  declare id: string;
+  /** Higher is drawn above. The map gives one to a layer that has none. */
+  declare zIndex: number | undefined;
+  /** The layer came with its own z-index, which then never moves. */
+  declare _staticZIndex: boolean | undefined;
+  declare visibility: boolean;
+  declare showInLegend: boolean;
+  declare resourceName: string | undefined;
+  /** Written into saved map compositions. */
+  declare isSerialized: boolean | undefined;
+  /** One living list, changed in place: others hold it too. */
+  declare _resourceReferences: LayerReference[];
+  /** None until the layer is added to a map. */
+  declare _map: QelMap | null;
+  [member: string]: any;
+
+  constructor(..._args: any[]) {
+    this._setDefaults();
+  }
+
+  /** Subclasses add their own defaults after calling the base's. */
+  _setDefaults(): void {
+    this._resourceReferences = [];
+    this._map = null;
+    this.visibility = true;
+    this.showInLegend = true;
+  }
+
+  draw(): void {}
+
+  hasCache(): boolean {
+    return false;
+  }
+
+  /** With the flag only those that could be visible at the map's scale and place, switched on or not. */
+  getResourceReferences(visibleOnly?: boolean): LayerReference[] {
+    if (!visibleOnly) return this._resourceReferences;
+    return this._resourceReferences.filter(
+      (reference) => reference.getVisibilityState(this._map) <= VisibilityStates.PREFERRED_INVISIBLE,
+    );
+  }
+
+  getResourceName(): string | undefined {
+    return this.resourceName;
+  }
+
+  getLayerState(): LayerState {
+    return LayerStates.COLD;
+  }
+
+  _isDirty(): boolean {
+    return this._resourceReferences.some((reference) => reference._isDirty === true);
+  }
+
+  _clean(): void {
+    for (const reference of this._resourceReferences) reference._isDirty = false;
+  }
+
+  /** Has the overlay's load step run as soon as the shared element stands in the page. */
+  onSetHtmlElement(map: QelMap, overlay: LayerOverlay): void {
+    onSetHtmlElement(map, overlay);
+  }
+
+  /**
+   * A layer class keeps the map, finishes what it must have first, appends itself to the map's `qelLayers`, draws and
+   * calls back. When it is removed while it still waits, it must not appear later.
+   */
+  _addEntity(_map: QelMap, _callback?: (event?: any) => void): void {
+    showAlert('Qel.Layer.IMapLayer._addEntity must be overridden by a derived class!');
+  }
+
+  /** A layer class takes itself off the map and out of `qelLayers`, and answers true when it was there. */
+  _removeEntity(_map: QelMap): boolean | undefined {
+    showAlert('Qel.Layer.IMapLayer._removeEntity must be overridden by a derived class!');
+    return undefined;
+  }
+}

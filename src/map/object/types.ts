@@ -1,0 +1,89 @@
+import type { Memento, ViewMemento } from '../../foundation/undo/mementos.ts';
+import type { ControlMap, HandlerId } from '../../platform/map-control/types.ts';
+import type { EventManager } from '../pointer/event-manager.ts';
+import type { IMapLayer } from './map-layer.ts';
+
+/** What the map asks of a layer's resource references. */
+export interface LayerReference {
+  _isDirty?: boolean;
+  toggleTooltip?: boolean;
+  getResource(): any;
+  getVisibilityState(map: QelMap | null | undefined, isVisible?: boolean): number;
+  [member: string]: any;
+}
+
+/**
+ * What can be put on a map: a map layer, or a drawn shape. It adds itself to the map's list and calls back when it is
+ * done; a shape never calls back.
+ */
+export interface MapEntity {
+  id?: string;
+  attr?(name: string, value?: any): any;
+  _addEntity(map: QelMap, callback?: (event?: any) => void): void;
+  _removeEntity(map: QelMap): any;
+  [member: string]: any;
+}
+
+/** A layer's drawing, whose element stands in the one element that all image and canvas layers share. */
+export interface LayerOverlay {
+  onLoad(): void;
+}
+
+export interface KeyMatch {
+  layer: IMapLayer;
+  resourceReference: LayerReference;
+}
+
+/** The control's map with what the system adds. Members are called through the map, since callers replace them. */
+export interface QelMap extends ControlMap {
+  /** In order of addition. */
+  qelLayers: IMapLayer[];
+  qelShapes: MapEntity[];
+  /** Events that are joined like the control's own. */
+  layeradded?: object;
+  layerremoved?: object;
+  resizeend?: object;
+  /** True while the control switches its map type. */
+  _mapTypeChanging: boolean;
+
+  /** Appends an element to the one that all image and canvas layers share. */
+  putInCollection(element: HTMLElement): void;
+  addEntity(entity: MapEntity | object, callback?: ((event?: any) => void) | null): void;
+  insertEntity(entity: MapEntity, zIndex: number): void;
+  removeEntity(entity: MapEntity | string | null | undefined): boolean;
+  getQelLayerById(id: string): IMapLayer | null;
+  getQelLayerFromResRefOrRes(referenceOrResource: unknown): IMapLayer | null;
+  getQelShapeById(id: string): MapEntity | null;
+  /** The first reference whose property has that value; all of them with the last flag; null without a match. */
+  getByKey(
+    property: string,
+    value: unknown,
+    excludedProperty?: string | null,
+    excludedValue?: unknown,
+    all?: false,
+  ): KeyMatch | null;
+  getByKey(
+    property: string,
+    value: unknown,
+    excludedProperty: string | null | undefined,
+    excludedValue: unknown,
+    all: true,
+  ): KeyMatch[] | null;
+  refresh(): void;
+
+  restoreState(memento: ViewMemento): ViewMemento;
+  persistStateChange(memento: Memento): void;
+  getClassName(): string;
+
+  /** The pointer events, once `initEventManager` has run. */
+  EM?: EventManager;
+  /** The last `onmousedown` event. */
+  lastMouseDown?: any;
+
+  /** Members of the map composition, once that is set up. */
+  getAppSetting?(path: string): any;
+  mapCompositionLoading?: boolean | null;
+  [member: string]: any;
+}
+
+export type { HandlerId };

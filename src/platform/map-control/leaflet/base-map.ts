@@ -1,0 +1,44 @@
+import type * as L from 'leaflet';
+import type { BaseMapSettings } from '../map-control.ts';
+import { LABEL_PANE } from './panes.ts';
+import { TileGrid } from './tiles.ts';
+
+export const MapTypeId = { mercator: 'mercator', road: 'road', aerial: 'aerial' };
+export const LabelOverlay = { hidden: 0, visible: 1 };
+
+/** The imagery beneath all layers, and the labels above them. The type "mercator" has neither. */
+export class BaseMap {
+  private type = '';
+  private imagery?: TileGrid;
+  private labels?: TileGrid;
+
+  constructor(
+    private readonly map: L.Map,
+    private readonly settings: BaseMapSettings,
+  ) {}
+
+  show(type: string, labelOverlay: number): void {
+    if (type !== this.type) {
+      this.type = type;
+      this.imagery?.remove();
+      this.imagery = type === MapTypeId.mercator ? undefined : this.tiles(type, { zIndex: -1 });
+    }
+    const labelled = type !== MapTypeId.mercator && labelOverlay === LabelOverlay.visible;
+    if (labelled) {
+      this.labels ??= this.tiles('labels', { pane: LABEL_PANE });
+    } else {
+      this.labels?.remove();
+      this.labels = undefined;
+    }
+  }
+
+  private tiles(type: string, options: L.GridLayerOptions): TileGrid {
+    const { tileAddress, maxZoom, attribution } = this.settings;
+    const addressOf = ({ x, y, zoom }: { x: number; y: number; zoom: number }) => {
+      const values: Record<string, string | number> = { type, x, y, z: zoom };
+      return tileAddress.replace(/\{(type|x|y|z)\}/g, (_, name: string) => String(values[name]));
+    };
+    const supply = { minZoom: 0, maxZoom, denser: false, enlarged: true, downloadTimeout: 90_000, addressOf };
+    return new TileGrid(supply, { ...options, attribution }).addTo(this.map);
+  }
+}
