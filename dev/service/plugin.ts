@@ -1,6 +1,20 @@
-import type { Plugin } from 'vite';
+import type { Connect, Plugin } from 'vite';
+import { isServiceAddress, serve } from './service.ts';
 
-/** The development data service as part of the dev server and of the preview. */
+/** The development data service as part of the dev server, of the preview and of the test server. */
 export function dataService(): Plugin {
-  return { name: 'data-service' };
+  const middleware: Connect.NextHandleFunction = (request, response, next) => {
+    const path = (request.url ?? '').split('?')[0];
+    if (isServiceAddress(path)) serve(request, response).catch(next);
+    else next();
+  };
+  return {
+    name: 'data-service',
+    configureServer(server) {
+      server.middlewares.use(middleware);
+    },
+    configurePreviewServer(server) {
+      server.middlewares.use(middleware);
+    },
+  };
 }

@@ -1,0 +1,243 @@
+import type { Random } from './random.ts';
+
+/** Where the sample county lies, and what it is called. People and places are invented. */
+export const COUNTY = {
+  name: 'Wrenford County',
+  town: 'Wrenford',
+  state: 'VM',
+  river: 'Sallow River',
+  longitude: -98.12,
+  latitude: 38.42,
+};
+
+export const TOWN_NAMES = [
+  'Wrenford',
+  'Ostermere',
+  'Saint-Aubrey',
+  'Tålgrove',
+  'Brackenhay',
+  'Niedervale',
+  'Quillon',
+];
+
+const GIVEN_NAMES = [
+  ...[
+    'Ada',
+    'Anselm',
+    'Beatriz',
+    'Björn',
+    'Carys',
+    'Chloé',
+    'Dagmar',
+    'Dominic',
+    'Édouard',
+    'Elin',
+    'Esmé',
+    'Farid',
+  ],
+  ...[
+    'Fenna',
+    'Gisela',
+    'Hanno',
+    'Ines',
+    'Iñigo',
+    'Ivo',
+    'Jorun',
+    'Josué',
+    'Kaspar',
+    'Lalita',
+    'Léonie',
+    'Linus',
+  ],
+  ...[
+    'Maren',
+    'Matilde',
+    'Noor',
+    'Oisín',
+    'Otto',
+    'Petra',
+    'Quentin',
+    'Renée',
+    'Rufus',
+    'Søren',
+    'Sabine',
+    'Tamsin',
+  ],
+  ...['Tobias', 'Ulla', 'Vera', 'Wim', 'Xenia', 'Yara', 'Zoltán', 'Zuzana'],
+];
+const SURNAME_STARTS = [
+  ...[
+    'Ash',
+    'Bram',
+    'Cald',
+    'Dorn',
+    'Ell',
+    'Fenn',
+    'Grav',
+    'Holl',
+    'Iver',
+    'Jess',
+    'Kest',
+    'Lind',
+    'Marr',
+    'Nor',
+  ],
+  ...[
+    'Ost',
+    'Pell',
+    'Quar',
+    'Rav',
+    'Sel',
+    'Thorn',
+    'Und',
+    'Vas',
+    'Whit',
+    'Yarr',
+    'Zell',
+    'Müh',
+    'Gård',
+    'Bél',
+  ],
+];
+const SURNAME_ENDS = [
+  'aker',
+  'beck',
+  'combe',
+  'dottir',
+  'ery',
+  'feld',
+  'gate',
+  'holm',
+  'iñez',
+  'lund',
+  'mont',
+  'ström',
+  'wick',
+  'över',
+];
+const COMPANY_ENDS = [
+  'Holdings',
+  'Land Trust',
+  'Farms',
+  'Properties',
+  'Estates',
+  '& Daughters',
+  'Cooperative',
+];
+
+const STREET_WORDS = [
+  ...[
+    'Alder',
+    'Amber',
+    'Anvil',
+    'Aspen',
+    'Barley',
+    'Beacon',
+    'Bell',
+    'Birch',
+    'Bramble',
+    'Candle',
+    'Cedar',
+    'Chapel',
+  ],
+  ...[
+    'Cherry',
+    'Clover',
+    'Cobble',
+    'Copper',
+    'Crane',
+    'Curlew',
+    'Dairy',
+    'Dogwood',
+    'Elder',
+    'Falcon',
+    'Fern',
+    'Ferry',
+  ],
+  ...[
+    'Flint',
+    'Foundry',
+    'Garnet',
+    'Glebe',
+    'Granary',
+    'Harrow',
+    'Hazel',
+    'Heron',
+    'Hollow',
+    'Hornbeam',
+    'Iris',
+    'Juniper',
+  ],
+  ...[
+    'Kiln',
+    'Lantern',
+    'Larch',
+    'Linden',
+    'Lock',
+    'Loom',
+    'Maple',
+    'Marigold',
+    'Market',
+    'Meadow',
+    'Mill',
+    'Mulberry',
+  ],
+  ...[
+    'Nettle',
+    'Oak',
+    'Orchard',
+    'Osier',
+    'Otter',
+    'Pear',
+    'Pepper',
+    'Pilgrim',
+    'Plover',
+    'Poplar',
+    'Quarry',
+    'Quince',
+  ],
+  ...[
+    'Reed',
+    'River',
+    'Rowan',
+    'Saddler',
+    'Saffron',
+    'Sexton',
+    'Sparrow',
+    'Spindle',
+    'Sycamore',
+    'Tanner',
+    'Thistle',
+  ],
+  ...['Thrush', 'Tollgate', 'Turnpike', 'Vesper', 'Vine', 'Walnut', 'Weaver', 'Willow', 'Windmill', 'Yarrow'],
+];
+const STREET_KINDS = {
+  main: ['Avenue', 'Boulevard'],
+  collector: ['Avenue', 'Road'],
+  street: ['Street', 'Street', 'Street', 'Lane', 'Row', 'Way', 'Place'],
+  country: ['Road', 'Lane', 'Track'],
+};
+
+export const surname = (random: Random) => random.pick(SURNAME_STARTS) + random.pick(SURNAME_ENDS);
+export const givenName = (random: Random) => random.pick(GIVEN_NAMES);
+
+/** "Ström, Léonie", as registers of property write it, or the name of a company. */
+export function ownerName(random: Random, isCompany: boolean): string {
+  return isCompany
+    ? `${surname(random)} ${random.pick(COMPANY_ENDS)}`
+    : `${surname(random)}, ${givenName(random)}`;
+}
+
+/** Names for streets, each given once as long as there are any. */
+export function streetNamer(random: Random): (rank: keyof typeof STREET_KINDS) => string {
+  const given = new Set<string>();
+  return (rank) => {
+    let name = '';
+    for (let attempt = 0; attempt < 12; attempt++) {
+      name = `${random.pick(STREET_WORDS)} ${random.pick(STREET_KINDS[rank])}`;
+      if (!given.has(name)) break;
+    }
+    given.add(name);
+    return name;
+  };
+}

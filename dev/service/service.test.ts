@@ -1,0 +1,338 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { openWorld, type TestWorld } from './test-world.ts';
+
+let world: TestWorld;
+
+beforeEach(async () => {
+  world = await openWorld();
+});
+
+const PARCELS = 'Wrenford.Public.Property/Parcels';
+
+describe('a session', () => {
+  test('is needed for every page, and ends when the service says so', async () => {
+    const { UserId, Login, Account, AccountSettings, Domains } = world.session;
+    expect({ UserId, Login, Account }).toEqual({ UserId: '4107_12', Login: 'ida', Account: 'Wrenford' });
+    expect(AccountSettings[0]).toHaveProperty('Property');
+    expect(new URL(Domains[0]).origin).toBe(location.origin);
+
+    const stranger = await world.ask('GetQuery.aspx', { datasource: PARCELS, MX_CANDY: 'made-up' });
+    expect(stranger.Response.Error.code).toBe('SESSION_EXPIRED');
+    await world.control({ expire: true });
+    expect((await world.ask('GetQuery.aspx', { datasource: PARCELS })).Response.Error.code).toBe(
+      'SESSION_EXPIRED',
+    );
+  });
+
+  test('starts by hand, then with the token of the last login; a wrong password shows the form again', async () => {
+    const rurl = `${location.origin}/service/login-successful.html`;
+    const enter = (password: string) =>
+      fetch(world.address('login.aspx'), {
+        method: 'POST',
+        body: new URLSearchParams({ rurl, login: 'ida', password }),
+      });
+    expect(await (await enter('wrong')).text()).toContain('Please try again');
+    const first = new URL((await enter('field')).url);
+    expect(first.href.startsWith(`${rurl}?&sik=`)).toBe(true);
+
+    const query = new URLSearchParams({ DEVICEID: 'd1', rurl, TOKEN: first.searchParams.get('token')! });
+    const second = new URL((await fetch(`${world.address('login.aspx')}?${query}`)).url);
+    const start = await world.ask('InitSession.aspx', { sik: second.searchParams.get('sik')! });
+    expect(start.Response.Login).toBe('ida');
+  });
+
+  test('never hands its key to another machine', async () => {
+    const answer = await world.ask('login.aspx', {
+      rurl: 'https://example.org/',
+      login: 'ida',
+      password: 'field',
+    });
+    expect(answer.Response.Error.message).toContain('return address');
+  });
+});
+
+describe('a query', () => {
+  test('answers one row as an object, several as a list, and none as nothing', async () => {
+    const rows = async (query: string) =>
+      (await world.ask('GetQuery.aspx', { datasource: PARCELS, fields: 'APN,ACRES', query })).Response
+        .Results;
+    const several = await rows("APN LIKE '11-100-%'");
+    expect(several.Data.Row).toHaveLength(20);
+    expect(several.Data.Row[0]).toEqual({ APN: '11-100-01', ACRES: expect.stringMatching(/^\d/) });
+    expect(several.Schema.ElementType.AttributeType[1]).toMatchObject({
+      name: 'ACRES',
+      Datatype: { type: 'double' },
+    });
+    expect((await rows("APN = '11-100-01'")).Data.Row.APN).toBe('11-100-01');
+    expect(await rows("APN = 'none'")).toMatchObject({ Data: null, totalRecords: '0', recordFrom: '-1' });
+  });
+
+  test.each([
+    ["LAND_USE = 'residential' and TOTAL_VALUE > 100000", true],
+    ["(SITE_ADDR + ', ' + SITE_CITY) like '%, Wren%' or APN in ('11-100-01','x')", true],
+    ['len(APN) between 9 and 9 and not YEAR_BUILT is null', true],
+    ["OWNER_NAME_1 = 'O''Nobody'", false],
+    ["LAND_USE NOT LIKE '%' or 1 > 2", false],
+  ])('understands %s', async (query, finds) => {
+    const answer = await world.ask('GetQuery.aspx', { DataSource: PARCELS, QUERY: query, maxRecords: 1 });
+    expect(Number(answer.Response.Results?.totalRecords) > 0).toBe(finds);
+  });
+
+  test.each([
+    '1=1; DROP TABLE x',
+    'NO_SUCH_FIELD = 1',
+    'load_extension(APN) = 1',
+    'APN = (select 1)',
+    "APN = 'open",
+  ])('refuses %s', async (query) => {
+    const answer = await world.ask('GetQuery.aspx', { datasource: PARCELS, query });
+    expect(answer.Response.Error.message).toMatch(/^Query text/);
+  });
+
+  test('comes in pages', async () => {
+    const page = (recordFrom: number) =>
+      world.ask('GetQuery.aspx', {
+        datasource: PARCELS,
+        fields: 'APN',
+        recordFrom,
+        maxRecords: 3,
+        orderBy: 'APN',
+        sortDir: 'desc',
+      });
+    const first = (await page(0)).Response.Results;
+    const second = (await page(first.recordNext)).Response.Results;
+    expect([first.recordTo, first.recordNext, second.recordFrom]).toEqual(['2', '3', '3']);
+    expect(first.Data.Row[2].APN > second.Data.Row[0].APN).toBe(true);
+  });
+
+  test('by key takes several values, and several fields of a key', async () => {
+    const keyed = async (datasource: string, keyName: string, keyValue: string) =>
+      (await world.ask('getbykey.aspx', { datasource, keyName, keyValue })).Response.Results.totalRecords;
+    expect(await keyed(PARCELS, 'APN', '11-100-01,11-100-02')).toBe('2');
+    expect(await keyed('wrenford/public/property.addresses', 'LOCATION_ID,ADDRESS_ID', '1:1,2:1,3')).toBe(
+      '2',
+    );
+  });
+
+  test('by geometry finds what touches, and identify what lies under a finger', async () => {
+    const parcel = (
+      await world.ask('GetByKey.aspx', { datasource: PARCELS, keyName: '_QEL_ID', keyValue: '0_900' })
+    ).Response.Results.Data.Row;
+    const point = `POINT(${parcel._X_COORD} ${parcel._Y_COORD})`;
+    const under = await world.ask('GetByGeometry.aspx', { datasource: PARCELS, geo: point, fields: 'APN' });
+    expect(under.Response.Results.Data.Row.APN).toBe(parcel.APN);
+    const near = await world.ask('GetByGeometry.aspx', {
+      datasource: PARCELS,
+      geo: point,
+      bufferDist: 60,
+      fields: 'APN',
+    });
+    expect(Number(near.Response.Results.totalRecords)).toBeGreaterThan(3);
+    const place = { lat: parcel._Y_COORD, long: parcel._X_COORD, bufferDist: 30, bufferUnit: '3' };
+    const tapped = await world.ask('Identify.aspx', {
+      dataSource: PARCELS,
+      keyField: '_QEL_ID',
+      fields: 'APN',
+      ...place,
+    });
+    expect(tapped.Response.Results.Data.Row[0]).toEqual({ APN: parcel.APN, _QEL_ID: '0_900' });
+  });
+
+  test('links records, chained by position or nested in their rows', async () => {
+    const links = JSON.stringify({
+      Owners: {
+        Class: 'Qel.Sorbel.Links.KeyLink',
+        To: '$(ACCOUNT_NAME).Public.Property/Owners',
+        FromKey: 'APN',
+        ToKey: 'APN',
+      },
+    });
+    const ask = {
+      datasource: PARCELS,
+      fields: 'APN,Owners(OWNER_NAME)',
+      query: 'OWNER_NAME_2 is not null',
+      maxRecords: 2,
+      links,
+    };
+    const [parcels, owners] = (await world.ask('GetQuery.aspx', ask)).Response.Results.RecordSet;
+    const [link] = parcels.Data.Row.map((row: any) => row.Link);
+    expect(link).toMatchObject({ Name: 'Owners', ToResource: 'Wrenford.Public.Property/Owners' });
+    const linked = link.value.split(',').map((position: string) => owners.Data.Row[Number(position)].APN);
+    expect(linked).toEqual([parcels.Data.Row[0].APN, parcels.Data.Row[0].APN]);
+
+    const nested = (await world.ask('GetQuery.aspx', { ...ask, nested: true })).Response.Results;
+    expect(nested.Schema.RecordSet.map((set: any) => set.Resource)).toEqual([
+      PARCELS,
+      'Wrenford.Public.Property/Owners',
+    ]);
+    expect(nested.Data.Row[0].Link.Row).toHaveLength(2);
+  });
+});
+
+describe('edits', () => {
+  const note = (recseq: number, title: string) =>
+    `<Row _SESSIONID="77" _RECSEQ="${recseq}" TITLE="${title}" GEOMETRY="POINT(-98.12 38.42)"/>`;
+  const NOTES = 'Wrenford.ida/Notes';
+  const commit = (versionId: string, content: string) =>
+    world.ask('Transaction.aspx', { xml: `<Request versionId="${versionId}">${content}</Request>` });
+  const titles = async (extra = {}) => {
+    const answer = await world.ask('GetQuery.aspx', {
+      datasource: NOTES,
+      query: "_SESSIONID = '77'",
+      fields: 'TITLE',
+      ...extra,
+    });
+    return [answer.Response.Results.Data?.Row ?? []].flat().map((row: any) => row.TITLE);
+  };
+  const startVersion = async (action: string) =>
+    (await world.ask('version.aspx', { action, name: 'Test' })).Response.versionId;
+
+  test('are written row by row; a refused row does not hold up the others', async () => {
+    const version = await startVersion('createAndCheckIn');
+    await world.control({ refuse: { recseq: '2', message: 'The parcel is locked' } });
+    const answer = await commit(
+      version,
+      `<Insert resource="${NOTES}">${note(1, 'A &amp; B')}${note(2, 'No')}</Insert>`,
+    );
+    expect(answer.Response).toEqual({
+      versionId: version,
+      Insert: {
+        Row: [
+          { _RECSEQ: '1', status: 'success' },
+          { _RECSEQ: '2', status: 'fail', message: 'The parcel is locked' },
+        ],
+      },
+    });
+    expect(await titles()).toEqual(['A & B']);
+    // The same document again, as after a lost answer, must not make a second record.
+    const again = await commit(version, `<Insert resource="${NOTES}">${note(1, 'A')}</Insert>`);
+    expect(again.Response.Insert.Row.status).toBe('fail');
+
+    const changed = '<Row _SESSIONID="77" _RECSEQ="1" BODY="more"/>';
+    await commit(version, `<Update resource="$(ACCOUNT_NAME).$(LOGIN_NAME)/Notes">${changed}</Update>`);
+    expect(await titles()).toEqual(['A & B']);
+    await commit(version, `<Delete resource="${NOTES}"><Row _QEL_ID="77_1"/></Delete>`);
+    expect(await titles()).toEqual([]);
+    expect((await world.state()).transactions).toHaveLength(4);
+  });
+
+  test('of an open version show only inside it until it is published', async () => {
+    const version = await startVersion('create');
+    await commit(version, `<Insert resource="${NOTES}">${note(5, 'Draft')}</Insert>`);
+    expect(await titles()).toEqual([]);
+    expect(await titles({ activeVersionId: version })).toEqual(['Draft']);
+    await world.ask('version.aspx', { action: 'publish', versionid: version });
+    expect(await titles()).toEqual(['Draft']);
+    const ended = await world.ask('GetVersionInfo.aspx', { status: 'ACTIVE', versionId: version });
+    expect(ended.Response.Results.totalRecords).toBe('0');
+  });
+
+  test('can take values from a record that the service looks up', async () => {
+    const version = await startVersion('createAndCheckIn');
+    const lookup = `<CopyFields Exclude="APN">R7</CopyFields><GetByKey Name="R7" Datasource="${PARCELS}" Fields="*" Host="null"
+      KeyFields="_QEL_ID" KeyValues="0_900"/><String Name="R8" Value="copied"/>`;
+    const row = `<Row _SESSIONID="78" _RECSEQ="1" NAME="{R8}" GEOMETRY="{R7.GEOMETRY}">${lookup}</Row>`;
+    const answer = await commit(version, `<Insert resource="Wrenford.ida/Sites">${row}</Insert>`);
+    expect(answer.Response.Insert.Row).toEqual({ _RECSEQ: '1', status: 'success' });
+    const site = await world.ask('GetByKey.aspx', {
+      datasource: 'Wrenford.ida/Sites',
+      keyName: '_QEL_ID',
+      keyValue: '78_1',
+    });
+    expect(site.Response.Results.Data.Row).toMatchObject({ NAME: 'copied', APN: '', _GEO_TYPE: '3' });
+    expect(site.Response.Results.Data.Row.SITE_ADDR).not.toBe('');
+  });
+
+  test('stay in their own world', async () => {
+    const version = await startVersion('createAndCheckIn');
+    await commit(version, `<Insert resource="${NOTES}">${note(9, 'Here')}</Insert>`);
+    const other = await openWorld();
+    const answer = await other.ask('GetQuery.aspx', { datasource: NOTES, query: "_SESSIONID = '77'" });
+    expect(answer.Response.Results.totalRecords).toBe('0');
+  });
+});
+
+describe('files', () => {
+  test('are read as text or in their JSON form, wherever "." and "/" stand', async () => {
+    await world.ask('PutFile.aspx', {
+      file: 'Wrenford.ida.Config/Test.xml',
+      data: '<Menu a="1"><Item>x</Item><Item> y </Item></Menu>',
+    });
+    const read = (params: object) => fetch(world.address('GetFile.aspx', params));
+    const text = await read({ FILE: 'wrenford/ida/config/test.xml', outputFormat: 'xml' });
+    expect([text.headers.get('content-type'), (await text.text()).slice(0, 5)]).toEqual([
+      'text/xml; charset=utf-8',
+      '<Menu',
+    ]);
+    const json = await read({ file: '$(USER).Config/Test.xml', outputFormat: 'JSON' });
+    expect(await json.json()).toEqual({ Menu: { a: '1', Item: ['x', 'y'] } });
+    const missing = await world.ask('GetFile.aspx', { file: 'Wrenford.ida.Config/None.xml' });
+    expect(missing.Response.Error.message.toLowerCase()).toContain('file not found');
+  });
+
+  test('are listed by a whole path, or by a folder and a pattern', async () => {
+    const one = await world.ask('BrowsePath.aspx', {
+      folder_name: '$(ACCOUNT_NAME).Public.Vantu',
+      search_pattern: 'MapCompositions/Home.mc.v2.xml',
+    });
+    expect(one.Files.File).toMatchObject({ name: 'Home.mc.v2.xml', path: 'MapCompositions/Home.mc.v2.xml' });
+    const none = await world.ask('BrowsePath.aspx', { SEARCH_PATTERN: 'Wrenford.Public.Vantu/*.none' });
+    expect(none).toEqual({ Files: {} });
+  });
+
+  test('have folders, made once', async () => {
+    const make = () => world.ask('CreateDirectory.aspx', { directory: 'Wrenford.ida.New.Folder' });
+    expect((await make()).Response.status).toBe('success');
+    expect((await make()).Response.Error.message).toContain('already exists');
+    const answer = await world.ask('GetDirectories.aspx', {
+      directories: 'Wrenford.ida.New.Folder',
+      showPermissions: true,
+    });
+    expect(answer.Response.Directories.Directory.Permissions.Yours).toContain('W');
+  });
+});
+
+describe('layers', () => {
+  test('describe themselves, are made from a definition, and go', async () => {
+    const layer = async (layers: string) => (await world.ask('BrowseLayers.aspx', { layers })).Layers.Layer;
+    expect(await layer(PARCELS)).toMatchObject({
+      GeometryType: 'POLYGON',
+      Schema: { ElementType: { KeyFields: '_QEL_ID' } },
+    });
+    const definition = `<Layer><Description>Trees &amp; shrubs</Description><GeometryType>POINT</GeometryType><Schema><ElementType>
+      <AttributeType><name>SPECIES</name><Datatype><type>string</type></Datatype></AttributeType></ElementType></Schema></Layer>`;
+    const make = () => world.ask('LayerCreate.aspx', { definition, folder: 'Wrenford.ida', layer: 'Trees' });
+    expect((await make()).Response.status).toBe('success');
+    expect((await make()).Response.Error.message).toBe('the layer already exists');
+    expect((await layer('Wrenford.ida/Trees')).Description).toBe('Trees & shrubs');
+    const remove = () =>
+      world.ask('ManageLayers.aspx', { action: 'DELETE', folder: 'Wrenford.ida', layer: 'Trees' });
+    await remove();
+    expect(await layer('Wrenford.ida/Trees')).toBeUndefined();
+    expect((await remove()).Response.Error.message).toContain('does not exist');
+  });
+});
+
+describe('on request', () => {
+  test('the network goes away and comes back, and a page fails as often as said', async () => {
+    await world.control({ offline: true });
+    await expect(world.ask('BrowsePath.aspx', { search_pattern: 'x' })).rejects.toThrow();
+    await world.control({ offline: false, fail: { page: 'BrowsePath', message: 'Out of order' } });
+    expect((await world.ask('BrowsePath.aspx', { search_pattern: 'x' })).Response.Error.message).toBe(
+      'Out of order',
+    );
+    expect(await world.ask('BrowsePath.aspx', { search_pattern: 'x' })).toEqual({ Files: {} });
+  });
+
+  test('a script-tag request gets its answer as a call', async () => {
+    const script = await fetch(
+      world.address('GetVersionInfo.aspx', {
+        obsId: 'window',
+        obsSuccessMethod: 'S1',
+        obsErrorMethod: 'E1',
+        output: 'json',
+      }),
+    );
+    expect(await script.text()).toMatch(/^window\.S1\(\{.*\}\);$/);
+  });
+});

@@ -1,0 +1,160 @@
+import { randomUUID } from 'node:crypto';
+import { type County, surveyCounty } from './county/county.ts';
+import { ACCOUNT } from './county/tables.ts';
+import { Database } from './database.ts';
+import { FileStore } from './sample-files.ts';
+
+export interface Session {
+  token: string;
+  sessionId: string;
+  account: string;
+  login: string;
+  userId: string;
+}
+
+/** An edit version. Rows of one that is not checked in are seen by nobody else until it is published. */
+export interface Version {
+  id: string;
+  name: string;
+  description: string;
+  status: 'ACTIVE' | 'SUSPENDED' | 'PUBLISHED' | 'DISCARDED';
+  isCheckedIn: boolean;
+}
+
+/** Rows to refuse: those that fit, as many times as said. */
+export interface Refusal {
+  resource?: string;
+  action?: string;
+  recseq?: string;
+  message: string;
+  times: number;
+}
+
+/** Pages to fail: with an error answer, with an HTTP status, or by closing the line before or after the work. */
+export interface Breakdown {
+  page: string;
+  message?: string;
+  status?: number;
+  cut?: 'before' | 'after';
+  times: number;
+}
+
+export interface ReceivedTransaction {
+  xml: string;
+  versionId: string;
+  rows: { action: string; resource: string; key: string; status: string }[];
+}
+
+export interface ReceivedRequest {
+  page: string;
+  params: Record<string, string>;
+}
+
+let county: County | null = null;
+let base: Promise<Database> | null = null;
+let startedSessions = 0;
+
+/** How many parcels the county has: the setting SAMPLE_PARCELS, some 5,000 without it. */
+const wantedParcels = () => Number(process.env.SAMPLE_PARCELS) || undefined;
+
+export function sampleCounty(): County {
+  county ??= surveyCounty(wantedParcels());
+  return county;
+}
+
+/** Everything that requests can change. Tests that run side by side each take a world of their own. */
+export class World {
+  files = new FileStore();
+  readonly sessions = new Map<string, Session>();
+  /** Session keys and login tokens that have been handed out, with the login they stand for. */
+  readonly keys = new Map<string, string>();
+  readonly loginTokens = new Map<string, string>();
+  readonly versions = new Map<string, Version>();
+  refusals: Refusal[] = [];
+  breakdowns: Breakdown[] = [];
+  isOffline = false;
+  /** Milliseconds that every answer waits. */
+  delay = 0;
+  /** Whether a new login ends the other sessions of the same user. */
+  hasOneSession = false;
+  transactions: ReceivedTransaction[] = [];
+  requests: ReceivedRequest[] = [];
+  private own: Database | null = null;
+
+  constructor(readonly name: string) {}
+
+  /** For reading: the common tables as long as nothing has been written here. */
+  async database(): Promise<Database> {
+    base ??= Database.create(sampleCounty());
+    return this.own ?? (await base);
+  }
+
+  /** For writing: tables of this world's own. The ones named are filled first, so that all worlds share the work. */
+  async ownDatabase(resources: string[] = []): Promise<Database> {
+    const common = await this.database();
+    if (this.own) return this.own;
+    for (const resource of resources) common.table(resource);
+    this.own = common.copy();
+    return this.own;
+  }
+
+  newId(): string {
+    return `${this.name}~${randomUUID()}`;
+  }
+
+  startSession(login: string): Session {
+    if (this.hasOneSession) {
+      for (const [token, session] of this.sessions) if (session.login === login) this.sessions.delete(token);
+    }
+    const session: Session = {
+      token: this.newId(),
+      // New records are named after it, so it never comes back.
+      sessionId: `${Math.floor(Date.now() / 1000)}${++startedSessions}`,
+      account: ACCOUNT.name,
+      login,
+      userId: `${ACCOUNT.id}_${ACCOUNT.users[login]}`,
+    };
+    this.sessions.set(session.token, session);
+    return session;
+  }
+
+  addVersion(name: string, description: string, isCheckedIn: boolean): Version {
+    const id = String(1001 + this.versions.size);
+    const version: Version = { id, name, description, status: 'ACTIVE', isCheckedIn };
+    this.versions.set(id, version);
+    return version;
+  }
+
+  /** Back to the first day. Sessions stay, so that whoever is logged in goes on. */
+  reset(): void {
+    this.own?.close();
+    this.own = null;
+    this.files = new FileStore();
+    this.versions.clear();
+    this.mend();
+    this.transactions = [];
+    this.requests = [];
+  }
+
+  /** Ends every trouble that was asked for. */
+  mend(): void {
+    this.refusals = [];
+    this.breakdowns = [];
+    this.isOffline = false;
+    this.delay = 0;
+    this.hasOneSession = false;
+  }
+}
+
+const worlds = new Map<string, World>();
+
+export const COMMON_WORLD = 'main';
+
+export function worldNamed(name: string): World {
+  let world = worlds.get(name);
+  if (!world) {
+    world = new World(name);
+    worlds.set(name, world);
+  }
+  return world;
+}
