@@ -52,7 +52,7 @@ export function buildJsonResponse(
 export function evaluateCalculatedFields(
   row: ServerRow | null | undefined,
   calculatedFields: { [name: string]: CalculatedRowField },
-  keyFields: string[] = ['_QEL_ID'],
+  keyFields?: string[] | null,
 ): ServerRow {
   const target = row ?? {};
   // No calculation sees the geometry, which would be read for nothing.
@@ -62,7 +62,7 @@ export function evaluateCalculatedFields(
     !Object.hasOwn(values, name) &&
     (!fields || fields.split(',').every((base) => Object.hasOwn(values, base)));
   const missing = Object.entries(calculatedFields).filter(isMissing);
-  const record = missing.length ? recordOf(values, keyFields) : undefined;
+  const record = missing.length ? recordOf(values, keyFields ?? ['_QEL_ID']) : undefined;
   if (!record) return target;
 
   for (const [name, { value }] of missing) record.val(name, null, `(function () { ${value}\n})()`);

@@ -36,14 +36,16 @@ export interface TableForm {
   types: ValueMap<string>;
 }
 
+const EMPTY_FORM: TableForm = { names: [], indices: new Map(), types: new ValueMap() };
+
 /** Named values in the order in which their names first arrived, with a data type per name. */
 export class OrderedHashtable<Value = any> {
-  _columnNames: string[] = [];
-  _columnNameIndices = new Map<string, number>();
+  _columnNames = EMPTY_FORM.names;
+  _columnNameIndices = EMPTY_FORM.indices;
   _fieldArray: ValueMap<Value> = new ValueMap();
-  _dataTypes: ValueMap<string> = new ValueMap();
+  _dataTypes = EMPTY_FORM.types;
   /** Whether names, indices and types belong to other tables too and have to be copied before a change. */
-  protected _sharesForm = false;
+  private _sharesForm = true;
 
   /** Stores a value; the first type given for a name stays. */
   setByName(name: string, value: Value, dataType?: string | null): boolean {

@@ -35,6 +35,7 @@ test('a row holds the text of every field that has a value, and its row actions'
   record.val('BUILT_ON', morning);
   record.val('GEOMETRY', new Point(1, 2));
   record.val('LIST', [1, 2]);
+  record.val('PASTED', 'gate\u000b code \u{1F511}');
   record.val('DATA', { a: 1 });
   record.val('NOTE', 'abc', FieldTypes.Json);
   record.val('C', 7, "record.val('A') + 2");
@@ -49,6 +50,7 @@ test('a row holds the text of every field that has a value, and its row actions'
     BUILT_ON: '7/4/2016',
     GEOMETRY: 'POINT(1 2)',
     LIST: '1,2',
+    PASTED: 'gate code \u{1F511}',
     DATA: '{"a":1}',
     NOTE: '"abc"',
   });

@@ -41,6 +41,9 @@ function schemaTypeOf(metadata: ResourceMetadata | null | undefined, fieldName: 
   return types.get(fieldName.toLowerCase());
 }
 
+/** Characters that no XML document may hold; pasted text sometimes does, and the whole request would be refused. */
+const NOT_IN_XML = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu;
+
 /** An object that has no text form of its own: not a list, a date or a geometry. */
 function isPlainData(value: any): boolean {
   if (typeof value !== 'object' || value === null) return false;
@@ -92,7 +95,7 @@ export function toRowElement(
     const written = metadata
       ? getFieldValueFromMetadata(metadata, name, value, record._dataTypes)
       : getFieldValue(name, value, record._dataTypes);
-    if (written != null) row.setAttribute(name, String(written));
+    if (written != null) row.setAttribute(name, String(written).replace(NOT_IN_XML, ''));
   }
   for (const action of Array.isArray(rowActions) ? rowActions : []) {
     if (action instanceof IRowAction || action instanceof StringRowAction)

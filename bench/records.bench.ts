@@ -1,0 +1,74 @@
+import { bench, describe } from 'vitest';
+import type { ServerJSON, ServerRow } from '../src/foundation/connection/types.ts';
+import { loadScriptHost } from '../src/platform/scripts/script-host.ts';
+import { JSON2RecordSet } from '../src/records/answer-reader.ts';
+
+await loadScriptHost();
+
+/** A record set takes 2,000 records, so 10,000 rows come as five answers. */
+const ANSWERS = 5;
+const ROWS = 2000;
+const TYPES = ['string', 'string', 'string', 'int', 'double'];
+const FIELDS = Array.from({ length: 20 }, (_, i) => ({
+  name: `FIELD_${i}`,
+  Datatype: { type: TYPES[i % TYPES.length] },
+}));
+
+function textOf(type: string, row: number, field: number): string {
+  return type === 'string' ? `text ${row} ${field}` : `${row * field}${type === 'double' ? '.25' : ''}`;
+}
+
+function answerOf(first: number, extra: object[] = []): ServerJSON {
+  const rows = Array.from({ length: ROWS }, (_, row) =>
+    Object.fromEntries(FIELDS.map(({ name, Datatype }, i) => [name, textOf(Datatype.type, first + row, i)])),
+  );
+  const AttributeType = [...FIELDS, ...extra] as typeof FIELDS;
+  const Row = extra.length ? rows.map((row) => ({ ...row, TOTAL: null })) : rows;
+  const Results = { Resource: 'Land/Parcels', Data: { Row }, Schema: { ElementType: { AttributeType } } };
+  // As it comes from the network.
+  return JSON.parse(JSON.stringify({ Response: { Results } }));
+}
+
+function rowsOf(answer: ServerJSON): ServerRow[] {
+  return answer.Response.Results!.Data!.Row as ServerRow[];
+}
+
+/** Reading should take at most three times as long as the plain way. */
+describe('10,000 rows with 20 fields', () => {
+  const answers = Array.from({ length: ANSWERS }, (_, i) => answerOf(i * ROWS));
+
+  bench('JSON2RecordSet', () => {
+    for (const answer of answers) JSON2RecordSet(answer, 'FIELD_0');
+  });
+
+  bench('a Map per row with the same values, by key', () => {
+    for (const answer of answers) {
+      const records = new Map<string, Map<string, unknown>>();
+      for (const row of rowsOf(answer)) {
+        const record = new Map<string, unknown>();
+        for (const { name, Datatype } of FIELDS) {
+          record.set(name, Datatype.type === 'string' ? row[name] : Number.parseFloat(row[name]));
+        }
+        records.set(record.get('FIELD_0') as string, record);
+      }
+    }
+  });
+});
+
+/** The script runs over all rows at once; record by record it took some ten times as long. */
+describe('2,000 rows with a calculated field', () => {
+  const script = "record.val('FIELD_3') * 2 + record.val('FIELD_4')";
+  const answer = answerOf(0, [{ name: 'TOTAL', Datatype: { type: 'double' }, script }]);
+  const plain = answerOf(0);
+
+  bench('JSON2RecordSet', () => {
+    JSON2RecordSet(answer, 'FIELD_0');
+  });
+
+  bench('JSON2RecordSet, then refresh record by record', () => {
+    for (const record of JSON2RecordSet(plain, 'FIELD_0')[0].toArray()) {
+      record.val('TOTAL', null, script);
+      record.refresh();
+    }
+  });
+});
