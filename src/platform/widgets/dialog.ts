@@ -73,6 +73,8 @@ export class Dialog {
     if (options.id) element.id = options.id;
     if (options.className) element.classList.add(...options.className.split(/\s+/).filter(Boolean));
     element.setAttribute('role', options.role ?? 'dialog');
+    // Takes the focus itself when no button is the main one.
+    element.tabIndex = -1;
     this.#title.id = `dialog-title-${++titles}`;
     element.setAttribute('aria-labelledby', this.#title.id);
 
@@ -117,6 +119,7 @@ export class Dialog {
     if (!element.isConnected) document.body.append(element);
     if (this.#options.isModal === false) element.show();
     else element.showModal();
+    if (!this.#buttons.querySelector('.is-main')) element.focus();
     this.#options.onOpen?.(this);
   }
 
@@ -152,7 +155,6 @@ export class Dialog {
         return button;
       }),
     );
-    this.element.autofocus = !buttons.some((button) => button.isMain);
   }
 
   resize(sizes: Pick<DialogOptions, (typeof SIZES)[number]>): void {
@@ -162,7 +164,7 @@ export class Dialog {
   moveTo({ top, right, bottom, left }: NonNullable<DialogOptions['position']>): void {
     const place = [top, right, bottom, left].map((length) => css(length) || 'auto');
     this.element.style.inset = place.join(' ');
-    this.element.style.margin = '0';
+    this.element.classList.add('is-placed');
   }
 }
 
