@@ -31,13 +31,15 @@ function adopt(dottedName: string, value: any): void {
 
 /**
  * Runs the script, after which its classes are found under their dotted names. `className` is the name that the
- * caller will look up; the namespaces above it are there for the script even when they are new.
+ * caller will look up; the namespaces above it are there for the script even when they are new. Gives the script's
+ * own global object, for callers who need what this very run has defined.
  */
-export async function loadClasses(text: string, scriptName: string, className?: string): Promise<void> {
+export async function loadClasses(text: string, scriptName: string, className?: string): Promise<any> {
   await loadScriptHost();
   const place = className?.startsWith('Qel.') ? className.slice(0, className.lastIndexOf('.')) : 'Qel';
   namespace(place);
   const script = loadModule(text, scriptName, { Qel: emptyNamespaces(Qel) });
   const defined = script.globals.Qel;
   for (const name of Object.keys(defined ?? {})) adopt(`Qel.${name}`, defined[name]);
+  return script.globals;
 }

@@ -1,5 +1,5 @@
 import { QelEvent } from '../events/event.ts';
-import { resolveName } from '../names/names.ts';
+import { Qel, resolveName } from '../names/names.ts';
 import { appendSessionParameters, isOverrideHost } from '../registries/connections.ts';
 import { error as logError } from '../util/log.ts';
 import {
@@ -476,23 +476,24 @@ export class Connection implements IRemoteConnection {
   }
 
   /**
-   * Loads a script, after which its classes are found under their dotted names. A name that begins with "./" or
-   * "../" is a module of the app itself; any other is a file of the data service and runs isolated.
+   * Loads a script, after which its classes are found under their dotted names; the callback also gets the
+   * global object that holds what the script has defined, or nothing when it failed. A name that begins with "./" or "../" is a module of the app itself; any other is a file of
+   * the data service and runs isolated.
    */
-  getScript(fileName: string, callback?: () => void): void {
-    const finish = () => callback?.();
-    if (/^\.+\//.test(fileName)) {
-      import(/* @vite-ignore */ new URL(fileName, document.baseURI).href).catch(logError).then(finish);
+  getScript(fileName: string, callback?: (definitions?: any) => void): void {
+    const fail = (failure: unknown) => {
+      logError(failure);
+      callback?.();
+    };
+    // Without a query, a name can't lead back to a page of the service on the app's own host.
+    if (/^\.+\/[^?#]*$/.test(fileName)) {
+      import(/* @vite-ignore */ new URL(fileName, document.baseURI).href).then(
+        () => callback?.({ Qel }),
+        fail,
+      );
       return;
     }
-    const load = (text: string) => loadClasses(text, fileName);
-    this.getJson(
-      `GetFile.aspx?File=${encodeURIComponent(fileName)}`,
-      (text: string) => load(text).catch(logError).then(finish),
-      (failure) => {
-        logError(failure);
-        finish();
-      },
-    );
+    const run = (text: string) => loadClasses(text, fileName).then(callback, fail);
+    this.getJson(`GetFile.aspx?File=${encodeURIComponent(fileName)}`, run, fail);
   }
 }

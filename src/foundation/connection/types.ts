@@ -77,7 +77,8 @@ export interface IConnection {
   getFile: ConnectionCall;
   browse: ConnectionCall;
   putFile: ConnectionCall;
-  getScript(fileName: string, callback?: () => void): void;
+  /** Loads a script that defines classes; the callback comes also when that fails. */
+  getScript(fileName: string, callback?: (definitions?: any) => void): void;
   /** Address for service pages, ending in "/"; empty for data on the device. */
   getBaseUrl(resourceName?: string | null): string;
   /** The same pages on one of the image hosts; equal `n` give equal hosts. */
