@@ -167,6 +167,7 @@ export class LeafletMap implements contract.ControlMap, Touchable {
   }
 
   dispose(): void {
+    if (!this.surface.parentNode) return;
     this.sizes.disconnect();
     this.gestures.dispose();
     this.canvas.remove();
@@ -218,7 +219,7 @@ export class LeafletMap implements contract.ControlMap, Touchable {
 
   private changeView({ center, zoom, bounds }: contract.ViewOptions): void {
     if (bounds) {
-      if (this.width > 0) this.fit(bounds);
+      if (this.hasSize()) this.fit(bounds);
       else this.boundsToShow = bounds;
       return;
     }
@@ -375,7 +376,7 @@ export class LeafletMap implements contract.ControlMap, Touchable {
 
   /** Hot: overlays convert every vertex they draw. */
   tryLocationToPixel(location: contract.Location, reference = PixelReference.viewport): Point | null {
-    if (this.width === 0 || this.height === 0) return null;
+    if (!this.hasSize()) return null;
     const size = worldSize(this.zoom);
     const origin = this.canvas.getPixelOrigin();
     const point = new Point(
@@ -387,7 +388,7 @@ export class LeafletMap implements contract.ControlMap, Touchable {
   }
 
   tryPixelToLocation({ x, y }: contract.PixelPoint, reference = PixelReference.viewport): Location | null {
-    if (this.width === 0 || this.height === 0) return null;
+    if (!this.hasSize()) return null;
     const size = worldSize(this.zoom);
     const origin = this.canvas.getPixelOrigin();
     const point = new Point(x, y);
@@ -425,6 +426,10 @@ export class LeafletMap implements contract.ControlMap, Touchable {
     return new Location(latitude, longitudeOf(x - Math.floor(x)));
   }
 
+  private hasSize(): boolean {
+    return this.width > 0 && this.height > 0;
+  }
+
   private readSize(): boolean {
     const { clientWidth, clientHeight } = this.surface;
     if (clientWidth === this.width && clientHeight === this.height) return false;
@@ -437,7 +442,7 @@ export class LeafletMap implements contract.ControlMap, Touchable {
   private resized(): void {
     this.pagePosition = undefined;
     if (!this.readSize()) return;
-    if (this.boundsToShow && this.width > 0) {
+    if (this.boundsToShow && this.hasSize()) {
       this.fit(this.boundsToShow);
       this.boundsToShow = undefined;
       this.announceLater();
