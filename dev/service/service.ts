@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Failure } from './failure.ts';
 import { getVersionInfo, transaction, versions } from './pages/edits.ts';
 import { browsePath, createDirectory, getDirectories, getFile, manageFiles, putFile } from './pages/files.ts';
+import { baseMapTile } from './pages/images.ts';
 import { browseLayers, createLayer, manageLayers } from './pages/layers.ts';
 import { getByGeometry, getByKey, getQuery, identify } from './pages/queries.ts';
 import { getSessionKey, initSession, loggedIn, login } from './pages/sessions.ts';
@@ -113,6 +114,7 @@ async function answerPage(request: ServiceRequest): Promise<Answer> {
   const { page } = request;
   try {
     if (Object.hasOwn(OPEN_PAGES, page)) return await OPEN_PAGES[page](request);
+    if (page.startsWith('basemap/')) return await baseMapTile(request);
     if (!request.session) return errorAnswer('The session has expired', 'SESSION_EXPIRED');
     if (Object.hasOwn(PAGES, page)) return await PAGES[page](request);
     return { ...errorAnswer(`There is no page "${page}"`, 'NO_PAGE'), status: 404 };
