@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { openWorld } from '../../dev/service/test-world.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
 import { JSON2RecordSet } from './answer-reader.ts';
 import type { RecordSet } from './record-set.ts';
@@ -223,4 +224,31 @@ test('a bare list of rows takes the schema of the caller and keeps its links as 
   expect(set.getByIndex(0)?.getProperty('link')).toBe(Link);
   expect(set.getByIndex(0)?.toJSON().record.A).toBe(1);
   expect(JSON2RecordSet([]).map((empty) => empty.getCount())).toEqual([0]);
+});
+
+test('the data service links owners to parcels in both forms, with typed fields and shapes', async () => {
+  const world = await openWorld();
+  const Owners = {
+    Class: 'Qel.Sorbel.Links.KeyLink',
+    To: '$(ACCOUNT_NAME).Public.Property/Owners',
+    FromKey: 'APN',
+    ToKey: 'APN',
+  };
+  const query = {
+    datasource: 'Wrenford.Public.Property/Parcels',
+    fields: 'APN,ACRES,GEOMETRY,Owners(OWNER_NAME)',
+    query: 'OWNER_NAME_2 is not null',
+    maxRecords: 3,
+    links: JSON.stringify({ Owners }),
+  };
+  for (const nested of [false, true]) {
+    const [parcels] = JSON2RecordSet(await world.ask('GetQuery.aspx', { ...query, nested }), 'APN');
+    expect(parcels.getCount()).toBe(3);
+    for (const parcel of parcels.toArray()) {
+      expect(parcel.val('ACRES')).toBeTypeOf('number');
+      expect(parcel.val('GEOMETRY').getArea()).toBeGreaterThan(100);
+      const owners = parcel.getProperty('link').Owners;
+      expect([nested, ...valuesOf(owners, 'APN')]).toEqual([nested, parcel.getKey(), parcel.getKey()]);
+    }
+  }
 });

@@ -82,13 +82,15 @@ function readResult(
   const name =
     result.Resource || result.datasource || (position === 0 && reading.resourceName) || DEFAULT_NAME;
   const firstName = reading.sets.keys().next().value ?? name;
-  const keyFields = name === firstName ? reading.keyFields : [DEFAULT_KEY];
+  const isFirst = name === firstName;
+  const keyFields = isFirst ? reading.keyFields : [DEFAULT_KEY];
   const rows = listOf(result.Data?.Row);
   const attributes = listOf(result.Schema?.ElementType?.AttributeType);
   const reader = new RowReader({
     attributes,
     keyFields,
-    isNumbered: reading.isNumbered,
+    // Linked rows that come without their key would all be one record.
+    numbering: reading.isNumbered ? 'all' : isFirst ? 'none' : 'missing',
     resourceName: (position === 0 && reading.resourceName) || name,
     prepare: chainedSets && ((record) => record.setProperty('chainedRecordSets', chainedSets)),
   });
@@ -122,7 +124,7 @@ function readBareRows(
   const reader = new RowReader({
     attributes,
     keyFields,
-    isNumbered,
+    numbering: isNumbered ? 'all' : 'none',
     resourceName,
     prepare(record, { Link }) {
       if (!Array.isArray(Link)) return;
@@ -198,7 +200,7 @@ function linkRecord(
 
   const linked =
     link.value == null
-      ? recordsOfRows(listOf(link.Row), targetSet)
+      ? recordsOfRows(listOf(link.Row), target, targetSet)
       : String(link.value)
           .split(',')
           .map((position) => target.records[Number.parseInt(position, 10)]);
@@ -207,7 +209,14 @@ function linkRecord(
   record.addLink(link.Name, linkedSet);
 }
 
-function recordsOfRows(rows: ServerRow[], targetSet: RecordSet): (Record | null)[] {
+/** Finds the records by the key of the rows; rows without one are those of the target itself. */
+function recordsOfRows(
+  rows: ServerRow[],
+  target: ReadResult,
+  targetSet: RecordSet,
+): (Record | null | undefined)[] {
   const keyField = targetSet.getKeyFields()[0] ?? DEFAULT_KEY;
-  return rows.map((row) => targetSet.getRecord(row[keyField]));
+  return rows.map((row) =>
+    row[keyField] == null ? target.records[target.rows.indexOf(row)] : targetSet.getRecord(row[keyField]),
+  );
 }

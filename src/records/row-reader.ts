@@ -19,8 +19,8 @@ const DRAWN_BOUNDS = 7;
 export interface RowReaderOptions {
   attributes: ServerAttribute[];
   keyFields: string[];
-  /** The first key field gets the number of the row, from 1. */
-  isNumbered: boolean;
+  /** The first key field gets the number of the row, from 1: in all rows, or in those that have no such field. */
+  numbering: 'all' | 'missing' | 'none';
   resourceName: string;
   /** Completes each record before its fields are computed. */
   prepare?: (record: Record, row: ServerRow) => void;
@@ -38,6 +38,7 @@ interface FieldPlan {
 /** How the rows with one sequence of members become records. */
 interface RowPlan {
   members: string[];
+  isNumbered: boolean;
   fields: FieldPlan[];
   form: TableForm;
   /** Fields that may hold another kind of geometry than their text says. */
@@ -79,10 +80,10 @@ export class RowReader {
 
   /** Hot: every row of every answer. */
   private readRow(row: ServerRow, position: number): Record {
-    const { keyFields, isNumbered, resourceName, prepare } = this.options;
+    const { keyFields, resourceName, prepare } = this.options;
     const plan = this.planFor(row);
     const values = new ValueMap();
-    if (isNumbered) values[keyFields[0]] = String(position + 1);
+    if (plan.isNumbered) values[keyFields[0]] = String(position + 1);
     for (const { member, name, parse } of plan.fields) {
       const value = row[member];
       if (typeof value === 'function') refuseInvalid(name, value);
@@ -116,7 +117,9 @@ export class RowReader {
 
   private makePlan(members: string[]): RowPlan {
     const fields = members.filter((member) => !NO_FIELDS.has(member)).map((member) => this.planField(member));
-    const { keyFields, isNumbered, resourceName } = this.options;
+    const { keyFields, numbering, resourceName } = this.options;
+    const hasKey = fields.some(({ name }) => name === keyFields[0]);
+    const isNumbered = numbering === 'all' || (numbering === 'missing' && !hasKey);
     const table = new OrderedHashtable();
     if (isNumbered) table.setByName(keyFields[0], null, 'string');
     for (const { name, typeName } of fields) table.setByName(name, null, fieldTypeOf(typeName)?.name);
@@ -124,6 +127,7 @@ export class RowReader {
     const isDrawn = members.includes('DRAW_TYPE');
     const plan: RowPlan = {
       members,
+      isNumbered,
       fields,
       form: table._shareForm(),
       scripts: new Map(),
