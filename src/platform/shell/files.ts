@@ -98,11 +98,11 @@ const MEDIA_FOLDERS = [
 ];
 
 /**
- * Whether a local address is a photo or recording of the app: a file below one of its media folders, or one that the
- * user has picked from the album.
+ * Whether a local address is a photo or recording of the app: a file below one of its media folders, one that the
+ * user has picked from the album, or a picture that a browser gave with its whole content.
  */
 export function isOwnMedia(address: string): boolean {
-  if (/^content:\/\//i.test(address)) return true;
+  if (/^(content:\/\/|data:(image|audio)\/)/i.test(address)) return true;
   const folders = findPlugin('cordova.file') ?? {};
   let path: string;
   try {

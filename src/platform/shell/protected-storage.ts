@@ -48,6 +48,14 @@ function answerOf<T>(request: IDBRequest<T>): Promise<T> {
   });
 }
 
+/** Resolves only when the change is on the disk: the page may reload right after it. */
+function finish(transaction: IDBTransaction): Promise<void> {
+  return new Promise((resolve, reject) => {
+    transaction.oncomplete = () => resolve();
+    transaction.onabort = () => reject(transaction.error);
+  });
+}
+
 /** Encrypts with a key that the browser keeps and never hands out, not even to the page. */
 async function openEncryptedStorage(): Promise<ProtectedStorage> {
   const opening = indexedDB.open(STORAGE_NAME, 1);
@@ -62,15 +70,19 @@ async function openEncryptedStorage(): Promise<ProtectedStorage> {
     'decrypt',
   ]);
   // Read and write in one transaction, so that two tabs agree on one key.
-  const keys = database.transaction('keys', 'readwrite').objectStore('keys');
-  let secret: CryptoKey | undefined = await answerOf(keys.get('secret'));
-  if (!secret) {
-    await answerOf(keys.put(made, 'secret'));
-    secret = made;
-  }
+  const agreeing = database.transaction('keys', 'readwrite');
+  const agreed = finish(agreeing);
+  const keys = agreeing.objectStore('keys');
+  const known: CryptoKey | undefined = await answerOf(keys.get('secret'));
+  if (!known) keys.put(made, 'secret');
+  await agreed;
+  const key = known ?? made;
 
-  const key = secret;
-  const texts = (mode: IDBTransactionMode) => database.transaction('texts', mode).objectStore('texts');
+  const change = (make: (texts: IDBObjectStore) => void): Promise<void> => {
+    const transaction = database.transaction('texts', 'readwrite');
+    make(transaction.objectStore('texts'));
+    return finish(transaction);
+  };
   /** Binds the encrypted text to its name: under another name it can't be read. */
   const parameters = (name: string, iv: Uint8Array<ArrayBuffer>) => ({
     name: 'AES-GCM',
@@ -80,22 +92,24 @@ async function openEncryptedStorage(): Promise<ProtectedStorage> {
 
   return {
     async get(name) {
-      const entry = await answerOf(texts('readonly').get(name));
+      const entry = await answerOf(database.transaction('texts').objectStore('texts').get(name));
       if (!entry) return null;
-      const bytes = await crypto.subtle.decrypt(parameters(name, entry.iv), key, entry.data);
-      return new TextDecoder().decode(bytes);
+      try {
+        return new TextDecoder().decode(
+          await crypto.subtle.decrypt(parameters(name, entry.iv), key, entry.data),
+        );
+      } catch {
+        console.warn(`Protected storage: the text "${name}" can not be read any more and counts as missing.`);
+        return null;
+      }
     },
     async set(name, text) {
       const iv = crypto.getRandomValues(new Uint8Array(12));
       const data = await crypto.subtle.encrypt(parameters(name, iv), key, new TextEncoder().encode(text));
-      await answerOf(texts('readwrite').put({ iv, data }, name));
+      await change((texts) => texts.put({ iv, data }, name));
     },
-    async remove(name) {
-      await answerOf(texts('readwrite').delete(name));
-    },
-    async clear() {
-      await answerOf(texts('readwrite').clear());
-    },
+    remove: (name) => change((texts) => texts.delete(name)),
+    clear: () => change((texts) => texts.clear()),
   };
 }
 
