@@ -57,8 +57,6 @@ test('an expired session is announced, and the same connection goes on with the 
 });
 
 test('the line to the service has a speed', async () => {
-  const data = JSON.stringify('0'.repeat(10_000));
-  await call('putFile', { file: 'PUBLIC_FOLDER/ConnectionSpeedTestFile.json', data });
   const result = await new Promise<any>((resolve) => connection.checkConnectionStatus({}, resolve));
   expect(result).toMatchObject({ online: true, kbps: expect.any(Number) });
 });
