@@ -48,9 +48,8 @@ export function latLngToPixel(
     pixel.x += map.getWidth() / 2;
     pixel.y += map.getHeight() / 2;
     if (target !== PixelReference.Page) return pixel;
-    const { left, top } = map.getRootElement().getBoundingClientRect();
-    pixel.x += left + window.scrollX;
-    pixel.y += top + window.scrollY;
+    pixel.x += map.getPageX();
+    pixel.y += map.getPageY();
     return pixel;
   }
   const location = 'latitude' in point ? point : new (mapControl().Location)(point.y, point.x);

@@ -340,10 +340,13 @@ export class LeafletMap implements contract.ControlMap, Touchable {
     return this.zoom;
   }
 
+  /** Never more than the world, also where the map shows more. */
   getBounds(): contract.LocationRect {
     const northwest = this.tryPixelToLocation({ x: 0, y: 0 }, PixelReference.control);
     const southeast = this.tryPixelToLocation({ x: this.width, y: this.height }, PixelReference.control);
-    return LocationRect.fromCorners(northwest ?? this.center, southeast ?? this.center);
+    const { latitude: north, longitude: west } = northwest ?? this.center;
+    const { latitude: south, longitude: east } = southeast ?? this.center;
+    return LocationRect.fromEdges(north, Math.max(-180, west), south, Math.min(180, east));
   }
 
   getMapTypeId(): string {

@@ -32,7 +32,7 @@ interface Press {
 /** How far (across plus down) a press may wander and still be a tap. */
 const SLOP = { mouse: 4, touch: 11 };
 const LONG_PRESS = 500;
-const DOUBLE_TAP = { time: 350, distance: 30 };
+const DOUBLE_TAP = { mouse: 500, touch: 350, distance: 30 };
 /** Wheel pixels for one zoom level, and the pause after which the view comes to rest at a whole level. */
 const WHEEL = { level: 100, pause: 120 };
 const LINE_HEIGHT = 33;
@@ -172,7 +172,7 @@ export class Gestures {
     this.map.announce('click', event, at);
     const isSecond =
       this.lastTap !== undefined &&
-      event.timeStamp - this.lastTap.time < DOUBLE_TAP.time &&
+      event.timeStamp - this.lastTap.time < DOUBLE_TAP[event.pointerType === 'mouse' ? 'mouse' : 'touch'] &&
       distance(at, this.lastTap.at) < DOUBLE_TAP.distance;
     this.lastTap = isSecond ? undefined : { time: event.timeStamp, at };
     if (!isSecond) return;

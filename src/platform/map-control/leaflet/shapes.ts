@@ -19,10 +19,11 @@ abstract class Shape<Options extends contract.AreaOptions> {
   constructor(
     private locations: contract.Location[],
     options: Options | undefined,
-    makePath: (points: L.LatLngTuple[], style: L.PathOptions) => DrawnPath,
+    makePath: (points: L.LatLngTuple[], style: L.PolylineOptions) => DrawnPath,
   ) {
     this.path = makePath(latLngs(locations), {
       interactive: false,
+      smoothFactor: 0,
       color: STROKE,
       weight: 2,
       fillColor: FILL,

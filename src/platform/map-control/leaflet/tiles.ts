@@ -38,16 +38,16 @@ export class TileGrid extends L.GridLayer {
 
   /**
    * The grid asks here for the level of its tiles: the view's zoom rounded up, and one more on dense screens. While
-   * the user zooms, the level on show stays as long as it is one of these two.
+   * the user zooms, the level on show stays as long as it is one of these two. The base map takes the nearest level.
    */
   _clampZoom(): number {
-    const { denser, minZoom, maxZoom } = this.supply;
+    const { denser, enlarged, minZoom, maxZoom } = this.supply;
     const zoom = this._map.getZoom();
-    const whole = Math.ceil(zoom);
+    const whole = enlarged ? Math.round(zoom) : Math.ceil(zoom);
     const onShow = this._tileZoom;
     let level = whole;
     if (zoom === whole) level = denser ? whole + 1 : whole;
-    else if (onShow === whole + 1) level = onShow;
+    else if (!enlarged && onShow === whole + 1) level = onShow;
     return Math.max(minZoom, Math.min(maxZoom, level));
   }
 
