@@ -1,0 +1,215 @@
+import { resolveName } from '../../foundation/names/names.ts';
+import { error } from '../../foundation/util/log.ts';
+import { Record } from '../../records/record.ts';
+import { getLdr as requestStyleRules, type StyleRules } from '../../records/styles/style-rules.ts';
+import { Constants, serializeStyleOverrides } from '../../records/styles/symbology-texts.ts';
+import type { ResourceReference } from './resource-reference.ts';
+
+export { getLegendModel } from './legend.ts';
+export { getSld, setSld } from './style-documents.ts';
+
+/** Style rules with the one symbolizer that serves every record, where the rules read no fields. */
+export interface ReferenceRules extends StyleRules {
+  symbolizer?: any;
+}
+
+/** A request that waits for the style rules. */
+export interface WaitingRequest {
+  record: any;
+  overrides: any;
+  delivery?: (symbolizer?: any) => void;
+}
+
+/** The reference's style, and what changes when the style is replaced or updated. */
+function styleOf(reference: ResourceReference): { style: any; state: unknown } {
+  const style = reference.attr('style');
+  if (style) return { style, state: style.id ?? style };
+  const layerName = String(reference.resourceName).split('/').pop();
+  const path = `$(FULL_PATH)Styles/${layerName}/Default.sld.xml`;
+  return { style: path, state: path };
+}
+
+/** Loads the rules of the reference's style. When the style changes meanwhile, those of the new one are loaded. */
+function loadRules(reference: ResourceReference, done: (rules?: ReferenceRules) => void): void {
+  const { style, state } = styleOf(reference);
+  const isOutdated = () => styleOf(reference).state !== state;
+  requestStyleRules(
+    reference.connectionId,
+    reference.connectionUrl,
+    style,
+    (rules) => {
+      if (isOutdated()) {
+        loadRules(reference, done);
+        return;
+      }
+      reference._ldr = rules;
+      done(rules);
+    },
+    () => (isOutdated() ? loadRules(reference, done) : done()),
+  );
+}
+
+/** Gives the style rules when they are known. A callback gets them in any case, or nothing when they can't be had. */
+export function getLdr(
+  reference: ResourceReference,
+  callback?: (rules?: ReferenceRules) => void,
+): ReferenceRules | null {
+  const rules: ReferenceRules | null = reference._ldr;
+  if (!rules) {
+    loadRules(reference, (loaded) => callback?.(loaded));
+    return null;
+  }
+  if (!callback) return rules;
+  callback(rules);
+  return null;
+}
+
+/**
+ * Calls back with the symbolizer that draws the record, or with nothing when there is none: within the call once the
+ * style rules are known. Overrides are one map of changes or a list of them.
+ */
+export function allocateSymbolizer(
+  reference: ResourceReference,
+  record: any,
+  overrides?: any,
+  delivery?: (symbolizer?: any) => void,
+): void {
+  const request: WaitingRequest = { record, overrides, delivery };
+  const rules: ReferenceRules | null = reference._ldr;
+  if (rules) {
+    delivery?.(symbolizerFor(reference, rules, request));
+    return;
+  }
+  if (reference._ldrRetrievedCallbacks) {
+    if (delivery) reference._ldrRetrievedCallbacks.push(request);
+    return;
+  }
+  reference._ldrRetrievedCallbacks = [request];
+  loadRules(reference, (loaded) => {
+    const waiting: WaitingRequest[] = reference._ldrRetrievedCallbacks ?? [];
+    reference._ldrRetrievedCallbacks = null;
+    for (const each of waiting) {
+      try {
+        each.delivery?.(loaded && symbolizerFor(reference, loaded, each));
+      } catch (failure) {
+        error(failure);
+      }
+    }
+  });
+}
+
+function symbolizerFor(reference: ResourceReference, rules: ReferenceRules, request: WaitingRequest): any {
+  const { record, overrides } = request;
+  if (rules.Type === 'HEATPOINT') reference.heatmap = true;
+  try {
+    const isShared = rules.Fields.length === 0;
+    let symbolizer = rules.symbolizer;
+    if (!symbolizer) {
+      // What all records share is made without the overrides of this one.
+      symbolizer = makeSymbolizer(rules, record, isShared ? null : overrides);
+      if (isShared) rules.symbolizer = symbolizer;
+    }
+    const changes = overrides ? [overrides].flat() : [];
+    if (!symbolizer || changes.length === 0) return symbolizer;
+    const own = isShared ? symbolizer.getClone() : symbolizer;
+    for (const change of changes) applyOverride(own, change);
+    return own;
+  } catch (failure) {
+    error(failure);
+    return undefined;
+  }
+}
+
+function applyOverride(symbolizer: any, override: any): void {
+  if (override.renderingProperty) {
+    Object.assign(symbolizer.renderingProperty, override.renderingProperty);
+  } else if (symbolizer.overrides) {
+    for (const [id, attributes] of Object.entries(override)) {
+      symbolizer.overrides[id] = Object.assign({}, attributes);
+    }
+  }
+}
+
+/** Attributes by the id of a shape inside an SVG symbol: the form of overrides that the rules themselves take. */
+function shapeOverridesIn(overrides: any): any {
+  const isShapes = overrides && !Array.isArray(overrides) && !overrides.renderingProperty;
+  return isShapes ? overrides : undefined;
+}
+
+function makeSymbolizer(rules: ReferenceRules, record: any, overrides: any): any {
+  const row =
+    record instanceof Record
+      ? Object.fromEntries(rules.Fields.map((name) => [name, record.val(name)]))
+      : (record ?? {});
+  const shapeOverrides = shapeOverridesIn(overrides);
+  const value = rules.allocateSymbolizer(row, shapeOverrides);
+  if (!value) return undefined;
+  if (rules.Type !== 'CAD') return symbolizerOf(rules, value);
+  const changes = shapeOverrides ? serializeStyleOverrides(shapeOverrides) : '';
+  const text = changes ? `${value}${Constants.OVERRIDE_DELIMETER}${changes}` : value;
+  return resolveName('Qel.Core.Drawing.Symbolizer').getSymbolizers(text)?.[0];
+}
+
+function classNameFor({ Type, Fields }: StyleRules): string {
+  if (Type === 'POINT') return 'ImageSymbolizer';
+  if (Type !== 'ANNOTATION') return 'BasicSymbolizer';
+  return Fields.length === 1 && Fields[0] === 'GEOMETRY' ? 'MeasurementSymbolizer' : 'LabelSymbolizer';
+}
+
+function symbolizerOf(rules: StyleRules, ruledProperties: { [name: string]: any }): any {
+  const properties = drawingProperties(ruledProperties);
+  const symbolizer = new (resolveName(`Qel.Core.Drawing.${classNameFor(rules)}`))(properties);
+  for (const [name, value] of Object.entries(properties)) {
+    if (typeof value === 'string') symbolizer._convertStringToRenderingProperty([name, value]);
+  }
+  return symbolizer;
+}
+
+/** A copy of a rule's properties in the forms that drawing expects: the rule may give the same ones again. */
+function drawingProperties(ruledProperties: { [name: string]: any }): { [name: string]: any } {
+  const properties = { ...ruledProperties };
+  if (typeof properties.IMAGE === 'string' && /svgrasterizer\.aspx\?/i.test(properties.IMAGE)) {
+    properties.IMAGE = /[?&]url=([^&]*)/i.exec(properties.IMAGE)?.[1] ?? properties.IMAGE;
+  }
+  // The opacity goes to the first of the two colours that has no alpha of its own.
+  for (const name of ['FILL_COLOR', 'STROKE_COLOR']) {
+    const colour = properties[name];
+    if (typeof colour !== 'string' || colour === '' || colour.length >= 8) continue;
+    const opacity = fractionOf(properties.OPACITY);
+    const alpha =
+      opacity === undefined
+        ? 'ff'
+        : Math.round(opacity * 255)
+            .toString(16)
+            .padStart(2, '0');
+    delete properties.OPACITY;
+    properties[name] = `#${alpha}${colour.replace(/^#/, '')}`;
+  }
+  // What is left applies to an image, whose opacity is told in percent.
+  const opacity = fractionOf(properties.OPACITY);
+  if (opacity !== undefined) properties.OPACITY = Math.round(opacity * 100);
+  return properties;
+}
+
+/** An opacity from 0 to 1; numbers above 1 are percentages. */
+function fractionOf(opacity: unknown): number | undefined {
+  if (opacity == null || opacity === '' || !Number.isFinite(Number(opacity))) return undefined;
+  return Number(opacity) > 1 ? Number(opacity) / 100 : Number(opacity);
+}
+
+/**
+ * Stores an edited record with its symbology. Only a style that reads its symbology from the records keeps it, in the
+ * field that the style names.
+ */
+export function addRecord(
+  reference: ResourceReference,
+  record: Record,
+  symbolizers?: any[] | null,
+  saveState?: boolean,
+): void {
+  const rules: ReferenceRules | null = reference._ldr;
+  const readsSymbology = rules?.Type === 'CAD';
+  const field = rules && symbolizers && readsSymbology ? rules.Fields[0] : Constants.SYMBOLOGY_FIELD;
+  const kept = rules && !readsSymbology ? undefined : symbolizers;
+  reference.getResource()?.addRecord(record, field, kept, saveState);
+}
