@@ -1,0 +1,84 @@
+import variant from '@jitl/quickjs-wasmfile-release-sync';
+import engineAddress from '@jitl/quickjs-wasmfile-release-sync/wasm?url';
+import {
+  newQuickJSWASMModuleFromVariant,
+  newVariant,
+  type QuickJSContext,
+  type QuickJSWASMModule,
+} from 'quickjs-emscripten-core';
+
+/** Bytes that all scripts together may use. The engine can't tell how much each of its realms holds. */
+const MEMORY_LIMIT = 128 * 1024 * 1024;
+const MEMORY_PAGE = 64 * 1024;
+
+let current: QuickJSWASMModule | null = null;
+let loading: Promise<void> | null = null;
+
+/**
+ * An engine that an error of the page broke off in the middle of a call, as a full stack does. Its state can't
+ * be trusted. It is only noted here, since a page without stack can't call anything.
+ */
+export const broken: { engine: QuickJSWASMModule | null } = { engine: null };
+
+export function loadEngine(): Promise<void> {
+  dropBroken();
+  if (loading) return loading;
+  const wasmMemory = new WebAssembly.Memory({ initial: 256, maximum: MEMORY_LIMIT / MEMORY_PAGE });
+  const ownVariant = newVariant(variant, { wasmLocation: engineAddress, wasmMemory });
+  loading = newQuickJSWASMModuleFromVariant(ownVariant).then(
+    (engine) => {
+      current = engine;
+    },
+    (error) => {
+      loading = null;
+      throw new Error(
+        `The script host could not be loaded: ${error instanceof Error ? error.message : error}`,
+      );
+    },
+  );
+  return loading;
+}
+
+function dropBroken(): void {
+  if (broken.engine === null) return;
+  if (current === broken.engine) {
+    current = null;
+    loading = null;
+  }
+  broken.engine = null;
+}
+
+/** The engine in use; null before it is loaded. A broken one is replaced, which takes a moment. */
+export function getEngine(): QuickJSWASMModule | null {
+  if (broken.engine) loadEngine().catch((error) => console.error(error));
+  return current;
+}
+
+/**
+ * Has every function that the host gave to a context answer a text with a text. The library's own way makes a
+ * dozen objects per call and takes more than twice as long; live records are read through this one.
+ */
+export function answerTexts(
+  engine: QuickJSWASMModule,
+  context: QuickJSContext,
+  answer: (text: string) => string,
+): void {
+  const ffi = engine.getFFI();
+  const { module, ctx, cToHostCallbacks } = context as any;
+  const pointer = ctx.value;
+  const encoder = new TextEncoder();
+  cToHostCallbacks.callFunction = (_context: number, _self: number, _count: number, values: any): number => {
+    const chars = ffi.QTS_GetString(pointer, ffi.QTS_ArgvGetJSValueConstPointer(values, 0));
+    const text = module.UTF8ToString(chars);
+    ffi.QTS_FreeCString(pointer, chars);
+    const reply = answer(text);
+    // A character takes three bytes at most, and a zero ends the text.
+    const size = reply.length * 3 + 1;
+    const buffer = module._malloc(size);
+    const { written } = encoder.encodeInto(reply, module.HEAPU8.subarray(buffer, buffer + size));
+    module.HEAPU8[buffer + written] = 0;
+    const result = ffi.QTS_NewString(pointer, buffer);
+    module._free(buffer);
+    return result;
+  };
+}

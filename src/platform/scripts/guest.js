@@ -1,0 +1,358 @@
+/*
+ * The half of the script host that lives inside the isolated engine. It is read as text and evaluated once
+ * in every realm, before any script. It keeps what it needs of the language in its own variables, so that a
+ * script that changes a built-in object can't disturb it.
+ *
+ * Values cross as JSON. What JSON can't hold is written as an object with the member "@", and a text that
+ * holds such an object begins with a blank. The other half is `realm.ts`.
+ *
+ * The engine interprets this code, so whatever runs for every call or row is written to do little.
+ */
+(function openRealm(sendToHost, isShared) {
+  const { parse, stringify } = JSON;
+  const { construct, ownKeys } = Reflect;
+  const { getPrototypeOf, defineProperty, getOwnPropertyDescriptor, freeze, create, keys } = Object;
+  const { isArray } = Array;
+  const { isFinite } = Number;
+  const globals = globalThis;
+  const MakeFunction = Function;
+  const RealDate = Date;
+  // biome-ignore lint/security/noGlobalEval: this code is inside the isolated engine, and running scripts is its purpose
+  const runGlobally = eval;
+  const objectPrototype = Object.prototype;
+
+  /** Objects of the host by the number that it gave them: weakly held, but in a shared realm. */
+  const hostObjects = new Map();
+  const hostNumbers = new WeakMap();
+  const liveClasses = [];
+  /** Own objects and functions that the host holds. */
+  const lent = new Map();
+  const lentNumbers = new WeakMap();
+  let lastLent = 0;
+  /** Plain objects whose changes go back to the host; those of the current message go back with its reply. */
+  const changeable = new WeakSet();
+  let changeableNow = [];
+  const errorsOfHost = new WeakSet();
+
+  const unused = new FinalizationRegistry((number) => {
+    if (hostObjects.get(number)?.deref()) return;
+    hostObjects.delete(number);
+    sendToHost(`${number}:~`);
+  });
+
+  function findHostObject(number) {
+    const held = hostObjects.get(number);
+    return isShared ? held : held?.deref();
+  }
+
+  function keepHostObject(object, number) {
+    hostNumbers.set(object, number);
+    if (isShared) hostObjects.set(number, object);
+    else {
+      hostObjects.set(number, new WeakRef(object));
+      unused.register(object, number);
+    }
+    return object;
+  }
+
+  function askHost(number, method, values) {
+    const [value] = values;
+    // Nearly every call reads one field by its name.
+    const isPlainRead = values.length === 1 && typeof value === 'string';
+    const reply = sendToHost(
+      `${number}:${method}:${isPlainRead ? `[${stringify(value)}]` : packText(values)}`,
+    );
+    if (reply[0] !== '!') return unpackText(reply);
+    const error = new Error(parse(reply.slice(1)));
+    errorsOfHost.add(error);
+    throw error;
+  }
+
+  function findLiveClass(index, methods) {
+    let prototype = liveClasses[index];
+    if (!prototype) {
+      prototype = create(null);
+      for (const name of ['toString', ...methods]) {
+        const value = function (...values) {
+          return askHost(hostNumbers.get(this), name, values);
+        };
+        defineProperty(prototype, name, { value });
+      }
+      liveClasses[index] = freeze(prototype);
+    }
+    return prototype;
+  }
+
+  function lend(value) {
+    let number = lentNumbers.get(value);
+    if (!number) {
+      number = ++lastLent;
+      lentNumbers.set(value, number);
+    }
+    lent.set(number, value);
+    return number;
+  }
+
+  /** Tells a text that may make global variables, as an assignment to a name that is not declared does. */
+  const MAY_LEAVE_GLOBALS =
+    /(^|[^=!<>])=(?![=>])|\+\+|--|\b(for|eval|Function|constructor|globalThis|this)\b/;
+  /** The numbers of compiled functions that need no tidying after them. */
+  const leavingNothing = new Set();
+  let mayHaveLeftGlobals = false;
+
+  let hasSpecials = false;
+
+  function special(kind, v, m) {
+    hasSpecials = true;
+    return { '@': kind, v, m };
+  }
+
+  function packText(value) {
+    const type = typeof value;
+    if (type === 'string' || type === 'boolean' || value === null) return stringify(value);
+    hasSpecials = false;
+    const packed = pack(value, 0);
+    return hasSpecials ? ` ${stringify(packed)}` : stringify(packed);
+  }
+
+  function pack(value, depth) {
+    switch (typeof value) {
+      case 'string':
+      case 'boolean':
+        return value;
+      case 'number':
+        return isFinite(value) ? value : special('number', `${value}`);
+      case 'undefined':
+      case 'symbol':
+        return special('undefined');
+      case 'bigint':
+        return special('bigint', `${value}`);
+      case 'function':
+        return hostNumbers.has(value)
+          ? special('host', hostNumbers.get(value))
+          : special('guest', lend(value), true);
+    }
+    if (value === null) return value;
+    if (depth > 100) throw new TypeError('The value is nested too deep or holds itself');
+    if (isArray(value)) return packList(value, depth);
+    const number = hostNumbers.get(value);
+    if (number !== undefined) {
+      return changeable.has(value)
+        ? special('changed', number, packMembers(value, depth))
+        : special('host', number);
+    }
+    if (value instanceof RealDate) return special('date', +value);
+    const prototype = getPrototypeOf(value);
+    const isPlain = (prototype === objectPrototype || prototype === null) && !hasFunction(value);
+    return isPlain ? packMembers(value, depth) : special('guest', lend(value), false);
+  }
+
+  function packList(values, depth) {
+    const packed = [];
+    for (let i = 0; i < values.length; i++) {
+      const value = values[i];
+      packed[i] = typeof value === 'string' ? value : pack(value, depth + 1);
+    }
+    return packed;
+  }
+
+  function hasFunction(object) {
+    for (const name of keys(object)) if (typeof object[name] === 'function') return true;
+    return false;
+  }
+
+  function packMembers(object, depth) {
+    const packed = create(null);
+    for (const name of keys(object)) packed[name] = pack(object[name], depth + 1);
+    if (!('@' in packed)) return packed;
+    const { '@': own, ...others } = packed;
+    return special('object', own, others);
+  }
+
+  function unpackText(text) {
+    return text[0] === ' ' ? unpack(parse(text)) : parse(text);
+  }
+
+  function unpack(value) {
+    if (typeof value !== 'object' || value === null) return value;
+    if (isArray(value)) {
+      for (let i = 0; i < value.length; i++) {
+        if (typeof value[i] === 'object') value[i] = unpack(value[i]);
+      }
+      return value;
+    }
+    const { '@': kind, v, m } = value;
+    switch (kind) {
+      case undefined:
+        return unpackMembers(value);
+      case 'live':
+        return findHostObject(v) ?? keepHostObject(create(findLiveClass(m[0], m[1])), v);
+      case 'undefined':
+        return undefined;
+      case 'number':
+        return +v;
+      case 'bigint':
+        return BigInt(v);
+      case 'date':
+        return new RealDate(v ?? Number.NaN);
+      case 'object':
+        unpackMembers(m)['@'] = unpack(v);
+        return m;
+      case 'guest':
+        return lent.get(v);
+      case 'function':
+        return findHostObject(v) ?? keepHostObject((...values) => askHost(v, '', values), v);
+      case 'changeable':
+        changeable.add(unpackMembers(m));
+        changeableNow.push(m);
+        return keepHostObject(m, v);
+    }
+  }
+
+  function unpackMembers(object) {
+    for (const name of keys(object)) {
+      const value = object[name];
+      if (typeof value === 'object' && value !== null) object[name] = unpack(value);
+    }
+    return object;
+  }
+
+  /** Runs a calculation once per row. The columns that it reads are fetched from the host, each once. */
+  function calculateRows(calculate, count, fetchColumn, others) {
+    const columns = create(null);
+    let row = 0;
+    const record = freeze({
+      val(name) {
+        columns[name] ??= fetchColumn(`${name}`);
+        return columns[name][row];
+      },
+    });
+    const results = [];
+    for (; row < count; row++) {
+      try {
+        results[row] = others.length ? calculate(record, ...others) : calculate(record);
+      } catch {
+        results[row] = null;
+      }
+    }
+    return results;
+  }
+
+  const operations = {
+    call: (target, self, values) => target.apply(self, values),
+    construct: (target, values) => construct(target, values),
+    get: (target, name) => target[name],
+    set(target, name, value) {
+      target[name] = value;
+    },
+    has: (target, name) => name in target,
+    names: (target) => ownKeys(target).filter((name) => typeof name === 'string'),
+    release(...numbers) {
+      for (const number of numbers) lent.delete(number);
+    },
+    compile(names, body) {
+      const takesThis = names[0] === 'this';
+      // Only strict code sees a text or a number as `this` as it is.
+      const calculate = takesThis
+        ? new MakeFunction(...names.slice(1), `"use strict"; ${body}`)
+        : new MakeFunction(...names, body);
+      const number = lend(takesThis ? (self, ...values) => calculate.apply(self, values) : calculate);
+      if (!MAY_LEAVE_GLOBALS.test(body)) leavingNothing.add(number);
+      return number;
+    },
+    rows: (number, ...values) => calculateRows(lent.get(number), ...values),
+    module(text, scope) {
+      const module = { exports: {} };
+      for (const [name, value] of [
+        ...Object.entries(scope),
+        ['module', module],
+        ['exports', module.exports],
+      ]) {
+        defineProperty(globals, name, { value, writable: true, configurable: true, enumerable: true });
+      }
+      runGlobally(text);
+      // Both go out as objects that the host holds, never as copies.
+      return [module.exports, globals].map((value) => {
+        const isObject = (typeof value === 'object' && value !== null) || typeof value === 'function';
+        return isObject ? { number: lend(value), isFunction: typeof value === 'function' } : { value };
+      });
+    },
+  };
+
+  function describeFailure(error) {
+    if (error instanceof Error) {
+      return {
+        name: error.name,
+        message: error.message,
+        stack: error.stack,
+        isOfHost: errorsOfHost.has(error),
+      };
+    }
+    return { message: typeof error === 'object' ? '' : String(error), thrown: error };
+  }
+
+  // The rule for texts that the whole system relies on: without regard to case unless told otherwise.
+  function matchPiece(takePiece) {
+    return function (piece, caseSensitive) {
+      const text = String(this);
+      if (typeof piece !== 'string' || piece.length > text.length) return false;
+      const found = takePiece(text, piece.length);
+      return caseSensitive ? found === piece : found.toLowerCase() === piece.toLowerCase();
+    };
+  }
+  const textTests = {
+    startsWith: matchPiece((text, length) => text.slice(0, length)),
+    endsWith: matchPiece((text, length) => text.slice(text.length - length)),
+  };
+  for (const name of keys(textTests)) {
+    defineProperty(String.prototype, name, { value: textTests[name], writable: true, configurable: true });
+  }
+
+  function freezeAll(value, seen) {
+    if ((typeof value !== 'object' && typeof value !== 'function') || value === null || seen.has(value))
+      return;
+    seen.add(value);
+    freezeAll(getPrototypeOf(value), seen);
+    for (const name of ownKeys(value)) {
+      const { value: member, get, set } = getOwnPropertyDescriptor(value, name);
+      freezeAll(member, seen);
+      freezeAll(get, seen);
+      freezeAll(set, seen);
+    }
+    if (value !== globals) freeze(value);
+  }
+  if (isShared) {
+    const seen = new Set();
+    const unnamed = [function* () {}, async () => {}, async function* () {}, [].values(), ''.matchAll(/a/g)];
+    for (const root of [globals, ...unnamed]) freezeAll(root, seen);
+    for (const name of ownKeys(globals)) {
+      const { value } = getOwnPropertyDescriptor(globals, name);
+      defineProperty(globals, name, { value, writable: false, configurable: false });
+    }
+  }
+
+  /**
+   * Calls a lent function with a list of values, or, with number 0, does the operation that the list begins
+   * with. The reply is the result; after "+" the result and the changed objects; after "!" a failure.
+   */
+  return function receive(number, text, isFresh) {
+    if (isFresh) {
+      // What a script left behind, such as a loop counter it never declared, is gone before the next one runs.
+      hostObjects.clear();
+      if (mayHaveLeftGlobals) for (const name in globals) delete globals[name];
+      mayHaveLeftGlobals = false;
+    }
+    if (!leavingNothing.has(number)) mayHaveLeftGlobals = true;
+    const outerChangeable = changeableNow;
+    changeableNow = [];
+    try {
+      const values = unpackText(text);
+      const result = number ? lent.get(number)(...values) : operations[values.shift()](...values);
+      return changeableNow.length ? `+${packText([result, changeableNow])}` : packText(result);
+    } catch (error) {
+      return `!${packText(describeFailure(error))}`;
+    } finally {
+      changeableNow = outerChangeable;
+    }
+  };
+});
