@@ -2,7 +2,17 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Failure } from './failure.ts';
 import { getVersionInfo, transaction, versions } from './pages/edits.ts';
 import { browsePath, createDirectory, getDirectories, getFile, manageFiles, putFile } from './pages/files.ts';
-import { baseMapTile } from './pages/images.ts';
+import {
+  baseMapTile,
+  getGrid,
+  getImage,
+  getMap,
+  getStyleRules,
+  legend,
+  mapFromJson,
+  symbolImage,
+  symbolInfo,
+} from './pages/images.ts';
 import { browseLayers, createLayer, manageLayers } from './pages/layers.ts';
 import { getByGeometry, getByKey, getQuery, identify } from './pages/queries.ts';
 import { getSessionKey, initSession, loggedIn, login } from './pages/sessions.ts';
@@ -35,6 +45,13 @@ const PAGES: Record<string, Page> = {
   'transaction.aspx': transaction,
   'version.aspx': versions,
   'getversioninfo.aspx': getVersionInfo,
+  'getmap.aspx': getMap,
+  'getutfgrid.aspx': getGrid,
+  'getldr.aspx': getStyleRules,
+  'legend.aspx': legend,
+  'svginfo.aspx': symbolInfo,
+  'svgrasterizer.aspx': symbolImage,
+  'getimage.aspx': getImage,
 };
 
 /** These work whatever trouble has been asked for. */
@@ -116,6 +133,7 @@ async function answerPage(request: ServiceRequest): Promise<Answer> {
     if (Object.hasOwn(OPEN_PAGES, page)) return await OPEN_PAGES[page](request);
     if (page.startsWith('basemap/')) return await baseMapTile(request);
     if (!request.session) return errorAnswer('The session has expired', 'SESSION_EXPIRED');
+    if (page.startsWith('mxdata/')) return await mapFromJson(request);
     if (Object.hasOwn(PAGES, page)) return await PAGES[page](request);
     return { ...errorAnswer(`There is no page "${page}"`, 'NO_PAGE'), status: 404 };
   } catch (error) {

@@ -4,10 +4,11 @@ import { encodeXml } from '../xml.ts';
 import { boxAround, type Frame, pathOf, pathOfPoints, pixelX, pixelY, svg } from './frame.ts';
 
 /** What lies below all layers: the county as a road map or seen from above, and names as an overlay. */
-export type BaseMap = 'road' | 'aerial' | 'labels';
+export type BaseMap = 'road' | 'aerial' | 'labels' | 'flood';
 
 export function drawBaseMap(county: County, kind: BaseMap, frame: Frame): string {
   if (kind === 'labels') return drawNames(county, frame);
+  if (kind === 'flood') return drawFloodZone(county, frame);
   return kind === 'road' ? drawRoadMap(county, frame) : drawAerial(county, frame);
 }
 
@@ -304,6 +305,15 @@ function isOpenLand({ shape, buildings }: CountyParcel, x: number, y: number): b
   return buildings.every(
     ({ box }) => x < box[0] - room || x > box[2] + room || y < box[1] - room || y > box[3] + room,
   );
+}
+
+/** Land that a high river reaches: tiles as another organisation would offer them. */
+function drawFloodZone(county: County, frame: Frame): string {
+  const reach = 170 * frame.pixelsPerMetre;
+  const rivers = entriesIn(county.waters, boxAround(frame, reach)).filter((water) => water.kind === 'river');
+  const path = rivers.map((river) => pathOf(frame, river.shape, reach + 10)).join('');
+  const look = `stroke="#3b82c4" stroke-width="${Math.round(reach)}" stroke-linejoin="round" fill="#3b82c4"`;
+  return svg(frame, path && `<path d="${path}" ${look} opacity=".22"/>`);
 }
 
 // Names.

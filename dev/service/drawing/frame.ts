@@ -45,10 +45,11 @@ export function boxAround(frame: Frame, pixels: number): Box {
 export const pixelX = (frame: Frame, longitude: number) => mercatorX(longitude) * frame.world - frame.left;
 export const pixelY = (frame: Frame, latitude: number) => mercatorY(latitude) * frame.world - frame.top;
 
+/** Strokes at the cut edges of an area stay this far outside, in pixels. */
 const MARGIN = 24;
 
 /** Cuts a ring at the picture's edges (and a little outside, where its stroke doesn't show). */
-function clipRing(points: number[], width: number, height: number): number[] {
+function clipRing(points: number[], width: number, height: number, margin: number): number[] {
   let ring = points;
   const cut = (axis: 0 | 1, limit: number, sign: 1 | -1) => {
     const kept: number[] = [];
@@ -64,10 +65,10 @@ function clipRing(points: number[], width: number, height: number): number[] {
     }
     ring = kept;
   };
-  cut(0, -MARGIN, 1);
-  cut(0, width + MARGIN, -1);
-  cut(1, -MARGIN, 1);
-  cut(1, height + MARGIN, -1);
+  cut(0, -margin, 1);
+  cut(0, width + margin, -1);
+  cut(1, -margin, 1);
+  cut(1, height + margin, -1);
   return ring;
 }
 
@@ -75,7 +76,8 @@ function clipRing(points: number[], width: number, height: number): number[] {
  * Path text of a shape. Corners are rounded in steps of the whole world, so that neighbouring pictures agree; steps
  * from corner to corner keep the text short. Shapes smaller than a pixel come out empty.
  */
-export function pathOf(frame: Frame, shape: Shape, digits = frame.zoom >= 17 ? 1 : 0): string {
+export function pathOf(frame: Frame, shape: Shape, margin = MARGIN): string {
+  const digits = frame.zoom >= 17 ? 1 : 0;
   const { left, top, world, width, height } = frame;
   const [west, south, east, north] = shape.box;
   const size = Math.max((east - west) / 360, mercatorY(south) - mercatorY(north)) * world;
@@ -83,10 +85,10 @@ export function pathOf(frame: Frame, shape: Shape, digits = frame.zoom >= 17 ? 1
   const step = 10 ** digits;
   const isArea = shape.kind === 'area';
   const isInside =
-    pixelX(frame, west) > -MARGIN &&
-    pixelX(frame, east) < width + MARGIN &&
-    pixelY(frame, north) > -MARGIN &&
-    pixelY(frame, south) < height + MARGIN;
+    pixelX(frame, west) > -margin &&
+    pixelX(frame, east) < width + margin &&
+    pixelY(frame, north) > -margin &&
+    pixelY(frame, south) < height + margin;
   let path = '';
   for (const part of shape.parts) {
     for (const ring of part) {
@@ -95,7 +97,7 @@ export function pathOf(frame: Frame, shape: Shape, digits = frame.zoom >= 17 ? 1
         points[i] = mercatorX(ring[i]) * world - left;
         points[i + 1] = mercatorY(ring[i + 1]) * world - top;
       }
-      if (isArea && !isInside) points = clipRing(points, width, height);
+      if (isArea && !isInside) points = clipRing(points, width, height, margin);
       path += pathOfPoints(points, step, isArea);
     }
   }

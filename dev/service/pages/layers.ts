@@ -47,7 +47,7 @@ function readField(element: XmlElement): Field {
   ).trim();
   const known = FIELD_TYPES.find((name) => name === type.toLowerCase()) ?? 'string';
   const name = value('name').trim().toUpperCase();
-  if (!/^[A-Z][A-Z0-9_]*$/.test(name)) throw new Failure(`"${name}" can't be the name of a field`);
+  if (!/^[A-Z_][A-Z0-9_]*$/.test(name)) throw new Failure(`"${name}" can't be the name of a field`);
   return { name, type: known, label: value('label') || name, length: Number(value('length')) || undefined };
 }
 
