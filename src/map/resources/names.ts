@@ -1,5 +1,6 @@
 import { publish, publishAll } from '../../foundation/names/names.ts';
 import { distanceBetweenPoints } from './ground-distance.ts';
+import { Legend } from './legend.ts';
 import { GeometryType, ResourceType } from './metadata.ts';
 import { MXDataResourceReference, SpatialOperations } from './mxdata-resource-reference.ts';
 import { Resource } from './resource.ts';
@@ -7,6 +8,7 @@ import { ResourceReference } from './resource-reference.ts';
 
 publishAll('Qel.Layer', {
   GeometryType,
+  Legend,
   MXDataResourceReference,
   Resource,
   ResourceReference,

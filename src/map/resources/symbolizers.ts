@@ -11,6 +11,10 @@ export { getSld, setSld } from './style-documents.ts';
 /** Style rules with the one symbolizer that serves every record, where the rules read no fields. */
 export interface ReferenceRules extends StyleRules {
   symbolizer?: any;
+  /** The class of the symbolizers that these rules make. */
+  symbolizerClass?: new (properties: {
+    [name: string]: any;
+  }) => any;
 }
 
 /** A request that waits for the style rules. */
@@ -156,14 +160,18 @@ function classNameFor({ Type, Fields }: StyleRules): string {
   return Fields.length === 1 && Fields[0] === 'GEOMETRY' ? 'MeasurementSymbolizer' : 'LabelSymbolizer';
 }
 
-function symbolizerOf(rules: StyleRules, ruledProperties: { [name: string]: any }): any {
+function symbolizerOf(rules: ReferenceRules, ruledProperties: { [name: string]: any }): any {
   const properties = drawingProperties(ruledProperties);
-  const symbolizer = new (resolveName(`Qel.Core.Drawing.${classNameFor(rules)}`))(properties);
-  for (const [name, value] of Object.entries(properties)) {
+  rules.symbolizerClass ??= resolveName(`Qel.Core.Drawing.${classNameFor(rules)}`);
+  const symbolizer = new rules.symbolizerClass!(properties);
+  for (const name of Object.keys(properties)) {
+    const value = properties[name];
     if (typeof value === 'string') symbolizer._convertStringToRenderingProperty([name, value]);
   }
   return symbolizer;
 }
+
+const COLOURS = ['FILL_COLOR', 'STROKE_COLOR'];
 
 /** A copy of a rule's properties in the forms that drawing expects: the rule may give the same ones again. */
 function drawingProperties(ruledProperties: { [name: string]: any }): { [name: string]: any } {
@@ -172,23 +180,23 @@ function drawingProperties(ruledProperties: { [name: string]: any }): { [name: s
     properties.IMAGE = /[?&]url=([^&]*)/i.exec(properties.IMAGE)?.[1] ?? properties.IMAGE;
   }
   // The opacity goes to the first of the two colours that has no alpha of its own.
-  for (const name of ['FILL_COLOR', 'STROKE_COLOR']) {
+  const given = fractionOf(properties.OPACITY);
+  let opacity = given;
+  for (const name of COLOURS) {
     const colour = properties[name];
     if (typeof colour !== 'string' || colour === '' || colour.length >= 8) continue;
-    const opacity = fractionOf(properties.OPACITY);
-    const alpha =
-      opacity === undefined
-        ? 'ff'
-        : Math.round(opacity * 255)
-            .toString(16)
-            .padStart(2, '0');
-    delete properties.OPACITY;
-    properties[name] = `#${alpha}${colour.replace(/^#/, '')}`;
+    const alpha = opacity === undefined ? 'ff' : hexByte(opacity * 255);
+    properties[name] = `#${alpha}${colour.startsWith('#') ? colour.slice(1) : colour}`;
+    opacity = undefined;
   }
   // What is left applies to an image, whose opacity is told in percent.
-  const opacity = fractionOf(properties.OPACITY);
   if (opacity !== undefined) properties.OPACITY = Math.round(opacity * 100);
+  else if (given !== undefined) delete properties.OPACITY;
   return properties;
+}
+
+function hexByte(value: number): string {
+  return Math.round(value).toString(16).padStart(2, '0');
 }
 
 /** An opacity from 0 to 1; numbers above 1 are percentages. */

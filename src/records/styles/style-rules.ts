@@ -75,7 +75,9 @@ export function getLdr(
   const params: RequestParameters = { format: 'json', [isBody ? 'sld_body' : 'sld']: sld };
   if (!isBody && styleObject?.useStagingFolder) params.FOLDER_LOCATION = 'staging';
 
-  const key = JSON.stringify([source, connectionUrl ?? null, params]);
+  // A file in the staging folder is being worked on: each update of its style has rules of its own.
+  const state = params.FOLDER_LOCATION ? styleObject?.id : null;
+  const key = JSON.stringify([source, connectionUrl ?? null, params, state]);
   let request = requests.get(key);
   if (!request) {
     request = requestRules(source, connectionUrl, params);

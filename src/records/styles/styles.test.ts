@@ -107,6 +107,16 @@ describe('style rules', () => {
     ]);
   });
 
+  test('of a file that is being worked on are read afresh after each update', async () => {
+    connect(() => ({ Response: { Sld: 'x' } }));
+    const style = new SldStyle('a.sld');
+    style.useStagingFolder = true;
+    const first = await ask(style);
+    expect(await ask(style)).toBe(first);
+    style.update();
+    expect(await ask(style)).not.toBe(first);
+  });
+
   test('that could not be had are asked for again', async () => {
     connect(() => new Error('offline'));
     await expect(ask('c.sld')).rejects.toThrow('offline');

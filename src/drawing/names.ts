@@ -1,0 +1,3 @@
+/** Publishes the whole drawing room. */
+import './symbolizers/names.ts';
+import './surface/names.ts';

@@ -1,0 +1,110 @@
+import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { getMap } from '../../map/facade/view.ts';
+import type { QelMap } from '../../map/object/types.ts';
+import { loadMapControl, mapControl } from '../../platform/map-control/map-control.ts';
+import type { Location } from '../../platform/map-control/types.ts';
+import { CanvasLine } from './canvas-line.ts';
+import { CanvasPolygon } from './canvas-polygon.ts';
+import { type DrawingSurface, getDrawingSurface } from './drawing-surface.ts';
+
+let map: QelMap;
+let surface: DrawingSurface;
+
+beforeAll(() => loadMapControl());
+
+beforeEach(() => {
+  const element = document.createElement('div');
+  element.style.cssText = 'width: 300px; height: 200px';
+  document.body.append(element);
+  map = getMap(element, { hideOverlays: true, hideScalebar: true });
+  surface = getDrawingSurface(map, 10001, 'sketch');
+});
+
+afterEach(() => {
+  map.dispose();
+  map.getRootElement().remove();
+});
+
+/** The places at pixels of the map, from its top-left corner. */
+const at = (...pixels: [x: number, y: number][]): Location[] => {
+  const { Point, PixelReference } = mapControl();
+  return pixels.map(([x, y]) => map.tryPixelToLocation(new Point(x, y), PixelReference.control)!);
+};
+
+const SQUARE: [number, number][] = [
+  [50, 50],
+  [150, 50],
+  [150, 150],
+  [50, 150],
+];
+
+/** Red, green, blue and alpha. */
+const pixel = (x: number, y: number) => [...surface.context.getImageData(x, y, 1, 1).data];
+const isPainted = (x: number, y: number) => pixel(x, y)[3] > 0;
+
+function render(primitive: CanvasLine | CanvasPolygon, properties: object): void {
+  primitive._setRendProps(properties);
+  primitive._render();
+}
+
+test('a surface covers the map, lets taps through, and goes when it is disposed', async () => {
+  await expect.poll(() => document.getElementById('sketch')).not.toBeNull();
+  const container = document.getElementById('sketch')!;
+  expect(map.getRootElement().contains(container)).toBe(true);
+  expect(container.style).toMatchObject({ zIndex: '10001', pointerEvents: 'none', position: 'absolute' });
+  expect([surface.context.canvas.width, surface.context.canvas.height]).toEqual([300, 200]);
+
+  surface.context.fillStyle = '#ff0000';
+  surface.context.fillRect(0, 0, 9, 9);
+  surface.clear();
+  expect([surface.context.fillStyle, isPainted(5, 5)]).toEqual(['#000000', false]);
+  surface.dispose();
+  expect(document.getElementById('sketch')).toBeNull();
+});
+
+test('an area is filled and outlined with its colours, alpha first', () => {
+  const area = new CanvasPolygon(surface, map, at(...SQUARE, SQUARE[0]));
+  render(area, { FILL_COLOR: '80FFFF00', STROKE_COLOR: '#FF0000', SIZE: '6' });
+  expect(pixel(100, 100)).toEqual([255, 255, 0, 128]);
+  expect(pixel(100, 50)).toEqual([255, 0, 0, 255]);
+  expect(isPainted(40, 40)).toBe(false);
+
+  render(area, { FILL_COLOR: '#80FFFF00', SIZE: '6' });
+  expect(surface.context.strokeStyle).toBe('#ffffff');
+  expect(surface.context.globalAlpha).toBeCloseTo(128 / 255);
+  render(area, {});
+  expect([isPainted(100, 100), isPainted(100, 50)]).toEqual([false, false]);
+});
+
+test('an open ring is filled whole but outlined open', () => {
+  render(new CanvasPolygon(surface, map, at(...SQUARE)), { STROKE_COLOR: '#0000FF', SIZE: 4 });
+  expect([isPainted(100, 50), isPainted(50, 100)]).toEqual([true, false]);
+});
+
+test('a surface shows what was rendered last', () => {
+  const line = new CanvasLine(surface, map, at([20, 20], [280, 20]));
+  render(line, { SIZE: 3, STROKE_DASHARRAY: ['20', '20'] });
+  expect([pixel(30, 20), isPainted(50, 20)]).toEqual([[0, 0, 0, 255], false]);
+
+  const heard: unknown[] = [];
+  line.locationChanged.addCallback((event) => heard.push(event.self));
+  line.setLocation(at([20, 180], [280, 180]));
+  line.setLocation(null);
+  expect([heard, isPainted(30, 20)]).toEqual([[line], true]);
+  line._render();
+  expect([isPainted(30, 20), isPainted(30, 180)]).toEqual([false, true]);
+
+  new CanvasPolygon(surface, map, []);
+  expect(isPainted(30, 180)).toBe(false);
+});
+
+test('a drawing turns clockwise around its origin, else its centre, for this render only', () => {
+  const line = new CanvasLine(surface, map, at([100, 100], [180, 100]));
+  render(line, { SIZE: 3, ANGLE: 90 });
+  expect(isPainted(140, 100)).toBe(true);
+  const [{ latitude: y, longitude: x }] = at([100, 100]);
+  for (const _ of [1, 2]) {
+    render(line, { SIZE: 3, ANGLE: 90, ORIGIN: { x, y } });
+    expect([isPainted(140, 100), isPainted(100, 140)]).toEqual([false, true]);
+  }
+});

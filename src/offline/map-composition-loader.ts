@@ -1,0 +1,77 @@
+import type { IConnection } from '../foundation/connection/types.ts';
+import { QelEvent } from '../foundation/events/event.ts';
+import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
+import { ResolveAliases } from '../foundation/util/aliases.ts';
+import { error as logError } from '../foundation/util/log.ts';
+import { getXmlDom } from '../foundation/util/xml.ts';
+
+/** Finds the user's default map composition, and takes the application settings out of it before it is loaded. */
+export class MapCompLoader {
+  _bAppSettingsLoaded = false;
+  appSettingsLoaded = new QelEvent<ObjectRegistry>();
+
+  isReady(): boolean {
+    return this._bAppSettingsLoaded;
+  }
+
+  /** Looks in the user's folder, then in the account's; calls back with the path as the table words it, or nothing. */
+  findFile(
+    folderLocations: { USER?: string; PRODUCTION?: string },
+    connection: IConnection,
+    defaultMapName: string | null | undefined,
+    callback: (path?: string) => void,
+  ): void {
+    const { USER, PRODUCTION } = folderLocations;
+    const pattern = `MapCompositions/${defaultMapName || 'Home.mc.v2'}.xml`;
+    const look = (folder: string | undefined, notThere: () => void) => {
+      if (!folder) {
+        notThere();
+        return;
+      }
+      const take = (answer: any) => (answer?.Files?.File ? callback(`${folder}/${pattern}`) : notThere());
+      connection.getJson('BrowsePath.aspx', { folder_name: folder, search_pattern: pattern }, take, notThere);
+    };
+    look(USER, () => {
+      if (!PRODUCTION) {
+        setTimeout(callback, 0);
+        return;
+      }
+      look(PRODUCTION, () => {
+        logError('Unable to find default map composition');
+        callback();
+      });
+    });
+  }
+
+  /** Registers the composition's `AppSettings` element; nothing when it has none. */
+  loadAppSettings(
+    fileName: string,
+    connection: IConnection,
+    applicationObjects: ObjectRegistry,
+    success: (applicationObjects: ObjectRegistry) => void,
+    failed: () => void,
+  ): void {
+    const names = ApplicationObjectNames;
+    const knownFolders = applicationObjects.getObjectByName(names.KNOWN_FOLDER_LOCATIONS);
+    const register = (text: unknown) => {
+      if (typeof text !== 'string') {
+        logError('Map Composition was not of string type.');
+        failed();
+        return;
+      }
+      const settings = getXmlDom(text).getElementsByTagName('AppSettings')[0];
+      applicationObjects.addObject(names.APP_SETTINGS, settings, true);
+      this._bAppSettingsLoaded = true;
+      this.appSettingsLoaded._notify(applicationObjects);
+      success(applicationObjects);
+    };
+    connection.getFile(
+      { file: ResolveAliases(fileName, applicationObjects, knownFolders), outputFormat: 'string' },
+      register,
+      (failure) => {
+        logError(failure);
+        failed();
+      },
+    );
+  }
+}
