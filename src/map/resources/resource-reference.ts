@@ -144,6 +144,8 @@ export class ResourceReference {
   declare displayFilters: any[];
 
   declare _isDirty: boolean;
+  /** The registry key that was made last. */
+  declare _lastKey: { name: string; id: string; key: string } | undefined;
   /** The layer is to be identified as soon as its metadata is there. */
   declare _awaitsIdentify: boolean | undefined;
   declare _observers: IndexedCallbacks;
@@ -344,7 +346,17 @@ export class ResourceReference {
   getResource(resourceName?: string | null, connectionId?: string | null): Resource | null {
     const name = resourceName || this.dataResourceName || this.resourceName;
     const id = connectionId || this._connectionIdOf(name);
-    return name && id ? (Resources[resourceKey(name, id)] ?? null) : null;
+    return name && id ? (Resources[this._registryKeyOf(name, id)] ?? null) : null;
+  }
+
+  /** Hot: every redraw asks for the same resource of every reference. */
+  _registryKeyOf(name: string, id: string): string {
+    let last = this._lastKey;
+    if (last?.name !== name || last.id !== id) {
+      last = { name, id, key: resourceKey(name, id) };
+      this._lastKey = last;
+    }
+    return last.key;
   }
 
   _connectionIdOf(resourceName: string): string {

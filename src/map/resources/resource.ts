@@ -606,7 +606,7 @@ export class Resource implements IStateful {
     if ('oldRecord' in memento) {
       const { oldRecord } = memento;
       this.takeEdit(copySharingLinks(record));
-      this.takeEdit(copySharingLinks(oldRecord));
+      this.takeEdit(withFieldsEmptied(copySharingLinks(oldRecord), record));
       this.announceChange([oldRecord, record], 'Update');
       return new RecordSetModifiedMemento(oldRecord, record, this.connectionId);
     }
@@ -631,6 +631,18 @@ function keyOf(record: Record): string {
   const key = record.getKey();
   if ((key == null || key === '') && isDefaultKey(record.getKeyField())) return newRecordKey(record);
   return String(key);
+}
+
+/**
+ * Empties the fields that only the replaced record had. A field without a value isn't sent, and the data service would
+ * keep what the user has taken back.
+ */
+function withFieldsEmptied(restored: Record, replaced: Record): Record {
+  for (const name of replaced.getNames()) {
+    if (restored.getByName(name) != null || replaced.getByName(name) == null) continue;
+    if (!replaced._calculatedFields?.has(name)) restored.val(name, '');
+  }
+  return restored;
 }
 
 /** The properties that hold linked records. */
