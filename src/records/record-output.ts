@@ -42,7 +42,7 @@ function schemaTypeOf(metadata: ResourceMetadata | null | undefined, fieldName: 
 }
 
 /** Characters that no XML document may hold; pasted text sometimes does, and the whole request would be refused. */
-const NOT_IN_XML = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu;
+export const NOT_IN_XML = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu;
 
 /** An object that has no text form of its own: not a list, a date or a geometry. */
 function isPlainData(value: any): boolean {

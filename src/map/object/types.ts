@@ -7,7 +7,7 @@ import type { IMapLayer } from './map-layer.ts';
 export interface LayerReference {
   _isDirty?: boolean;
   toggleTooltip?: boolean;
-  getResource(): any;
+  getResource(resourceName?: string | null, connectionId?: string | null): any;
   getVisibilityState(map: QelMap | null | undefined, isVisible?: boolean): number;
   [member: string]: any;
 }

@@ -1,0 +1,52 @@
+/**
+ * Callbacks per event name whose handle is the callback itself. A component keeps the lists in its member `_observers`
+ * or `observers`, and calls them itself.
+ */
+export interface NamedCallbacksOwner {
+  _observers?: NamedCallbacks;
+  observers?: NamedCallbacks;
+}
+
+export type NamedCallbacks = Record<string, ((...args: any[]) => void)[]>;
+
+type MaybeOwner = NamedCallbacksOwner | null | undefined;
+
+function listsOf(owner: MaybeOwner): NamedCallbacks | undefined {
+  return owner?._observers ?? owner?.observers;
+}
+
+/** The callbacks of one event, in the order in which they were added. */
+export function callbacksOf(owner: MaybeOwner, eventName: string): ((...args: any[]) => void)[] {
+  const lists = listsOf(owner);
+  return lists && Object.hasOwn(lists, eventName) ? lists[eventName] : [];
+}
+
+/** Gives the callback back; nothing when the name is no text or the callback no function. */
+export function addCallback<Callback extends (...args: any[]) => void>(
+  owner: MaybeOwner,
+  eventName: string,
+  callback: Callback | null | undefined,
+): Callback | undefined {
+  const lists = listsOf(owner);
+  if (!lists || typeof callback !== 'function') return undefined;
+  if (typeof eventName !== 'string' || !eventName || eventName in Object.prototype) return undefined;
+  lists[eventName] = [...callbacksOf(owner, eventName), callback];
+  return callback;
+}
+
+/** Takes the callback out of the lists of all events. */
+export function removeCallback(owner: MaybeOwner, callback: unknown): void {
+  const lists = listsOf(owner);
+  if (!lists || typeof callback !== 'function') return;
+  for (const [eventName, callbacks] of Object.entries(lists)) {
+    if (callbacks.includes(callback as any)) {
+      lists[eventName] = callbacks.filter((other) => other !== callback);
+    }
+  }
+}
+
+/** Drops the list of one event. */
+export function clearCallbacks(owner: MaybeOwner, eventName: string): void {
+  const lists = listsOf(owner);
+  if (lists && Object.hasOwn(lists, eventName)) delete lists[eventName];
+}

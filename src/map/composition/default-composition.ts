@@ -1,0 +1,164 @@
+import type { IConnection } from '../../foundation/connection/types.ts';
+import { QelEvent } from '../../foundation/events/event.ts';
+import {
+  addCallback,
+  callbacksOf,
+  type NamedCallbacks,
+  removeCallback,
+} from '../../foundation/events/named-callbacks.ts';
+import { Qel } from '../../foundation/names/names.ts';
+import { ResolveAliases } from '../../foundation/util/aliases.ts';
+import { getName } from '../../foundation/util/basics.ts';
+import { error } from '../../foundation/util/log.ts';
+import { endsWith } from '../../foundation/util/texts.ts';
+import type { ComposedMap } from './composition.ts';
+import { readComposition } from './composition-text.ts';
+
+type LoaderStatus = 'READY' | 'LOADING' | 'LOADED';
+
+/** A file as the data service lists it, with the folder that was searched. */
+interface FoundFile {
+  /** Inside the folder. */
+  path: string;
+  folder: string;
+  fullPath: string;
+}
+
+/** Finds the default map composition in the folders where it may lie, and loads it in place of what the map shows. */
+export class MapViewComponent {
+  static readonly FILE_EXTENSION = 'xml';
+
+  /** Notified just before the file is read. */
+  readonly mapCompositionLoading = new QelEvent<{ cancel: boolean }>();
+  /** Notified with whether the map has the composition. */
+  readonly mapCompositionLoaded = new QelEvent<boolean>();
+  observers: NamedCallbacks = {};
+
+  private status: LoaderStatus = 'READY';
+  private currentMapView: { path?: string; folder?: string } = {};
+  private readonly pattern: string;
+
+  /** Of the table's folders, in its order, those up to the default folder are searched. */
+  constructor(
+    private readonly map: ComposedMap,
+    private readonly connection: IConnection,
+    private readonly defaultFolder: string,
+    private readonly defaultMapName: string,
+    _identifyCommand?: unknown,
+    searchPattern?: string | null,
+    private readonly folders: Record<string, string> = {},
+  ) {
+    const pattern = searchPattern ?? 'MapCompositions';
+    this.pattern = pattern && !endsWith(pattern, '/') ? `${pattern}/` : pattern;
+  }
+
+  addCallback(eventName: string, callback: (event?: any) => void): ((event?: any) => void) | undefined {
+    return addCallback(this, eventName, callback);
+  }
+
+  removeCallback(callback: (event?: any) => void): void {
+    removeCallback(this, callback);
+  }
+
+  notify(eventName: string, event?: unknown): void {
+    for (const callback of callbacksOf(this, eventName)) {
+      if (typeof callback === 'function') callback(event);
+    }
+  }
+
+  /** Searches and loads; `mapCompositionLoaded` tells the outcome. */
+  init(): void {
+    const folders = this.searchedFolders();
+    this.notify('onInit', { mapName: getName(this.map), initialFolderLocations: folders.slice() });
+    this.search(folders);
+  }
+
+  private searchedFolders(): string[] {
+    const folders = Object.values(this.folders);
+    const end = folders.indexOf(this.defaultFolder);
+    return end < 0 ? [...folders, this.defaultFolder] : folders.slice(0, end + 1);
+  }
+
+  private search([folder, ...others]: string[]): void {
+    if (folder === undefined) {
+      error('The MapComposition is not found!');
+      this.mapCompositionLoaded._notify(false);
+      return;
+    }
+    const searchNext = () => this.search(others);
+    const params = {
+      folder_name: folder,
+      search_pattern: `${this.pattern}${this.defaultMapName}.${MapViewComponent.FILE_EXTENSION}`,
+    };
+    this.connection.getJson(
+      'BrowsePath.aspx',
+      params,
+      (answer: any) => {
+        const [file] = [answer?.Files?.File].flat();
+        if (file) this.loadFile({ ...file, folder, fullPath: `${folder}/${file.path}` });
+        else searchNext();
+      },
+      searchNext,
+    );
+  }
+
+  private loadFile({ path, folder, fullPath }: FoundFile): void {
+    const { applicationObjects } = Qel.CommandContext ?? {};
+    const file = ResolveAliases(fullPath, applicationObjects);
+    this.mapCompositionLoading._notify({ cancel: false });
+    const before = this.status;
+    this.status = 'LOADING';
+    this.currentMapView = { path, folder };
+    const fail = () => {
+      this.status = before;
+      this.mapCompositionLoaded._notify(false);
+    };
+    this.connection.getFile(
+      { file, folder_location: 'STAGING', outputFormat: 'string' },
+      (text) => this.show(text, fail),
+      fail,
+    );
+  }
+
+  /** What the map shows goes only for something that can take its place. */
+  private show(text: unknown, fail: () => void): void {
+    if (typeof text !== 'string' || !readComposition(text)) {
+      error(`The map composition ${this.currentMapView.path} can not be read.`);
+      fail();
+      return;
+    }
+    const { map } = this;
+    for (const layer of map.qelLayers.filter(({ isPersistent }) => !isPersistent).reverse()) {
+      map.removeEntity(layer);
+    }
+    // Layers that still wait for their connection belong to what is replaced.
+    map.layersNotLoaded?.splice(0);
+    const finish = () => {
+      this.status = 'LOADED';
+      this.mapCompositionLoaded._notify(true);
+    };
+    map.load(text, finish, fail);
+  }
+
+  /** Where the composition on the map was found. */
+  getCurrentMapView(): { path?: string; folder?: string } {
+    return this.currentMapView;
+  }
+
+  getStatus(): LoaderStatus {
+    return this.status;
+  }
+
+  // Whoever wires components by event name finds these; there is nothing to do for them here.
+
+  refresh(_folders?: unknown): void {}
+
+  handleonrefresh(_folders?: unknown): void {}
+
+  handleonclick(_event?: unknown): void {}
+
+  /** No list of recently used compositions is kept. */
+  getMRU(): undefined {
+    return undefined;
+  }
+}

@@ -1,0 +1,18 @@
+import { publishAll } from '../../foundation/names/names.ts';
+import { initMapComposition } from './composition.ts';
+import { MapViewComponent } from './default-composition.ts';
+import { CreateLayer, getLayerByName, layerNameEquals } from './layer-tools.ts';
+import { GetOnDemandLayer } from './on-demand-layers.ts';
+import { GetOnDemandLayers } from './on-demand-templates.ts';
+import { findStyle } from './style-search.ts';
+
+publishAll('Qel.Map', { initMapComposition });
+publishAll('Qel.Util', {
+  findStyle,
+  layerNameEquals,
+  CreateLayer,
+  GetOnDemandLayers,
+  GetOnDemandLayer,
+  getLayerByName,
+});
+publishAll('Qel.Toolkit.UI', { MapViewComponent });
