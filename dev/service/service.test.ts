@@ -324,6 +324,17 @@ describe('on request', () => {
     expect(await world.ask('BrowsePath.aspx', { search_pattern: 'x' })).toEqual({ Files: {} });
   });
 
+  test('the app stores tell of another version', async () => {
+    await world.control({ storeVersion: '2.10.0' });
+    expect((await world.ask('store/lookup', { id: '1' })).results[0].version).toBe('2.10.0');
+    const page = new DOMParser().parseFromString(
+      await (await fetch(world.address('store/details'))).text(),
+      'text/html',
+    );
+    const place = 'div.hAyfc:nth-child(4) > span:nth-child(2) > div:nth-child(1) > span:nth-child(1)';
+    expect(page.querySelector(place)?.textContent).toBe('2.10.0');
+  });
+
   test('a script-tag request gets its answer as a call', async () => {
     const script = await fetch(
       world.address('GetVersionInfo.aspx', {
@@ -400,7 +411,10 @@ describe('pictures', () => {
     const bbox = [-98.125, 38.418, -98.115, 38.424];
     const outputWriter = JSON.stringify({ type: 'RenderStream', params: { width: 200, height: 150, bbox } });
     const query = JSON.stringify({
-      $and: [{ GEOMETRY: { $intersects: ['LINESTRING(-98.1212 38.421,-98.1204 38.421)'] } }, { LAND_USE: { $nin: ['x'] } }],
+      $and: [
+        { GEOMETRY: { $intersects: ['LINESTRING(-98.1212 38.421,-98.1204 38.421)'] } },
+        { LAND_USE: { $nin: ['x'] } },
+      ],
     });
     const all = paintedShare(await picture(`MXDATA/${PARCELS}`, { outputWriter }));
     const one = paintedShare(await picture(`MXDATA/${PARCELS}`, { outputWriter, query }));

@@ -16,7 +16,7 @@ import {
 import { browseLayers, createLayer, manageLayers } from './pages/layers.ts';
 import { getByGeometry, getByKey, getQuery, identify } from './pages/queries.ts';
 import { getSessionKey, initSession, loggedIn, login } from './pages/sessions.ts';
-import { getState, setTrouble, testPage } from './pages/testing.ts';
+import { getState, setTrouble, storeDetails, storeLookup, testPage } from './pages/testing.ts';
 import { type Answer, jsonAnswer, type Page, ServiceRequest } from './request.ts';
 import { type Breakdown, COMMON_WORLD, type World, worldNamed } from './worlds.ts';
 
@@ -26,6 +26,8 @@ const OPEN_PAGES: Record<string, Page> = {
   'initsession.aspx': initSession,
   'login.aspx': login,
   'login-successful.html': loggedIn,
+  'store/lookup': storeLookup,
+  'store/details': storeDetails,
 };
 
 const PAGES: Record<string, Page> = {

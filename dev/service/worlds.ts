@@ -77,6 +77,9 @@ export class World {
   delay = 0;
   /** Whether a new login ends the other sessions of the same user. */
   hasOneSession = false;
+  /** Version of the app that the app stores tell of. */
+  storeVersion = '0.0.1';
+  lastUsed = Date.now();
   transactions: ReceivedTransaction[] = [];
   requests: ReceivedRequest[] = [];
   private own: Database | null = null;
@@ -127,8 +130,7 @@ export class World {
 
   /** Back to the first day. Sessions stay, so that whoever is logged in goes on. */
   reset(): void {
-    this.own?.close();
-    this.own = null;
+    this.close();
     this.files = new FileStore();
     this.versions.clear();
     this.mend();
@@ -143,6 +145,13 @@ export class World {
     this.isOffline = false;
     this.delay = 0;
     this.hasOneSession = false;
+    this.storeVersion = '0.0.1';
+  }
+
+  /** Gives back the memory of the tables. */
+  close(): void {
+    this.own?.close();
+    this.own = null;
   }
 }
 
@@ -150,9 +159,18 @@ const worlds = new Map<string, World>();
 
 export const COMMON_WORLD = 'main';
 
+/** Worlds of tests that have ended are given up. */
+const MAX_IDLE = 5 * 60_000;
+
 export function worldNamed(name: string): World {
   let world = worlds.get(name);
-  if (!world) {
+  if (world) world.lastUsed = Date.now();
+  else {
+    for (const [other, old] of worlds) {
+      if (other === COMMON_WORLD || Date.now() - old.lastUsed < MAX_IDLE) continue;
+      old.close();
+      worlds.delete(other);
+    }
     world = new World(name);
     worlds.set(name, world);
   }

@@ -45,7 +45,7 @@ class RoadFinder {
     string,
     { road: number; from: number; ax: number; ay: number; bx: number; by: number }[]
   >();
-  private readonly size = 300;
+  private readonly size = 140;
 
   constructor(roads: Road[]) {
     roads.forEach(({ line }, road) => {
@@ -68,7 +68,7 @@ class RoadFinder {
   nearest(x: number, y: number): { road: number; along: number; isLeft: boolean } {
     let best = { road: 0, along: 0, isLeft: false };
     let nearest = Infinity;
-    for (let reach = 1; reach < 8 && nearest === Infinity; reach += 2) {
+    for (let reach = 1; reach < 20 && nearest === Infinity; reach += 2) {
       for (let i = -reach; i <= reach; i++) {
         for (let j = -reach; j <= reach; j++) {
           for (const piece of this.squares.get(this.keyOf(x + i * this.size, y + j * this.size)) ?? []) {

@@ -476,5 +476,5 @@ function houseAt(frame: Frame, x: number, y: number, length: number, width: numb
 
 /** Some 5,000 parcels by default; more make a bigger county with more towns. */
 export function layOutCounty(wantedParcels = 5000, seed = 20): Layout {
-  return new Surveyor(wantedParcels > 6000 ? Math.sqrt(wantedParcels / 5000) : 1, seed).survey();
+  return new Surveyor(wantedParcels > 6000 ? Math.sqrt(wantedParcels / 11_300) : 1, seed).survey();
 }

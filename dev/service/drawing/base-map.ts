@@ -418,9 +418,11 @@ function alongLine(
     ];
   };
   const count = Math.max(1, Math.floor(length / distance));
+  // Names of long roads would meet where the roads do.
+  const shift = count > 1 ? 0.3 + (text.length % 5) / 10 : 0.5;
   const names: Name[] = [];
   for (let n = 0; n < count; n++) {
-    const middle = ((n + 0.5) / count) * length;
+    const middle = ((n + shift) / count) * length;
     const [ax, ay] = at(middle - wide / 2);
     const [bx, by] = at(middle + wide / 2);
     if (Math.max(ax, bx) < -40 || Math.min(ax, bx) > frame.width + 40) continue;

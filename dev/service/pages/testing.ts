@@ -1,10 +1,11 @@
 import { type Answer, jsonAnswer, type Page } from '../request.ts';
 import type { World } from '../worlds.ts';
+import { encodeXml } from '../xml.ts';
 
 /**
  * Asks for trouble, so that tests can see how the client copes. Each wish is a parameter, an object as JSON:
  * `offline` true or false, `delay` in milliseconds, `expire` (ends all sessions), `oneSession` true or false,
- * `refuse` {resource, action, recseq, message, times}, `fail` {page, message, status, cut, times}, `mend` (ends all
+ * `storeVersion`, `refuse` {resource, action, recseq, message, times}, `fail` {page, message, status, cut, times}, `mend` (ends all
  * trouble) and `reset` (the data as on the first day).
  */
 export const setTrouble: Page = ({ world, params }) => {
@@ -18,6 +19,7 @@ export const setTrouble: Page = ({ world, params }) => {
   if (params.has('offline')) world.isOffline = isTrue('offline');
   if (params.has('delay')) world.delay = Math.max(0, Number(params.get('delay')) || 0);
   if (params.has('onesession')) world.hasOneSession = isTrue('onesession');
+  if (params.has('storeversion')) world.storeVersion = params.get('storeversion') ?? '';
   if (isTrue('expire')) world.sessions.clear();
   for (const refusal of wish('refuse')) {
     world.refusals.push({ message: 'Refused on request', times: 1, ...refusal });
@@ -31,6 +33,7 @@ const stateOf = (world: World) => ({
   offline: world.isOffline,
   delay: world.delay,
   oneSession: world.hasOneSession,
+  storeVersion: world.storeVersion,
   sessions: [...world.sessions.values()].map(({ login, sessionId }) => ({ login, sessionId })),
   versions: [...world.versions.values()],
   refuse: world.refusals.filter((refusal) => refusal.times > 0),
@@ -83,4 +86,15 @@ export const testPage: Page = ({ world }) => ({
   setInterval(refresh, 2000);
 </script>
 </html>`,
+});
+
+// Stand-ins for the app stores, which tell the newest version of the app.
+
+export const storeLookup: Page = ({ world }) =>
+  jsonAnswer({ resultCount: 1, results: [{ version: world.storeVersion }] });
+
+export const storeDetails: Page = ({ world }) => ({
+  type: 'text/html; charset=utf-8',
+  body: `<!doctype html><title>Store</title><div><div class="hAyfc"></div><div class="hAyfc"></div><div class="hAyfc"></div>
+<div class="hAyfc"><div>Current Version</div><span><div><span>${encodeXml(world.storeVersion)}</span></div></span></div></div>`,
 });
