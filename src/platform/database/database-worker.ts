@@ -1,0 +1,145 @@
+import sqlite3InitModule, {
+  type Database,
+  type SAHPoolUtil,
+  type Sqlite3Static,
+} from '@sqlite.org/sqlite-wasm';
+import engineAddress from '@sqlite.org/sqlite-wasm/sqlite3.wasm?url';
+import type {
+  RunReply,
+  RunRequest,
+  StatementReply,
+  StatementRequest,
+  WorkerReply,
+  WorkerRequest,
+} from './messages.ts';
+import { Statement } from './statement.ts';
+
+/**
+ * The databases' own thread. All databases of the page live in one pool of files, which only one window can use
+ * at a time: a lock tells a second window so before it touches them.
+ */
+
+const POOL = 'databases';
+
+/** How long to wait for the files, in milliseconds: the page before a reload may still be letting go of them. */
+const PATIENCE = 4000;
+
+/** Files that a database needs: itself, its journal, and one to spare. */
+const FILES_PER_DATABASE = 3;
+
+let sqlite3: Sqlite3Static;
+let pool: Promise<SAHPoolUtil> | null = null;
+const databases = new Map<string, Database>();
+
+/** Takes the lock and keeps it for as long as this thread lives. */
+function takeLock(): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const granted = () => {
+      resolve();
+      return new Promise<void>(() => {});
+    };
+    navigator.locks.request(POOL, { signal: AbortSignal.timeout(PATIENCE) }, granted).catch(() => {
+      reject(
+        new Error('The data on this device is in use by another window. Close that window and try again.'),
+      );
+    });
+  });
+}
+
+async function openPool(): Promise<SAHPoolUtil> {
+  if (!navigator.storage?.getDirectory || !navigator.locks) {
+    throw new Error('This browser offers no storage for databases.');
+  }
+  await takeLock();
+  // Only the pool is used; the library's other storages would try to start threads of their own.
+  const disable = { vfs: { kvvfs: true, opfs: true, 'opfs-vfs': true, 'opfs-wl': true } };
+  // Failures go to whoever gave the statement, not to the console as well.
+  const warn = () => {};
+  (globalThis as any).sqlite3ApiConfig = { disable, warn };
+  const init = sqlite3InitModule as (options: object) => ReturnType<typeof sqlite3InitModule>;
+  sqlite3 = await init({ locateFile: () => engineAddress });
+  const end = performance.now() + PATIENCE;
+  while (true) {
+    try {
+      const options = { name: POOL, preserveOnInitFailure: true, forceReinitIfPreviouslyFailed: true };
+      return await sqlite3.installOpfsSAHPoolVfs(options);
+    } catch (error) {
+      if (performance.now() > end) throw error;
+      await new Promise((resolve) => setTimeout(resolve, 100));
+    }
+  }
+}
+
+async function openDatabase(name: string): Promise<Database> {
+  const open = databases.get(name);
+  if (open) return open;
+  pool ??= openPool();
+  const files = await pool;
+  await files.reserveMinimumCapacity((databases.size + 1) * FILES_PER_DATABASE);
+  const database = new files.OpfsSAHPoolDb(`/${encodeURIComponent(name)}`);
+  database.exec('PRAGMA temp_store = MEMORY');
+  databases.set(name, database);
+  return database;
+}
+
+function runStatement(database: Database, { sql, rows, skipsFailures }: StatementRequest): StatementReply {
+  const statement = new Statement(sqlite3, database, sql);
+  try {
+    const { columns } = statement;
+    const before = Number(database.changes(true));
+    const failures: StatementReply['failures'] = [];
+    let result: unknown[][] = [];
+    for (let index = 0; index < rows.length; index++) {
+      try {
+        result = statement.run(rows[index]);
+      } catch (error) {
+        if (!skipsFailures || isEnded(database)) throw error;
+        failures.push({ index, message: messageOf(error) });
+      }
+    }
+    const rowsAffected = Number(database.changes(true)) - before;
+    const insertId = rowsAffected ? Number(sqlite3.capi.sqlite3_last_insert_rowid(database)) : undefined;
+    return { columns, rows: result, rowsAffected, insertId, failures };
+  } finally {
+    statement.end();
+  }
+}
+
+/** Some failures, such as a full disk, end the transaction by themselves. */
+function isEnded(database: Database): boolean {
+  return sqlite3.capi.sqlite3_get_autocommit(database.pointer!) !== 0;
+}
+
+/** The database's own words, without the number that the library puts before them. */
+function messageOf(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error);
+  return message.replace(/^SQLITE_\w+: sqlite3 result code \d+: /, '');
+}
+
+async function run({ database: name, begins, statements, end }: RunRequest): Promise<RunReply> {
+  const database = await openDatabase(name);
+  const replies: StatementReply[] = [];
+  try {
+    if (begins) database.exec('BEGIN');
+    for (const statement of statements) replies.push(runStatement(database, statement));
+    if (end) database.exec(end);
+    return { replies };
+  } catch (error) {
+    // A commit that fails leaves the transaction open, and nobody could end it later.
+    if (replies.length === statements.length && !isEnded(database)) database.exec('ROLLBACK');
+    return { replies, failure: { message: messageOf(error), isEnded: isEnded(database) } };
+  }
+}
+
+let last: Promise<void> = Promise.resolve();
+
+/** Requests run one after another, since opening a database takes several steps. */
+addEventListener('message', ({ data }: MessageEvent<WorkerRequest>) => {
+  last = last.then(async () => {
+    try {
+      postMessage({ number: data.number, ...(await run(data)) } satisfies WorkerReply);
+    } catch (error) {
+      postMessage({ number: data.number, unavailable: messageOf(error) } satisfies WorkerReply);
+    }
+  });
+});

@@ -1,0 +1,241 @@
+import sqlite3InitModule from '@sqlite.org/sqlite-wasm';
+import engineAddress from '@sqlite.org/sqlite-wasm/sqlite3.wasm?url';
+import { afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { BrowserDatabase, closeDatabases } from './browser-database.ts';
+import { type Database, openDatabase, type StatementResult, type Transaction } from './database.ts';
+import { PluginDatabase } from './plugin-database.ts';
+
+/** Runs one transaction and tells how it ended. */
+function transact(database: Database, work: (transaction: Transaction) => void): Promise<string> {
+  return new Promise((resolve) => {
+    database.transaction(
+      work,
+      (error) => resolve(`rolled back: ${error.message}`),
+      () => resolve('committed'),
+    );
+  });
+}
+
+async function read(
+  database: Database,
+  sql: string,
+  values: string[] = [],
+): Promise<StatementResult['rows']> {
+  let rows: StatementResult['rows'] = [];
+  const end = await transact(database, (transaction) => {
+    transaction.execute(sql, values, (result) => {
+      rows = result.rows;
+    });
+  });
+  if (end !== 'committed') throw new Error(end);
+  return rows;
+}
+
+/** The shell's plugin as it documents itself, over a database in memory. */
+async function makePlugin() {
+  const init = sqlite3InitModule as (options: object) => ReturnType<typeof sqlite3InitModule>;
+  (globalThis as any).sqlite3ApiConfig = { warn() {} };
+  const sqlite3 = await init({ locateFile: () => engineAddress });
+  return {
+    openDatabase(
+      options: { name: string; iosDatabaseLocation: string },
+      opened: (database: unknown) => void,
+    ) {
+      if (!options.iosDatabaseLocation)
+        throw new Error('Database location is now mandatory in openDatabase call.');
+      const memory = new sqlite3.oo1.DB(':memory:');
+      let last = Promise.resolve();
+      const run = async (work: (transaction: unknown) => void) => {
+        const queue: [string, unknown[], any, any][] = [];
+        const transaction = {
+          executeSql: (...statement: [string, unknown[], any, any]) => void queue.push(statement),
+        };
+        memory.exec('BEGIN');
+        try {
+          work(transaction);
+          while (queue.length) {
+            const [sql, bind, success, failure] = queue.shift()!;
+            await null;
+            let result: unknown;
+            try {
+              const list = memory.exec(sql, {
+                bind: bind as [],
+                rowMode: 'object',
+                returnValue: 'resultRows',
+              });
+              const rows = { length: list.length, item: (index: number) => list[index] };
+              const insertId = Number(memory.selectValue('SELECT last_insert_rowid()'));
+              result = { rows, rowsAffected: memory.changes(), insertId };
+            } catch (error) {
+              if (failure?.(transaction, error) !== false) throw error;
+              continue;
+            }
+            success?.(transaction, result);
+          }
+          memory.exec('COMMIT');
+        } catch (error) {
+          memory.exec('ROLLBACK');
+          throw error;
+        }
+      };
+      const database = {
+        transaction(work: (transaction: unknown) => void, error: () => void, success: () => void) {
+          last = last.then(() => run(work)).then(success, error);
+        },
+      };
+      setTimeout(() => opened(database));
+    },
+  };
+}
+
+describe.each([
+  ['the browser', async () => new BrowserDatabase('contract')],
+  ['the phone', async () => new PluginDatabase(await makePlugin(), 'contract', false)],
+])('a database of %s', (_device, make) => {
+  let database: Database;
+
+  beforeAll(async () => {
+    database = await make();
+    expect(
+      await transact(database, (transaction) => {
+        transaction.execute('DROP TABLE IF EXISTS notes');
+        transaction.execute('CREATE TABLE notes (id INTEGER PRIMARY KEY, text, rank)');
+      }),
+    ).toBe('committed');
+  });
+
+  afterEach(() => transact(database, (transaction) => transaction.execute('DELETE FROM notes')));
+
+  const insert = 'INSERT INTO notes (id, text, rank) VALUES (?, ?, ?)';
+
+  test('values come back as they were stored', async () => {
+    await transact(database, (transaction) => {
+      transaction.execute(insert, [1, "Žižkov 'x'; DROP TABLE notes", 1.5]);
+      transaction.execute(insert, [2, true, undefined]);
+      transaction.execute(insert, [3, '5', Number.NaN]);
+    });
+    expect(await read(database, 'SELECT text, rank FROM notes ORDER BY id')).toEqual([
+      { text: "Žižkov 'x'; DROP TABLE notes", rank: 1.5 },
+      { text: 'true', rank: null },
+      { text: '5', rank: null },
+    ]);
+    expect(await read(database, 'SELECT id FROM notes WHERE text = ?', ['5'])).toEqual([{ id: 3 }]);
+  });
+
+  test('a transaction lasts while its callbacks give statements, and others wait for it', async () => {
+    const steps: unknown[] = [];
+    const first = transact(database, (transaction) => {
+      steps.push('first');
+      transaction.execute(insert, [null, 'a', 1], ({ insertId, rowsAffected }) => {
+        steps.push([insertId, rowsAffected]);
+        transaction.execute('SELECT count(*) AS n FROM notes', [], ({ rows }) => steps.push(rows[0].n));
+      });
+    });
+    const second = transact(database, () => steps.push('second'));
+    steps.push('asked');
+    expect(await Promise.all([first, second])).toEqual(['committed', 'committed']);
+    expect(steps).toEqual(['asked', 'first', [1, 1], 1, 'second']);
+  });
+
+  test('a failed statement rolls all back, unless its handler goes on', async () => {
+    const fill = (goesOn: boolean) =>
+      transact(database, (transaction) => {
+        transaction.execute(insert, [1, 'kept', 1]);
+        transaction.execute(insert, [1, 'twice', 1], undefined, () => (goesOn ? 'continue' : undefined));
+        transaction.execute(insert, [2, 'after', 1]);
+      });
+    expect(await fill(false)).toMatch(/^rolled back: .*UNIQUE constraint failed: notes.id/);
+    expect(await read(database, 'SELECT * FROM notes')).toEqual([]);
+    expect(await fill(true)).toBe('committed');
+    expect(await read(database, 'SELECT text FROM notes')).toEqual([{ text: 'kept' }, { text: 'after' }]);
+  });
+
+  test('a callback that throws rolls all back', async () => {
+    const end = await transact(database, (transaction) => {
+      transaction.execute(insert, [1, 'a', 1], () => {
+        throw new Error('out of order');
+      });
+    });
+    expect(end).toBe('rolled back: out of order');
+    expect(await read(database, 'SELECT * FROM notes')).toEqual([]);
+  });
+
+  test('many rows go in at once, and those that fail can be left out', async () => {
+    const rows = Array.from({ length: 300 }, (_, id) => [id % 299, `note ${id}`, id]);
+    expect(await transact(database, (transaction) => transaction.executeMany(insert, rows))).toMatch(
+      /UNIQUE/,
+    );
+    expect(await read(database, 'SELECT * FROM notes')).toEqual([]);
+    const heard: unknown[] = [];
+    const end = await transact(database, (transaction) => {
+      transaction.executeMany(
+        insert,
+        rows,
+        () => heard.push('done'),
+        (_error, index) => heard.push(index),
+      );
+    });
+    expect([end, heard]).toEqual(['committed', [299, 'done']]);
+    expect(await read(database, 'SELECT count(*) AS n FROM notes')).toEqual([{ n: 299 }]);
+  });
+});
+
+describe('in the browser', () => {
+  test('several databases are open at once, each with its own tables', async () => {
+    const names = ['FieldPorter_7_1', '_RECORD_CACHE_', 'a/b ?&', 'd4', 'd5', 'd6'];
+    await Promise.all(
+      names.map((name) =>
+        transact(openDatabase(name), (transaction) => {
+          transaction.execute('CREATE TABLE IF NOT EXISTS own (name)');
+          transaction.execute('DELETE FROM own');
+          transaction.execute('INSERT INTO own VALUES (?)', [name]);
+        }),
+      ),
+    );
+    for (const name of names) expect(await read(openDatabase(name), 'SELECT * FROM own')).toEqual([{ name }]);
+    expect(openDatabase('d4')).toBe(openDatabase('d4'));
+  });
+
+  /** A page of its own that keeps a note, and says what it found before. */
+  const PAGE = `<script type="module">
+    import { openDatabase } from '${new URL('./database.ts', import.meta.url).href}';
+    const say = (text) => parent.postMessage({ found: text }, '*');
+    openDatabase('reload ${Date.now()}').transaction((transaction) => {
+      transaction.execute('CREATE TABLE IF NOT EXISTS notes (text)');
+      transaction.execute('SELECT text FROM notes', [], ({ rows }) => {
+        found = rows.map((row) => row.text).join();
+        transaction.execute('INSERT INTO notes VALUES (?)', ['note ' + rows.length]);
+      });
+    }, (error) => say(error.message), () => say(found));
+    let found;
+  </script>`;
+
+  function nextMessage(): Promise<string> {
+    return new Promise((resolve) => {
+      const listen = ({ data }: MessageEvent) => {
+        if (!('found' in data)) return;
+        removeEventListener('message', listen);
+        resolve(data.found);
+      };
+      addEventListener('message', listen);
+    });
+  }
+
+  test('data outlives a reload, and a second window is told why it has to wait', async () => {
+    closeDatabases();
+    const page = document.createElement('iframe');
+    page.srcdoc = PAGE;
+    const first = nextMessage();
+    document.body.append(page);
+    expect(await first).toBe('');
+    for (const found of ['note 0', 'note 0,note 1']) {
+      const next = nextMessage();
+      page.contentWindow!.location.reload();
+      expect(await next).toBe(found);
+    }
+    const here = () => transact(openDatabase('d4'), () => {});
+    expect(await here()).toMatch(/in use by another window/);
+    page.remove();
+    expect(await here()).toBe('committed');
+  });
+});

@@ -1,0 +1,99 @@
+import { findPlugin, whenDeviceReady } from '../shell/runtime.ts';
+import { BrowserDatabase } from './browser-database.ts';
+import { PluginDatabase } from './plugin-database.ts';
+
+/** What a statement takes for its question marks. A boolean is stored as the text "true" or "false". */
+export type SqlValue = string | number | boolean | null | undefined;
+
+/** One row of a result: its values by column name. */
+export type Row = Record<string, any>;
+
+export interface StatementResult {
+  rows: Row[];
+  /** How many rows an insert, update or delete wrote. */
+  rowsAffected: number;
+  /** The row number of the last row that an insert wrote. */
+  insertId?: number;
+}
+
+/** The statements of a transaction run in the order in which they were given. */
+export interface Transaction {
+  /**
+   * Runs one statement. Further statements may be given in `done`. When the statement fails, the whole
+   * transaction is rolled back, unless `failed` answers "continue".
+   */
+  execute(
+    sql: string,
+    values?: readonly SqlValue[],
+    done?: (result: StatementResult) => void,
+    failed?: (error: Error) => unknown,
+  ): void;
+
+  /**
+   * Runs one statement with each list of values, much faster than one by one. With `rowFailed`, rows that fail
+   * are left out and reported there, and the others go on; without it, the first failure rolls all back.
+   */
+  executeMany(
+    sql: string,
+    rows: readonly (readonly SqlValue[])[],
+    done?: () => void,
+    rowFailed?: (error: Error, index: number) => void,
+  ): void;
+}
+
+export interface Database {
+  /**
+   * Calls `work` later with a new transaction. It is committed once no statement is left, and then `success`
+   * follows; or it is rolled back, and `error` follows: when a statement failed, or a callback threw.
+   * The transactions of a database run one after another.
+   */
+  transaction(
+    work: (transaction: Transaction) => void,
+    error?: (error: Error) => void,
+    success?: () => void,
+  ): void;
+}
+
+export interface DatabaseOptions {
+  /** What it holds can be fetched again, so a phone needs no backup of it. */
+  isCache?: boolean;
+}
+
+const databases = new Map<string, Database>();
+
+/**
+ * Gives the database of that name, which is made at its first use. It stays open for the life of the page and
+ * keeps its contents across reloads.
+ */
+export function openDatabase(name: string, { isCache = false }: DatabaseOptions = {}): Database {
+  let database = databases.get(name);
+  if (!database) {
+    database = new DeviceDatabase(name, isCache);
+    databases.set(name, database);
+  }
+  return database;
+}
+
+/** Chooses the shell's SQLite plugin or the browser's own storage, once the shell has said what it offers. */
+class DeviceDatabase implements Database {
+  private readonly chosen: Promise<Database>;
+
+  constructor(
+    private readonly name: string,
+    isCache: boolean,
+  ) {
+    this.chosen = whenDeviceReady().then(() => {
+      const plugin = findPlugin('sqlitePlugin');
+      return plugin ? new PluginDatabase(plugin, name, isCache) : new BrowserDatabase(name);
+    });
+  }
+
+  transaction(
+    work: (transaction: Transaction) => void,
+    error?: (error: Error) => void,
+    success?: () => void,
+  ): void {
+    const report = (fault: Error) => console.error(`Database "${this.name}": ${fault.message}`);
+    this.chosen.then((database) => database.transaction(work, error ?? report, success));
+  }
+}

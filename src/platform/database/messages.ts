@@ -1,0 +1,38 @@
+import type { StoredValue } from './values.ts';
+
+export interface StatementRequest {
+  sql: string;
+  /** The statement runs once with each list. */
+  rows: StoredValue[][];
+  /** Leaves rows out that fail, and reports them. */
+  skipsFailures: boolean;
+}
+
+export interface StatementReply {
+  columns: string[];
+  rows: unknown[][];
+  rowsAffected: number;
+  insertId?: number;
+  failures: { index: number; message: string }[];
+}
+
+/** Statements of one transaction that are known so far. */
+export interface RunRequest {
+  database: string;
+  /** The transaction starts with this request. */
+  begins: boolean;
+  statements: StatementRequest[];
+  end: 'commit' | 'rollback' | null;
+}
+
+/** The replies up to the first statement that failed; `isEnded` when nothing of the transaction is left. */
+export interface RunReply {
+  replies: StatementReply[];
+  failure?: { message: string; isEnded: boolean };
+}
+
+/** Every message to the worker is a numbered request, and is answered by a reply of that number. */
+export type WorkerRequest = RunRequest & { number: number };
+
+/** `unavailable` says why the databases can't be used at all. */
+export type WorkerReply = { number: number } & (RunReply | { unavailable: string });

@@ -1,0 +1,55 @@
+import type { Database, Transaction } from './database.ts';
+import { toStoredValue } from './values.ts';
+
+/** A database of the phone shell's SQLite plugin, which has transactions and statements of the same kind. */
+export class PluginDatabase implements Database {
+  private readonly opened: Promise<any>;
+
+  constructor(plugin: any, name: string, isCache: boolean) {
+    this.opened = new Promise((resolve, reject) => {
+      plugin.openDatabase({ name, iosDatabaseLocation: isCache ? 'default' : 'Documents' }, resolve, reject);
+    });
+  }
+
+  transaction(
+    work: (transaction: Transaction) => void,
+    error?: (error: Error) => void,
+    success?: () => void,
+  ): void {
+    this.opened.then(
+      (database) => database.transaction((transaction: any) => work(wrap(transaction)), error, success),
+      error,
+    );
+  }
+}
+
+function wrap(transaction: any): Transaction {
+  return {
+    execute(sql, values = [], done, failed) {
+      transaction.executeSql(
+        sql,
+        values.map(toStoredValue),
+        done &&
+          ((_transaction: any, { rows, rowsAffected, insertId }: any) => {
+            const list = Array.from({ length: rows.length }, (_, index) => rows.item(index));
+            done({ rows: list, rowsAffected, insertId: rowsAffected ? insertId : undefined });
+          }),
+        // The plugin goes on when the answer is false, and rolls back otherwise.
+        failed && ((_transaction: any, error: Error) => failed(error) !== 'continue'),
+      );
+    },
+    executeMany(sql, rows, done, rowFailed) {
+      rows.forEach((values, index) => {
+        const failed =
+          rowFailed &&
+          ((_transaction: any, error: Error) => {
+            rowFailed(error, index);
+            return false;
+          });
+        transaction.executeSql(sql, values.map(toStoredValue), undefined, failed);
+      });
+      // The statements run in order, so this one says that all of them have.
+      if (done) transaction.executeSql('SELECT 1', [], () => done());
+    },
+  };
+}
