@@ -1,3 +1,4 @@
+import type { SmallMap } from './small-map.ts';
 import type { MapControl, SpatialMath } from './types.ts';
 
 /** Where the control without a provider's key takes its base map from. */
@@ -29,6 +30,7 @@ const DEVELOPMENT_BASE_MAP: BaseMapSettings = {
 
 const SPATIAL_MATH_MODULE = 'Microsoft.Maps.SpatialMath';
 
+let baseMapSettings = DEVELOPMENT_BASE_MAP;
 let current: MapControl | undefined;
 let loading: Promise<MapControl> | undefined;
 
@@ -45,6 +47,7 @@ export function loadMapControl(settings: MapControlSettings = {}): Promise<MapCo
 }
 
 async function load({ mapKey, scriptAddress, baseMap }: MapControlSettings): Promise<MapControl> {
+  baseMapSettings = { ...DEVELOPMENT_BASE_MAP, ...baseMap };
   if (mapKey) {
     try {
       const { loadProviderControl } = await import('./provider.ts');
@@ -54,7 +57,13 @@ async function load({ mapKey, scriptAddress, baseMap }: MapControlSettings): Pro
     }
   }
   const { createLeafletControl } = await import('./leaflet/control.ts');
-  return createLeafletControl({ ...DEVELOPMENT_BASE_MAP, ...baseMap });
+  return createLeafletControl(baseMapSettings);
+}
+
+/** Opens a small map in an element of a dialog or panel. It needs no provider, whatever the large map is drawn with. */
+export async function openSmallMap(element: HTMLElement): Promise<SmallMap> {
+  const { LeafletSmallMap } = await import('./leaflet/small-map.ts');
+  return new LeafletSmallMap(element, baseMapSettings);
 }
 
 export function isMapControlLoaded(): boolean {

@@ -19,8 +19,23 @@ export interface PositionFailure {
   message: string;
 }
 
+const NO_MEASURES = { altitude: null, altitudeAccuracy: null, heading: null, speed: null };
+
+/** The position that stands in the place of the device's, if any. */
+let simulated: PositionFix | null = null;
+const watches = new Set<(fix: PositionFix) => void>();
+
+/** Puts a position in the place of the device's, for everyone who asks for it; null gives the device back. */
+export function simulatePosition(fix: { coords: object; timestamp: number } | null): void {
+  simulated = fix && {
+    ...fix,
+    coords: { ...NO_MEASURES, ...(fix.coords as GeolocationCoordinates) },
+  };
+  if (simulated) for (const tell of [...watches]) tell(simulated);
+}
+
 export function hasPositionService(): boolean {
-  return Boolean(navigator.geolocation);
+  return simulated !== null || Boolean(navigator.geolocation);
 }
 
 /** The device's own records can't be copied or written as JSON, so callers get plain ones. */
@@ -41,7 +56,31 @@ export function watchPosition(
   onFailure: (failure: PositionFailure) => void,
   options: PositionOptions = {},
 ): () => void {
-  if (!hasPositionService()) {
+  const tell = (fix: PositionFix) => onFix(fix);
+  watches.add(tell);
+  const first = setTimeout(() => simulated && onFix(simulated));
+  const endDevice = watchDevice(
+    (fix) => {
+      if (!simulated) onFix(fix);
+    },
+    (failure) => {
+      if (!simulated) onFailure(failure);
+    },
+    options,
+  );
+  return () => {
+    watches.delete(tell);
+    clearTimeout(first);
+    endDevice();
+  };
+}
+
+function watchDevice(
+  onFix: (fix: PositionFix) => void,
+  onFailure: (failure: PositionFailure) => void,
+  options: PositionOptions,
+): () => void {
+  if (!navigator.geolocation) {
     const timer = setTimeout(onFailure, 0, NO_SERVICE);
     return () => clearTimeout(timer);
   }
@@ -59,7 +98,11 @@ export function getPosition(
   onFailure: (failure: PositionFailure) => void,
   options: PositionOptions = {},
 ): void {
-  if (!hasPositionService()) {
+  if (simulated) {
+    setTimeout(onFix, 0, simulated);
+    return;
+  }
+  if (!navigator.geolocation) {
     setTimeout(onFailure, 0, NO_SERVICE);
     return;
   }

@@ -1,0 +1,88 @@
+import { errorMessage, isOffline } from '../../foundation/connection/types.ts';
+import { OperationManager } from '../../foundation/undo/operation-manager.ts';
+import { error } from '../../foundation/util/log.ts';
+import type { Record } from '../../records/record.ts';
+import type { Resource } from '../resources/resource.ts';
+import type { GeoTrail } from './trail.ts';
+
+/** Milliseconds until the undo manager is asked again. */
+const PATIENCE = 250;
+
+/** Whether somebody is in the middle of a change, which must be neither closed for him nor mixed with ours. */
+function isChangeUnderWay(): boolean {
+  return (
+    OperationManager.isGroupOpen() ||
+    OperationManager.getCurrentOperation() !== null ||
+    OperationManager.isBusy()
+  );
+}
+
+/** Adds a record in an operation group of its own. Hears of a failure once at most. */
+function addAlone(resource: Resource, record: Record, onFailure: (failure: unknown) => void): void {
+  let hasFailed = false;
+  const fail = (failure: unknown) => {
+    // Without a network the row waits in the offline queue.
+    if (hasFailed || isOffline(failure)) return;
+    hasFailed = true;
+    onFailure(failure);
+  };
+  const check = (_answer: unknown, attempted: number, written: number) => {
+    if (written < attempted) fail(new Error('the row was refused'));
+  };
+
+  OperationManager.beginOperationGroup('Trail');
+  const group = OperationManager.getCurrentGroup();
+  try {
+    resource.addRecord(record);
+  } catch (failure) {
+    fail(failure);
+  }
+  // An observer may keep the group from closing for a while.
+  const close = () => {
+    if (OperationManager.getCurrentGroup() !== group) return;
+    if (!OperationManager.endOperationGroup(check, fail)) setTimeout(close, PATIENCE);
+  };
+  close();
+}
+
+/**
+ * Writes the points of one recording, a row per fragment. Points that can't be written go back into the trail, and so into
+ * the next fragment; after the last one, the writer tries again by itself.
+ */
+export class FragmentWriter {
+  private isLast = false;
+  private waiting: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly trail: GeoTrail,
+    private readonly resource: Resource,
+    private readonly describe: (record: Record) => void,
+    /** Milliseconds. */
+    private readonly fragmentInterval: number,
+  ) {}
+
+  /** Writes what the trail holds and empties it, at once or as soon as nobody else's change is under way. */
+  save(): void {
+    clearTimeout(this.waiting);
+    if (isChangeUnderWay()) {
+      // A group may end closed, cancelled or undone, and only the first is announced.
+      this.waiting = setTimeout(() => this.save(), PATIENCE);
+      return;
+    }
+    const { trail, resource } = this;
+    const record = resource.getNewRecord();
+    this.describe(record);
+    const points = trail.getPoints();
+    trail.clear();
+    addAlone(resource, record, (failure) => {
+      error(`GeoLocationRecorder - Error in save trail [${trail.trailId}]: ${errorMessage(failure)}`);
+      trail.addCollection([...points, ...trail.getPoints()]);
+      if (this.isLast) this.waiting = setTimeout(() => this.save(), this.fragmentInterval);
+    });
+  }
+
+  saveLast(): void {
+    this.isLast = true;
+    this.save();
+  }
+}
