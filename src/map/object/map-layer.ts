@@ -14,7 +14,7 @@ export class IMapLayer {
 
   /** A fully transparent image of one pixel, in place of a tile that isn't wanted. */
   static readonly defaultImage =
-    'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==';
+    'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAAC0lEQVR42mNgAAIAAAUAAen63NgAAAAASUVORK5CYII=';
 
   declare id: string;
   /** Higher is drawn above. The map gives one to a layer that has none. */

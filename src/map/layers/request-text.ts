@@ -1,0 +1,6 @@
+export type RequestPair = readonly [name: string, value: unknown];
+
+/** The parameters of an address in their order, joined by "&". Every value is a URI component. */
+export function requestText(pairs: Iterable<RequestPair>): string {
+  return Array.from(pairs, ([name, value]) => `${name}=${encodeURIComponent(String(value))}`).join('&');
+}

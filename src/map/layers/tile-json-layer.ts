@@ -1,0 +1,277 @@
+import type { DrawingSurface } from '../../drawing/surface/drawing-surface.ts';
+import type { ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
+import { resolveName } from '../../foundation/names/names.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { error } from '../../foundation/util/log.ts';
+import type { TileLayer as ControlTileLayer, HandlerId, Location } from '../../platform/map-control/types.ts';
+import { buildJsonResponse, evaluateCalculatedFields } from '../../records/answer-rows.ts';
+import { addCallback, removeCallback } from '../facade/callbacks.ts';
+import { PixelReference } from '../facade/pixels.ts';
+import { LayerStates } from '../object/layer-states.ts';
+import type { QelMap } from '../object/types.ts';
+import type { PointerEventRecord } from '../pointer/event-manager.ts';
+import { DEFAULT_KEYFIELD } from '../resources/metadata.ts';
+import type { ResourceReference } from '../resources/resource-reference.ts';
+import { cellsOfFeature, fillCells } from './grid-highlight.ts';
+import type { LayerParameters } from './server-layer.ts';
+import {
+  DefaultTileJsonSource,
+  gridLevels,
+  gridScale,
+  TileJsonSource,
+  tileOrigin,
+} from './tile-json-source.ts';
+import { controlTileLayer, TileLayer } from './tile-layer.ts';
+import type { AbstractTileSource } from './tile-sources.ts';
+import { firstCellAt, type GridCell, type GridTile } from './utf-grid.ts';
+
+/** Where the pointer is, as hit tests get it. */
+export interface PointerParameters {
+  map: QelMap;
+  e: PointerEventRecord;
+}
+
+/** One record that a hit test found. `sfi` is the object that was asked. */
+export interface SearchResult {
+  record: ServerRow;
+  sfi: unknown;
+  resourceReference: ResourceReference;
+}
+
+export type SearchCallback<Parameters> = (params: Parameters, results: SearchResult[]) => void;
+
+function locationOf({ map, e }: PointerParameters): Location | null {
+  return e.mapEvent?.location ?? map.tryPixelToLocation(e.xy, PixelReference.Control);
+}
+
+/**
+ * Image tiles of a resource, and beside them grids that say what lies on them. With the grids on the device, hit tests
+ * and identify are answered without a request, and the feature under the pointer can be shown.
+ */
+export class TileJsonLayer extends TileLayer {
+  /** The record whose highlight is shown. */
+  declare record: any;
+  declare _gridSource: DefaultTileJsonSource | null;
+  declare _gridTiles: ControlTileLayer | null;
+  /** Where the highlighted feature was touched. */
+  declare _highlighted: Location | null;
+  declare _surface: DrawingSurface | null;
+  declare _surfaceHandlers: HandlerId[];
+
+  constructor(
+    tagOrXml?: string | Element | null,
+    connectionId?: string | null,
+    params?: LayerParameters | null,
+  ) {
+    super(tagOrXml ?? `TileJsonLayer_${getGuid()}`, connectionId, params);
+  }
+
+  override _setDefaults(): void {
+    super._setDefaults();
+    this.record = false;
+    this._gridSource = null;
+    this._gridTiles = null;
+    this._highlighted = null;
+    this._surface = null;
+    this._surfaceHandlers = [];
+  }
+
+  override getClassName(): string {
+    return 'TileJsonLayer';
+  }
+
+  override hasCache(): boolean {
+    return true;
+  }
+
+  getQelTileJsonSource(): DefaultTileJsonSource | null {
+    return this._gridSource;
+  }
+
+  override addChild(
+    child: string | Element | ResourceReference | AbstractTileSource,
+    resourceName?: string | null,
+    style?: any,
+    params?: object | null,
+  ): void {
+    const former = this._reference;
+    super.addChild(child, resourceName, style, params);
+    const reference = this._reference;
+    const added = reference !== former ? reference! : this._tileSource!;
+    added.addCallback('onPropertyChange', ({ property, val }) => {
+      if (property.toLowerCase() === 'tooltip') this._tellState(added, Boolean(val));
+    });
+    if (added !== reference) return;
+    // Whoever asks the reference what lies at a place gets the answer from the grids.
+    const layer = this;
+    reference.search = function (this: unknown, params: any, callback: SearchCallback<any>) {
+      layer._search(this, params, callback);
+    };
+    reference.locate = (position, map, fields, callback) =>
+      this.locate(position, map, fields, callback as (answer: any) => void);
+  }
+
+  _tellState(child: ResourceReference | AbstractTileSource, isHot: boolean): void {
+    const [val, oldVal] = isHot ? [LayerStates.HOT, LayerStates.COLD] : [LayerStates.COLD, LayerStates.HOT];
+    const change = { property: 'layerState', oldVal, val, sender: this, resourceReference: child };
+    this._observers.notify('onPropertyChange', change);
+  }
+
+  // On the map.
+
+  override _addEntity(map: QelMap, callback?: (event?: any) => void): void {
+    this._gridSource = this._reference && new DefaultTileJsonSource(this._reference, map);
+    super._addEntity(map, callback);
+  }
+
+  override _removeTiles(): void {
+    super._removeTiles();
+    if (this._gridTiles) this._map?.layers.remove(this._gridTiles);
+    this._gridTiles = null;
+  }
+
+  override _removeEntity(map?: QelMap): boolean {
+    this._dropSurface();
+    return super._removeEntity(map);
+  }
+
+  override _drawTiles(): void {
+    super._drawTiles();
+    if (!this._gridSource) return;
+    const visible = this._areTilesVisible;
+    this._gridSource.visibilityPreference = visible;
+    this._gridTiles = controlTileLayer(this._gridSource.draw(), { visible });
+    this._map!.layers.insert(this._gridTiles);
+  }
+
+  // What lies at a place.
+
+  /** Hit test at the pointer. */
+  search<Parameters extends PointerParameters>(
+    params: Parameters,
+    callback: SearchCallback<Parameters>,
+  ): void {
+    this._search(this, params, callback);
+  }
+
+  _search<Parameters extends PointerParameters>(
+    asked: unknown,
+    params: Parameters,
+    callback: SearchCallback<Parameters>,
+  ): void {
+    const location = locationOf(params);
+    const record = location && this._rowAt(params.map, location);
+    if (!record) {
+      callback(params, []);
+      return;
+    }
+    record._qel_visible = true;
+    callback(params, [{ record, sfi: asked, resourceReference: this._reference! }]);
+  }
+
+  /** What an identify request would answer, for the place in degrees. */
+  locate(
+    { lat, lon }: { lat: number; lon: number },
+    map: QelMap,
+    _fields: unknown,
+    callback: (answer: ServerJSON, reference: ResourceReference | null) => void,
+  ): void {
+    const row = this._rowAt(map, { latitude: Number(lat), longitude: Number(lon) });
+    const name = this._reference?.getDataResourceName() ?? '';
+    callback(buildJsonResponse(name, row ? { ...row } : null), this._reference);
+  }
+
+  /** The row at a place, with its calculated tooltip fields, while the layer is shown. */
+  _rowAt(map: QelMap, location: Location): ServerRow | undefined {
+    const reference = this._reference;
+    if (!reference?.isVisible(map)) return undefined;
+    const entry = this._cellAt(map, location)?.entry;
+    if (!entry) return undefined;
+    const calculated = reference.tooltipCalcFields ?? reference.defaultTooltipCalcFields;
+    return calculated ? evaluateCalculatedFields(entry, calculated as any, this._keyFields()) : entry;
+  }
+
+  _cellAt(map: QelMap, location: Location): GridCell | undefined {
+    return this._gridSource ? firstCellAt(this._gridSource.getCache(), location, gridLevels(map)) : undefined;
+  }
+
+  _keyFields(): string[] {
+    return this._reference?.getResource()?.keyFields ?? [DEFAULT_KEYFIELD];
+  }
+
+  // Highlight.
+
+  /** Shows the feature under the pointer, and gives its row. Nothing happens while another one is shown. */
+  highlight(params: PointerParameters & { record?: any }): ServerRow | undefined {
+    if (this.record) return undefined;
+    const { map, record } = params;
+    const location = locationOf(params);
+    const cell = location && this._cellAt(map, location);
+    if (!cell?.entry) return undefined;
+    if (!this._paint(map, cell)) return undefined;
+    this._highlighted = location;
+    this.record = record ?? cell.entry;
+    return cell.entry;
+  }
+
+  clearHighlight(): void {
+    this._surface?.clear();
+    this.record = false;
+  }
+
+  _paint(map: QelMap, cell: GridCell): boolean {
+    this._surface ??= this._newSurface(map);
+    if (!this._surface) return false;
+    this._surface.resize(map.getWidth(), map.getHeight());
+    const cells = cellsOfFeature(this._gridSource!.getCache(), cell, this._sameFeature(cell));
+    fillCells(this._surface.context, cells, tileOrigin(map, cell), gridScale(map, cell));
+    return true;
+  }
+
+  /** The surface doesn't follow the map, so the highlight is painted again where its feature has come to lie. */
+  _newSurface(map: QelMap): DrawingSurface | null {
+    const getDrawingSurface = resolveName('Qel.Map.getDrawingSurface');
+    if (!getDrawingSurface) {
+      error('TileJsonLayer.highlight: Qel.Map.getDrawingSurface is missing');
+      return null;
+    }
+    const paintAgain = () => {
+      const cell = this.record && this._highlighted ? this._cellAt(map, this._highlighted) : undefined;
+      if (cell?.entry) this._paint(map, cell);
+    };
+    this._surfaceHandlers = [
+      addCallback(map, 'viewchangestart', () => this._surface?.clear()),
+      addCallback(map, 'viewchangeend', paintAgain),
+    ];
+    this._gridSource!.whenLoaded = paintAgain;
+    return getDrawingSurface(map, 500);
+  }
+
+  _dropSurface(): void {
+    for (const handler of this._surfaceHandlers.splice(0)) removeCallback(handler);
+    this._surface?.dispose();
+    this._surface = null;
+    this.record = false;
+  }
+
+  /** Keys of rows that agree in all key fields. Rows that don't carry them are told apart by the key itself. */
+  _sameFeature({ key: foundKey, entry }: GridCell): (tile: GridTile) => (key: string) => boolean {
+    const keyFields = this._keyFields();
+    const hasKeyFields = keyFields.every((field) => entry![field] !== undefined);
+    return ({ data }) =>
+      (key) =>
+        hasKeyFields
+          ? Object.hasOwn(data, key) && keyFields.every((field) => data[key][field] === entry![field])
+          : key === foundKey;
+  }
+
+  // The `Layer` element of the map composition.
+
+  override _tileSourceClasses() {
+    return { ...super._tileSourceClasses(), tilejsonsource: TileJsonSource };
+  }
+
+  override _className(): string {
+    return 'Qel.Layer.TileJsonLayer';
+  }
+}
