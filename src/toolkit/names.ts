@@ -1,5 +1,6 @@
 import { publishAll } from '../foundation/names/names.ts';
 import { Factory, getClassFromString, getCommand } from './command-configuration.ts';
+import { Battery, isPhoneShell, Mode } from './device-mode.ts';
 import {
   loadDisplayScripts,
   loadRecordProcessors,
@@ -11,8 +12,10 @@ publishAll('Qel.Util', {
   Factory,
   getClassFromString,
   getCommand,
+  isPhoneShell: () => isPhoneShell(),
   loadDisplayScripts,
   loadRecordProcessors,
   loadUserScripts2,
   uniqueScripts,
 });
+publishAll('Qel.Util.Mobile', { Battery, Mode });
