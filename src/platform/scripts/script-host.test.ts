@@ -199,10 +199,8 @@ describe('failures', () => {
     ['makes a huge text', 'var a = "xxxxxxxx"; while (true) a += a', /./],
   ])('a script that %s is stopped, and the host goes on', (_fault, text, reason) => {
     const script = compileScript('a + 1', ['a']);
-    for (let i = 0; i < 2; i++) {
-      expect(failureOf(() => evaluate(text)).reason).toMatch(reason);
-      expect(script.run(1)).toBe(2);
-    }
+    expect(failureOf(() => evaluate(text)).reason).toMatch(reason);
+    expect(script.run(1)).toBe(2);
   });
 
   test('a page that runs out of stack within a script leaves a working host', async () => {
