@@ -1,0 +1,49 @@
+import { StoreManager } from '../foundation/store/store-manager.ts';
+import { debug } from '../foundation/util/log.ts';
+import { addProcess, hasError, type ProcessStatus, updateProcessStatus } from '../state/startup-card.ts';
+
+/** Milliseconds for which each step can be read on the card. */
+const LEAST_TIME = 1000;
+
+/** One step of the start-up, as a row of its card. */
+export class LoadingProcess {
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  /** Waits for the rest of the least time. */
+  private waiting: (() => void) | undefined;
+
+  constructor(
+    readonly id: string,
+    name: string,
+  ) {
+    StoreManager.getStore().dispatch(addProcess(id, name));
+  }
+
+  start(): void {
+    this.timer = setTimeout(() => {
+      this.timer = undefined;
+      debug(this.id);
+      this.waiting?.();
+    }, LEAST_TIME);
+    this.show('RUNNING');
+  }
+
+  /** Calls back when the step has also been on the card for its least time. */
+  done(callback?: () => void): void {
+    this.show('DONE');
+    if (!callback) clearTimeout(this.timer);
+    else if (this.timer === undefined) callback();
+    else this.waiting = callback;
+  }
+
+  /** Turns the card into an alert. */
+  error(message = 'Please Try To Restart The Application'): void {
+    this.waiting = undefined;
+    clearTimeout(this.timer);
+    this.show('ERROR');
+    StoreManager.getStore().dispatch(hasError(true, message));
+  }
+
+  private show(status: ProcessStatus): void {
+    StoreManager.getStore().dispatch(updateProcessStatus(this.id, status));
+  }
+}

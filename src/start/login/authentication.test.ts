@@ -1,0 +1,94 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { loginToken } from '../../state/login-token.ts';
+import { Authentication } from './authentication.ts';
+
+/** The in-app browser of a phone, led by the test from page to page. */
+class InAppBrowser extends EventTarget {
+  show = vi.fn();
+  close = vi.fn(() => this.dispatchEvent(new Event('exit')));
+  constructor(
+    readonly address: string,
+    readonly features: string,
+  ) {
+    super();
+  }
+  arrive(url: string) {
+    this.dispatchEvent(Object.assign(new Event('loadstop'), { url }));
+  }
+}
+
+const RETURN = 'https://files.test/login-successful.html';
+const alert = vi.fn();
+let browser: InAppBrowser | undefined;
+
+beforeEach(async () => {
+  browser = undefined;
+  alert.mockClear();
+  await loginToken.forget();
+  vi.stubGlobal('device', { uuid: 'a/b' });
+  vi.stubGlobal('navigator', { notification: { alert } });
+  const open = (address: string, _target: string, features: string) => {
+    browser = new InAppBrowser(address, features);
+    return browser;
+  };
+  vi.stubGlobal('cordova', { InAppBrowser: { open } });
+  Connections.MX = {};
+});
+afterEach(() => {
+  delete Connections.MX;
+  vi.unstubAllGlobals();
+});
+
+async function openLogin() {
+  const done = vi.fn();
+  const failed = vi.fn();
+  const options = { loginUrl: 'https://service.test/login.aspx?', dummyUrl: RETURN };
+  await Authentication.mobileAuthenticate('MX', done, options, failed);
+  return { done, failed, page: browser! };
+}
+
+test('the key and the token of a login are decoded, and the token opens the next one out of sight', async () => {
+  const first = await openLogin();
+  expect([first.page.address, first.page.features]).toEqual([
+    'https://service.test/login.aspx?DEVICEID=a%2Fb&rurl=https%3A%2F%2Ffiles.test%2Flogin-successful.html',
+    'location=no,toolbar=no,hidden=no',
+  ]);
+  first.page.arrive('https://service.test/login.aspx?step=2');
+  expect(first.done).not.toHaveBeenCalled();
+  first.page.arrive(`${RETURN}?&SIK=k%2B1%3D&Token=t%20%26`);
+  first.page.arrive(`${RETURN}?&SIK=k2`);
+  expect(first.done.mock.calls).toEqual([['k+1=']]);
+  expect(first.failed).not.toHaveBeenCalled();
+  await vi.waitFor(async () => expect(await loginToken.read()).toBe('t &'));
+
+  const second = await openLogin();
+  expect(second.page.address).toMatch(/&TOKEN=t%20%26$/);
+  expect(second.page.features).toContain('hidden=yes');
+  // The token is refused: the service asks for a password, and the user has to see that.
+  expect(second.page.show).not.toHaveBeenCalled();
+  second.page.arrive('https://service.test/login.aspx');
+  expect(second.page.show).toHaveBeenCalled();
+});
+
+test.each<[string, (page: InAppBrowser) => void, string | undefined]>([
+  ['without an answer', (page) => page.arrive(RETURN), RETURN],
+  ['without a key', (page) => page.arrive(`${RETURN}?&token=kept`), 'Missing session key'],
+  ['that is garbled', (page) => page.arrive(`${RETURN}?&sik=%E0%A4%A`), undefined],
+  ['that the user closes', (page) => page.close(), undefined],
+  [
+    'that does not load',
+    (page) => page.dispatchEvent(Object.assign(new Event('loaderror'), { message: 'no line' })),
+    'load error: no line',
+  ],
+])('a login %s fails once, with a word to the user', async (_how, end, message) => {
+  const { done, failed, page } = await openLogin();
+  end(page);
+  expect([done.mock.calls.length, failed.mock.calls.length]).toEqual([0, 1]);
+  expect(alert.mock.calls.map(([text]) => text)).toEqual(message ? [message] : []);
+  expect(document.body.textContent).toContain('Login fails.Please try later.');
+  expect(page.close).toHaveBeenCalled();
+  if (message === 'Missing session key') {
+    await vi.waitFor(async () => expect(await loginToken.read()).toBe('kept'));
+  }
+});

@@ -1,0 +1,171 @@
+import type { IRemoteConnection } from '../../foundation/connection/types.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import { getDeviceId } from '../../platform/shell/device.ts';
+import { alertNatively } from '../../platform/shell/dialogs.ts';
+import { openInAppBrowser } from '../../platform/shell/windows.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
+import { loginToken } from '../../state/login-token.ts';
+import { settings } from '../settings.ts';
+
+/** Gets the key with which a session is started. */
+export type KeyCallback = (sessionKey: string) => void;
+
+export interface LoginOptions {
+  /** The login page, with "?" at its end. */
+  loginUrl?: string;
+  /** Where the login page leads back to. */
+  dummyUrl?: string;
+}
+
+/** Milliseconds until the login page is closed after it has done its work. */
+const CLOSING_DELAY = 5000;
+
+export function tellLoginFailed(): void {
+  showToast('Login fails.Please try later.', { header: 'Login' });
+}
+
+/** Name and value pairs joined by "&", as they stand. */
+function readPairs(query: string): [name: string, value: string][] {
+  return query.split('&').map((pair) => {
+    const [name, ...value] = pair.split('=');
+    return [name, value.join('=')];
+  });
+}
+
+/** What the login page leaves behind the return address; undefined when that is missing. */
+function readAnswer(address: string): Map<string, string> | undefined {
+  const start = address.indexOf('?&');
+  if (start < 0) return undefined;
+  const pairs = readPairs(address.slice(start + 2));
+  return new Map(pairs.map(([name, value]) => [name.toLowerCase(), decodeURIComponent(value)]));
+}
+
+async function readStoredToken(): Promise<string | null> {
+  try {
+    return await loginToken.read();
+  } catch (failure) {
+    logError(failure);
+    return null;
+  }
+}
+
+/** Logs the user in to the data service. Exactly one of the two callbacks comes, once. */
+export class Authentication {
+  /** On a phone: through the service's login page, which stays out of sight while a kept token is enough. */
+  static async mobileAuthenticate(
+    connectionId: string,
+    authCompleteCallback: KeyCallback,
+    options: LoginOptions = {},
+    onFailed: () => void = () => {},
+  ): Promise<void> {
+    if (typeof authCompleteCallback !== 'function') {
+      logError('Invalid Authentication Callback');
+      return;
+    }
+    const loginUrl = options.loginUrl ?? settings.loginAddress;
+    const dummyUrl = options.dummyUrl ?? settings.loginReturnAddress;
+    const token = await readStoredToken();
+    const query = [
+      `DEVICEID=${encodeURIComponent(getDeviceId())}`,
+      `rurl=${encodeURIComponent(dummyUrl)}`,
+      ...(token ? [`TOKEN=${encodeURIComponent(token)}`] : []),
+    ];
+
+    let isOver = false;
+    const fail = (message?: string) => {
+      if (isOver) return;
+      isOver = true;
+      if (message) alertNatively(message);
+      tellLoginFailed();
+      // Without a toolbar the user has no way out of it.
+      browser.close();
+      onFailed();
+    };
+    const takeAnswer = (address: string) => {
+      const answer = readAnswer(address);
+      if (!answer) {
+        fail(address);
+        return;
+      }
+      const newToken = answer.get('token');
+      if (newToken) loginToken.keep(newToken).catch(logError);
+      const sessionKey = answer.get('sik');
+      if (!sessionKey || !Connections[connectionId]) {
+        fail('Missing session key');
+        return;
+      }
+      isOver = true;
+      setTimeout(() => browser.close(), CLOSING_DELAY);
+      authCompleteCallback(sessionKey);
+    };
+
+    const browser = openInAppBrowser(loginUrl + query.join('&'), {
+      isHidden: token !== null,
+      onLoaded(address) {
+        if (isOver) return;
+        if (!address.startsWith(dummyUrl)) {
+          // A page of the service's own: the token was not enough, and the user has to see what it asks.
+          browser.show();
+          return;
+        }
+        try {
+          takeAnswer(address);
+        } catch (failure) {
+          logError(failure);
+          fail();
+        }
+      },
+      onFailed(failure) {
+        if (isOver) return;
+        logError(`Login page ${loginUrl}: ${failure.message}`);
+        fail(`load error: ${failure.message}`);
+      },
+      onClosed: () => fail(),
+    });
+  }
+
+  /**
+   * In a desktop browser: asks the service for a key for the account and login that the page's own address names. Whoever
+   * can write that address gets a session, so that a build for phones comes without it.
+   */
+  static desktopAuthenticate(
+    connectionId: string,
+    authCompleteCallback: KeyCallback,
+    onFailed: () => void = () => {},
+  ): void {
+    if (import.meta.env.MODE === 'phone') {
+      logError('This build logs in on phones only.');
+      onFailed();
+      return;
+    }
+    const connection: IRemoteConnection | undefined = Connections[connectionId];
+    if (!connection) {
+      logError('Remote connection is not ready.');
+      onFailed();
+      return;
+    }
+    // The request goes out at once in place of waiting for the session that it is to bring.
+    connection.isReady = () => true;
+    const own = new Map(readPairs(location.search.slice(1)));
+    const fail = () => {
+      logError('Server Error');
+      onFailed();
+    };
+    connection.getJson(
+      `${settings.dataCentreAddress}admin/getsik.aspx`,
+      { account: own.get('account'), login: own.get('login'), secret: false },
+      (answer: any) => {
+        const sessionKey = answer?.Response?.Success?.message;
+        if (sessionKey) authCompleteCallback(sessionKey);
+        else fail();
+      },
+      fail,
+    );
+  }
+
+  /** Forgets the login, so that the next start asks for it. */
+  static clearAuthentication(): Promise<void> {
+    return loginToken.forget();
+  }
+}

@@ -1,0 +1,102 @@
+import type { IConnection } from '../../foundation/connection/types.ts';
+import { Qel } from '../../foundation/names/names.ts';
+import {
+  ApplicationObjectNames,
+  type ObjectRegistry,
+} from '../../foundation/registries/application-objects.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { error } from '../../foundation/util/log.ts';
+import { resolveFolderAliases } from '../../foundation/util/texts.ts';
+import { evaluate } from '../../platform/scripts/script-host.ts';
+import { addMenuItems, createMenu, type MenuItem, removeMenuItems } from '../../state/branches/menu.ts';
+import { getClassFromString } from '../../toolkit/command-configuration.ts';
+
+/** A parameter of a configured command: a value as it stands, or an expression that gives it. */
+interface CommandParameter {
+  Name: string;
+  Value?: unknown;
+  Script?: string;
+}
+
+/** What runs the command of each item, by the item's id. */
+type RunActions = Record<string, () => void>;
+
+export interface MenuParameters {
+  mapName?: string;
+  /** The menu's type. */
+  surfaceId?: string;
+  buttons?: MenuItem[];
+  templateName?: string;
+}
+
+/** A configured menu: its items stand in the store, and what they run in the registry under "menuCommands". */
+export class VantuMenu {
+  private readonly menuType: string;
+  private readonly buttons: MenuItem[];
+  private readonly applicationObjects: ObjectRegistry = Qel.CommandContext.applicationObjects;
+  private readonly connection: IConnection | undefined =
+    Connections[this.applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID)];
+
+  constructor({ surfaceId = '', buttons = [] }: MenuParameters) {
+    this.menuType = surfaceId;
+    this.buttons = buttons;
+    if (!Array.isArray(buttons) || buttons.length === 0) return;
+
+    const actions: RunActions = Object.create(null);
+    for (const item of buttons.flatMap((button) => button.children ?? button)) {
+      const command = this.buildCommand(item);
+      if (command) actions[item.Id ?? ''] = () => command.exec();
+    }
+    const name = ApplicationObjectNames.MENU_COMMANDS;
+    const commands: Record<string, RunActions> =
+      this.applicationObjects.getObjectByName(name) ?? Object.create(null);
+    commands[this.menuType] = actions;
+    this.applicationObjects.addObject(name, commands);
+  }
+
+  /** One object serves every tap on the item. */
+  private buildCommand(item: MenuItem): { exec(): void } | null {
+    const Command = getClassFromString(item.Class);
+    if (!Command) return null;
+    try {
+      return new Command(this.readParameters(item), Qel.CommandContext, item.Label);
+    } catch (failure) {
+      error(failure);
+      return null;
+    }
+  }
+
+  private readParameters({ Parameter = [] }: MenuItem): Record<string, unknown> {
+    const parameters: CommandParameter[] = [Parameter].flat();
+    return Object.fromEntries(parameters.map((parameter) => [parameter.Name, this.valueOf(parameter)]));
+  }
+
+  private valueOf({ Value, Script }: CommandParameter): unknown {
+    if (Script) {
+      try {
+        return evaluate(Script);
+      } catch (failure) {
+        error(`Error in transforming Menu Params: ${(failure as Error).message}`);
+        return Value;
+      }
+    }
+    return typeof Value === 'string'
+      ? resolveFolderAliases(Value, this.connection, this.applicationObjects)
+      : Value;
+  }
+
+  render(renderCallback?: (isDone: true) => void): void {
+    StoreManager.getStore().dispatch(createMenu(this.buttons, this.menuType));
+    renderCallback?.(true);
+  }
+
+  /** Adds an item by hand. */
+  addCallback(id: string, callback: () => void, listId: string, type: string): void {
+    StoreManager.getStore().dispatch(addMenuItems({ id, callback, List: listId }, type));
+  }
+
+  removeCallback(id: string, listId: string, type: string): void {
+    StoreManager.getStore().dispatch(removeMenuItems({ id, List: listId }, type));
+  }
+}

@@ -1,0 +1,14 @@
+/**
+ * Every room with the names that it publishes, from the ground up: a later definition of a name replaces an earlier one.
+ * This is the bulk of the app, which loads while the user logs in.
+ */
+import '../foundation/names.ts';
+import '../geometry/names.ts';
+import '../records/names.ts';
+import '../map/names.ts';
+import '../drawing/names.ts';
+import '../offline/names.ts';
+import '../toolkit/names.ts';
+import './names.ts';
+
+export { vantuSetup } from './app-setup.tsx';

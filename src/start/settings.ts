@@ -1,0 +1,50 @@
+import type { windowAddressSettings } from '../foundation/registries/window-addresses.ts';
+import type { MapControlSettings } from '../platform/map-control/map-control.ts';
+
+/** What differs from one installation of the app to the next. All addresses of folders end in "/". */
+export interface Settings {
+  /** The data service: its pages stand right below. */
+  serviceAddress: string;
+  /** Names of the hosts that share the work of delivering map images. */
+  imageHosts: string[];
+  /** The data centre that hands out session keys to desktop browsers. */
+  dataCentreAddress: string;
+  /** The page on which a phone logs in, with "?" at its end. */
+  loginAddress: string;
+  /** Where a login leads back to with its session key. */
+  loginReturnAddress: string;
+  /** The file server from which configuration files are kept on the device. */
+  cacheDomainName: string;
+  /** The map provider's key. Without one the map comes from elsewhere. */
+  mapKey: string;
+  /** Where that map comes from. */
+  baseMap: MapControlSettings['baseMap'];
+  /** The stores that know the newest version of the app. An empty address is not asked. */
+  stores: {
+    /** Answers JSON for the store's id of the app. */
+    apple: { appId: string; lookupAddress: string; linkAddress: string };
+    /** Shows a page for the app's package name. */
+    google: { detailsAddress: string; linkAddress: string };
+  };
+  /** Hosts in addresses that the app opens in a window, and what stands in for them. */
+  windowAddresses: Partial<typeof windowAddressSettings>;
+}
+
+const service = new URL('/service/', document.baseURI).href;
+
+/** The values for development: everything comes from the data service that runs beside the page. */
+export const settings: Settings = {
+  serviceAddress: service,
+  imageHosts: ['t0', 't1', 't2', 't3'],
+  dataCentreAddress: service,
+  loginAddress: `${service}login.aspx?`,
+  loginReturnAddress: `${service}login-successful.html`,
+  cacheDomainName: `${service}UserData/`,
+  mapKey: '',
+  baseMap: {},
+  stores: {
+    apple: { appId: '', lookupAddress: '', linkAddress: '' },
+    google: { detailsAddress: '', linkAddress: '' },
+  },
+  windowAddresses: {},
+};

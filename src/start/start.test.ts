@@ -1,0 +1,111 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import type { IRemoteConnection } from '../foundation/connection/types.ts';
+import { resolveName } from '../foundation/names/names.ts';
+import { Connections } from '../foundation/registries/connections.ts';
+import { StoreManager } from '../foundation/store/store-manager.ts';
+import { loginToken } from '../state/login-token.ts';
+import { startApp } from './entry.ts';
+import { settings } from './settings.ts';
+
+/** The whole way from the loaded page to the usable app, against the data service. */
+let world: TestWorld;
+
+beforeEach(async () => {
+  world = await openWorld();
+  const [address] = world.address('').split('?');
+  Object.assign(settings, {
+    serviceAddress: address,
+    dataCentreAddress: address,
+    loginAddress: `${address}login.aspx?`,
+    loginReturnAddress: `${address}login-successful.html`,
+  });
+  document.body.innerHTML = '<div id="root"><p>Splash</p></div>';
+  delete document.documentElement.dataset.ready;
+  await loginToken.forget();
+});
+afterEach(() => vi.unstubAllGlobals());
+
+const isReady = () => document.documentElement.dataset.ready === 'true';
+const card = () => document.querySelector<HTMLElement>('#progress-tracker');
+const connection = (): IRemoteConnection => Connections.MX;
+
+test('on a phone the user logs in, and the app starts behind its card', async () => {
+  vi.stubGlobal('cordova', {});
+  vi.stubGlobal('device', { uuid: 'phone 1' });
+  const starting = startApp();
+  document.dispatchEvent(new Event('deviceready'));
+
+  const loginButton = await vi.waitFor(() => {
+    const frame = document.querySelector('iframe')!;
+    expect(frame.checkVisibility()).toBe(true);
+    return frame.contentDocument!.querySelector('button')!;
+  });
+  expect(document.querySelector('#root')?.textContent).toBe('Splash');
+  loginButton.click();
+
+  await vi.waitFor(() => expect(card()?.textContent).toContain('Loading Map'));
+  expect(isReady()).toBe(false);
+  await starting;
+  expect(isReady()).toBe(true);
+  expect(card()?.checkVisibility()).toBe(false);
+  expect(await loginToken.read()).toBeTruthy();
+
+  // The configuration that the map composition names has arrived, and edits go into a version of their own.
+  expect(StoreManager.get('QEL.OVV.VantuConfig')).toMatchObject({ login: 'ida', ConnectionId: 'MX' });
+  expect(StoreManager.get('QEL.OVV.VantuConfig').menusToLoad.length).toBeGreaterThan(0);
+  expect((await world.state()).versions).toMatchObject([{ name: 'Quarro App', status: 'ACTIVE' }]);
+  const { applicationObjects, mapName } = resolveName('Qel.CommandContext');
+  expect([mapName, applicationObjects.getObjectByName('appdb')]).toEqual([
+    'qelMapDiv',
+    `FieldPorter_${connection().userId}`,
+  ]);
+  await vi.waitFor(() => expect(document.querySelector('iframe')).toBeNull(), { timeout: 5000 });
+});
+
+test('in a desktop browser it logs in by itself; a step that fails ends the start-up in an alert', async () => {
+  await world.control({ fail: { page: 'version.aspx' } });
+  await startApp();
+  expect(connection()).toMatchObject({ account: 'Wrenford', login: 'ida' });
+  expect(card()?.textContent).toMatch(
+    /^Alert!\s*Please Try To Restart The Application\s*Restart Application$/,
+  );
+  expect(isReady()).toBe(false);
+});
+
+test('an expired session asks once, logs in again and goes on; who declines is asked again', async () => {
+  await world.control({ fail: { page: 'version.aspx' } });
+  await startApp();
+  const ask = () =>
+    new Promise<string>((resolve) => {
+      connection().getJson(
+        'GetDirectories.aspx',
+        { directories: 'App.Vantu' },
+        () => resolve('answer'),
+        () => resolve('refused'),
+      );
+    });
+  const questions = () => document.querySelectorAll('dialog[open]');
+  const press = (label: string) =>
+    [...questions()[0].querySelectorAll('button')].find((button) => button.textContent === label)!.click();
+
+  await world.control({ expire: true });
+  expect(await Promise.all([ask(), ask()])).toEqual(['refused', 'refused']);
+  expect(questions()).toHaveLength(1);
+  press('No');
+  await vi.waitFor(() => expect(questions()).toHaveLength(0));
+
+  // A login that fails does not keep the next question back.
+  await world.control({ fail: { page: 'getsik' } });
+  for (const outcome of ['refused', 'answer']) {
+    expect(await ask()).toBe('refused');
+    expect(questions()).toHaveLength(1);
+    press('Yes');
+    await vi.waitFor(async () => {
+      expect(questions()).toHaveLength(0);
+      expect((await world.state()).sessions).toHaveLength(outcome === 'answer' ? 1 : 0);
+    });
+  }
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Session is refreshed.'));
+  expect(await ask()).toBe('answer');
+});

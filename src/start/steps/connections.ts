@@ -1,0 +1,112 @@
+import type { ConnectionTransactionClient } from '../../foundation/connection/types.ts';
+import {
+  ApplicationObjectNames,
+  type ObjectRegistry,
+} from '../../foundation/registries/application-objects.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { debug, error as logError } from '../../foundation/util/log.ts';
+import type { IMapLayer } from '../../map/object/map-layer.ts';
+import type { QelMap } from '../../map/object/types.ts';
+import { confirmNatively } from '../../platform/shell/dialogs.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
+import type { ActionEntry } from '../../records/transactions/edit-versions.ts';
+import { remoteConnectionOf } from '../../state/application-context.ts';
+import { startSession } from '../login/session.ts';
+import { findOptional } from './optional.ts';
+
+const YES = 1;
+
+/** Asks the user for a new login whenever the session has expired, one question at a time. */
+export function setupRemoteConnection(applicationObjects: ObjectRegistry): void {
+  const connectionId: string = applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
+  let isRefreshing = false;
+  const endRefresh = () => {
+    isRefreshing = false;
+  };
+  const refresh = () => {
+    startSession(
+      connectionId,
+      () => {
+        endRefresh();
+        showToast('Session is refreshed. Orvanta Mobile is ready.', { header: 'Login' });
+        debug('Re-Authenticate complete');
+      },
+      endRefresh,
+    );
+  };
+
+  const { sessionExpired } = remoteConnectionOf(applicationObjects);
+  sessionExpired.clear();
+  sessionExpired.addCallback(() => {
+    if (isRefreshing) {
+      debug('Session expired and is being refreshed.Request is ignored!');
+      return;
+    }
+    isRefreshing = true;
+    confirmNatively(
+      'Session expired Or User has logged in elsewhere. Do you want to start new session?',
+      (button) => (button === YES ? refresh() : endRefresh()),
+      'Session expired',
+      ['Yes', 'No'],
+    );
+  });
+}
+
+/** The map's layers by the resources that they refer to, in upper case; a layer stands there once per reference. */
+export function getResourceHash(applicationObjects: ObjectRegistry): Map<string, IMapLayer[]> {
+  const map: QelMap | undefined = applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
+  const layersByResource = new Map<string, IMapLayer[]>();
+  for (const layer of map?.qelLayers ?? []) {
+    for (const reference of layer.getResourceReferences()) {
+      const resourceName = String(reference.getResourceName()).toUpperCase();
+      const layers = layersByResource.get(resourceName) ?? [];
+      layersByResource.set(resourceName, [...layers, layer]);
+    }
+  }
+  return layersByResource;
+}
+
+/** Draws every layer again that shows something of what a transaction has changed. */
+function redrawAfterEdits(client: ConnectionTransactionClient, applicationObjects: ObjectRegistry): void {
+  client.addCallback('transactionComplete', (actions: ActionEntry[]) => {
+    const layersByResource = getResourceHash(applicationObjects);
+    const changed = actions.flatMap(({ resource }) => layersByResource.get(resource.toUpperCase()) ?? []);
+    for (const layer of new Set(changed)) layer.draw();
+  });
+}
+
+/** Registers the connection to the data on the device; without its class the app works with the remote one alone. */
+export function setupLocalConnection(
+  applicationObjects: ObjectRegistry,
+  params: { appDBName?: string; local_Connection_ID?: string },
+): void {
+  const LocalConnection = findOptional('Qel.Conn.LocalConnection');
+  if (!LocalConnection) return;
+  const connection = new LocalConnection({ name: params.appDBName }, remoteConnectionOf(applicationObjects));
+  redrawAfterEdits(connection.getTransactionClient(), applicationObjects);
+  findOptional('Qel.Core.Cache')?.init(connection, applicationObjects);
+  Connections[params.local_Connection_ID ?? 'LOCAL'] = connection;
+}
+
+/** Opens the edit version into which everything goes that the user changes on the data service. */
+export function setupTransactions(
+  applicationObjects: ObjectRegistry,
+  successCallback: () => void,
+  errorCallback: (failure?: unknown) => void,
+  params: { connectionId?: string; description?: string } = {},
+): void {
+  const { connectionId, description } = params;
+  const connection = connectionId ? Connections[connectionId] : remoteConnectionOf(applicationObjects);
+  const client: ConnectionTransactionClient = connection.getTransactionClient();
+  client.params.resolveLocalFileURIs = true;
+  redrawAfterEdits(client, applicationObjects);
+  if (!client.getInstantActive()) {
+    logError('Transaction does not have instance active!');
+    errorCallback();
+    return;
+  }
+  client.createVersion('Quarro App', description, successCallback, (failure: unknown) => {
+    logError('fail to create new version');
+    errorCallback(failure);
+  });
+}

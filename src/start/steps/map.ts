@@ -1,0 +1,121 @@
+import { Qel } from '../../foundation/names/names.ts';
+import {
+  ApplicationObjectNames,
+  type ObjectRegistry,
+} from '../../foundation/registries/application-objects.ts';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { debug, error } from '../../foundation/util/log.ts';
+import { MapViewComponent } from '../../map/composition/default-composition.ts';
+import { GetOnDemandLayer } from '../../map/composition/on-demand-layers.ts';
+import { addCallback } from '../../map/facade/callbacks.ts';
+import { ImageryManager } from '../../map/layers/imagery-manager.ts';
+import type { IMapLayer } from '../../map/object/map-layer.ts';
+import type { QelMap } from '../../map/object/types.ts';
+import { GeoLocationManager, type LocationManager } from '../../map/position/location-manager.ts';
+import { remoteConnectionOf } from '../../state/application-context.ts';
+import { removeLayer, updateLayer } from '../../state/branches/legend-panel.ts';
+import { findOptional } from './optional.ts';
+
+/** The first zoom level on which the data service draws the base map. */
+const OWN_IMAGERY_ZOOM = 20;
+
+/** Seconds between two announcements of the device's position. */
+const POSITION_INTERVAL = 3;
+
+interface LayerEvent {
+  layer: IMapLayer;
+}
+
+function mapOf(applicationObjects: ObjectRegistry): QelMap {
+  return applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
+}
+
+/** Keeps the store's list of legend layers the same as the map's. */
+export function setupLegend(applicationObjects: ObjectRegistry | null | undefined): void {
+  if (!applicationObjects) {
+    error('Application Object is not ready');
+    return;
+  }
+  const map = mapOf(applicationObjects);
+  if (!map) {
+    error('Map Object is not ready');
+    return;
+  }
+  const { dispatch } = StoreManager.getStore();
+  const follow = (eventName: string, actionFor: typeof updateLayer | typeof removeLayer) =>
+    addCallback(map, eventName, ({ layer }: LayerEvent) => {
+      if (layer.showInLegend) dispatch(actionFor(layer));
+    });
+  follow('layeradded', updateLayer);
+  follow('layerremoved', removeLayer);
+}
+
+/** Has every layer that comes onto the map know what its records are like. */
+export function setupAppLayers(applicationObjects: ObjectRegistry): void {
+  if (Qel.CommandContext.appVersion === 'mobile') {
+    const StreamingDataManager = findOptional('Qel.Layer.StreamingDataManager');
+    if (StreamingDataManager) StreamingDataManager.defaultParams = { minthreshold: 1, maxthreshold: 200 };
+  }
+  addCallback(mapOf(applicationObjects), 'layeradded', ({ layer }: LayerEvent) => {
+    for (const reference of layer.getResourceReferences()) {
+      const resource = reference.getResource();
+      resource?.loadResourceMetadata((metadata: unknown) => {
+        const name = resource.getResourceName();
+        debug(metadata ? `Resource ${name} is loaded` : `Metadata ${name} is empty.`);
+      });
+    }
+  });
+}
+
+/** Where the map control's own imagery ends, the data service's takes over. */
+export function setupImageryManager(applicationObjects: ObjectRegistry): void {
+  const map = mapOf(applicationObjects);
+  const imagery = new ImageryManager({ mapObj: map, minMercatorZoom: OWN_IMAGERY_ZOOM });
+  applicationObjects.addObject(ApplicationObjectNames.IMAGERY_MANAGER, imagery);
+  addCallback(map, 'viewchangeend', () => {
+    // A composition that is loaded sets the imagery itself; before the first one there is nothing to switch.
+    const { mapCompositionLoading } = map;
+    if (mapCompositionLoading !== undefined && mapCompositionLoading !== true) imagery.zoomHandler();
+  });
+}
+
+/** Makes sure that the user's own layers exist on the data service. Calls back when all have answered. */
+export function setupOnDemandLayers(applicationObjects: ObjectRegistry, callback: () => void): void {
+  const paths: string[] = StoreManager.get('QEL.OVV.VantuConfig.layersToLoad') ?? [];
+  let open = paths.length;
+  if (open === 0) callback();
+  const countDown = () => {
+    if (--open === 0) callback();
+  };
+  for (const path of paths) {
+    const fail = (message: string) => {
+      error(`The layer ${path} can not be made: ${message}`);
+      countDown();
+    };
+    const tag = path.slice(path.lastIndexOf('/') + 1);
+    GetOnDemandLayer(path, tag, mapOf(applicationObjects), countDown, fail);
+  }
+}
+
+/** Makes the loader of the default map composition, which waits for its `init`, and tells how its load ended. */
+export function setupMapConfig(successCallback: () => void, errorCallback: () => void): void {
+  const names = ApplicationObjectNames;
+  const { applicationObjects } = Qel.CommandContext;
+  const folders = applicationObjects.getObjectByName(names.KNOW_MAPCOMPOSITION_LOCATIONS);
+  const loader = new MapViewComponent(
+    applicationObjects.getObjectByName(names.MAP),
+    remoteConnectionOf(applicationObjects),
+    folders.PRODUCTION,
+    applicationObjects.getObjectByName(names.MAPCOMP_NAME),
+    null,
+    null,
+    folders,
+  );
+  loader.mapCompositionLoaded.addCallback((isLoaded) => (isLoaded ? successCallback() : errorCallback()));
+  applicationObjects.addObject(names.MAP_VIEW, loader);
+}
+
+export function setupGeoLocationManager(): LocationManager {
+  GeoLocationManager.init({ interval: POSITION_INTERVAL });
+  return GeoLocationManager;
+}

@@ -1,0 +1,85 @@
+import type { StaticEvent } from '../../foundation/events/event.ts';
+import { Qel, resolveName } from '../../foundation/names/names.ts';
+import {
+  ApplicationObjectNames,
+  type ObjectRegistry,
+} from '../../foundation/registries/application-objects.ts';
+import { error } from '../../foundation/util/log.ts';
+import { fieldReplace } from '../../foundation/util/texts.ts';
+import { getNodeValue } from '../../foundation/util/xml.ts';
+import type { MapViewComponent } from '../../map/composition/default-composition.ts';
+import { findOptional } from './optional.ts';
+
+/** The classes of surfaces that the store draws, by the type names under which they are asked for. */
+const STORE_SURFACES = { fullscreenpanel: 'FullScreenPanel', workflowpanel: 'WorkflowPanel', modal: 'Modal' };
+
+/** Tells the templates where their files are, after every load of a map composition, and offers the surfaces. */
+export function setupSurfaceTransformers(applicationObjects: ObjectRegistry): void {
+  const names = ApplicationObjectNames;
+  const loader: MapViewComponent | undefined = applicationObjects.getObjectByName(names.MAP_VIEW);
+  if (!loader?.mapCompositionLoaded) {
+    error('MapViewComponent is not ready!');
+    return;
+  }
+  loader.mapCompositionLoaded.addCallback((isLoaded) => {
+    if (!isLoaded) return;
+    const settings: Element | null = applicationObjects.getObjectByName(names.APP_SETTINGS);
+    const folders = applicationObjects.getObjectByName(names.KNOWN_FOLDER_LOCATIONS);
+    const configured = Array.from(settings?.getElementsByTagName('SurfaceTransformer') ?? [], (element) =>
+      fieldReplace(getNodeValue(element), folders),
+    );
+    const own: string[] = applicationObjects.getObjectByName('transformerPaths') ?? [];
+
+    const first = resolveName('Qel.Util.SurfaceTransformer');
+    first?.setTransformerLocations([...configured, ...own]);
+    first?.setApplicationName(applicationObjects.getObjectByName(names.APP_NAME));
+    findOptional('Qel.Util.SurfaceTransformerV2')?.init(
+      applicationObjects,
+      configured,
+      own,
+      Qel.CommandContext,
+    );
+  });
+
+  const factory = findOptional('Qel.Toolkit.UI.Surfaces.SurfaceContainerFactory');
+  if (!factory) return;
+  for (const [type, className] of Object.entries(STORE_SURFACES)) {
+    const Container = findOptional(`Qel.Toolkit.UI.Surfaces.${className}`);
+    if (Container) factory.surfaceContainers[type] = Container;
+  }
+}
+
+const COLLAPSED = 'is-collapsed';
+
+/** What folds the card around it, and what folds the details panel. */
+const CARD_TOGGLES = '.card_list-block.toggle-display .card_list-title, .floating-section .id-more-list';
+const DETAILS_TOGGLES = '.js-toggle-details';
+
+function onTap(elements: Iterable<Element>, run: (element: Element) => void): void {
+  for (const element of elements) element.addEventListener('click', () => run(element));
+}
+
+function addToggles({ htmlDom }: { htmlDom?: Element | null }): void {
+  if (!htmlDom) return;
+  onTap(htmlDom.querySelectorAll(CARD_TOGGLES), (title) =>
+    title.parentElement?.closest('.card_list-block')?.classList.toggle(COLLAPSED),
+  );
+  onTap(htmlDom.querySelectorAll(DETAILS_TOGGLES), () =>
+    document.getElementById('panel-details')?.classList.toggle(COLLAPSED),
+  );
+}
+
+/** Lets the cards that templates draw be folded, and the page's dialogs be closed. */
+export function setupCssToggler(): void {
+  for (const className of ['StencilClassWidget', 'StencilClassWidgetList']) {
+    const renderComplete: StaticEvent | undefined = findOptional(`Qel.Toolkit.UI.Widgets.${className}`)
+      ?.Events.renderComplete;
+    renderComplete?.addCallback(addToggles);
+  }
+  onTap(document.querySelectorAll('.close-reveal-modal'), () => {
+    for (const dialog of document.querySelectorAll<HTMLElement>('.reveal-modal')) {
+      Object.assign(dialog.style, { visibility: 'hidden', opacity: '0' });
+      dialog.setAttribute('aria-hidden', 'true');
+    }
+  });
+}

@@ -1,0 +1,40 @@
+import { QelEvent } from '../../foundation/events/event.ts';
+import { ApplicationObjects, type ObjectRegistry } from '../../foundation/registries/application-objects.ts';
+import { showKeyboardBar, watchKeyboardHidden } from '../../platform/shell/screen.ts';
+import { isPhoneShell } from '../../toolkit/device-mode.ts';
+import { findOptional } from './optional.ts';
+
+/** What is announced each time the user runs a command. */
+export interface CommandNotice {
+  command: { id?: string; [member: string]: any };
+  /** Id of the button or surface that ran it. */
+  source?: string;
+  params?: unknown;
+}
+
+const COMMAND_EVENT = 'CommandExecuteEvent';
+
+/** On a phone, no field keeps its cursor when the keyboard has gone. */
+export function setupMobileKeyboard(): void {
+  if (!isPhoneShell()) return;
+  watchKeyboardHidden(() => {
+    const focused = document.activeElement;
+    if (focused instanceof HTMLElement && focused !== document.body) focused.blur();
+  });
+  showKeyboardBar();
+}
+
+export function setupCommandEvent(mapName: string): void {
+  const registry: ObjectRegistry = ApplicationObjects[mapName];
+  registry.addObject(COMMAND_EVENT, new QelEvent<CommandNotice>());
+}
+
+/** Tells the data service which commands are used. */
+export function setupTracker(mapName: string): void {
+  const CommandLogger = findOptional('Qel.Toolkit.Commands.CommandLogger');
+  if (!CommandLogger) return;
+  const registry: ObjectRegistry = ApplicationObjects[mapName];
+  const tracker = new CommandLogger('QelTracker', registry);
+  const event: QelEvent<CommandNotice> = registry.getObjectByName(COMMAND_EVENT);
+  event.addCallback((notice) => tracker.sendHit(notice));
+}
