@@ -37,11 +37,14 @@ class StoreGateway {
     return this._QEL_STORE as AppStore;
   }
 
-  /** The state at a dotted path that begins with the root key; null when a step is missing, false, 0 or empty. */
+  /**
+   * The state at a dotted path that begins with the root key; null when a step is missing, false, 0 or empty, and
+   * before there is a store.
+   */
   get(path: string): any {
-    let value = this.getStore().getState();
+    let value = this._QEL_STORE?.getState();
     for (const step of path.split('.')) {
-      value = value[step];
+      value = value?.[step];
       if (!value) return null;
     }
     return value;

@@ -247,6 +247,21 @@ describe('StoreManager', () => {
     expect(seen).toEqual(['One', null]);
   });
 
+  test('a watcher that fails or is ended in the same turn takes nothing from the others', () => {
+    const ended = vi.fn();
+    const ends = [
+      StoreManager.subscribe('QEL.App.title', (title) => {
+        ends[1]?.();
+        if (title) throw new Error('no such title');
+      }),
+      StoreManager.subscribe('QEL.App.title', ended),
+    ];
+    render(<Count />, page);
+    expect(() => dispatch(set({ title: 'One', count: 3 }))).toThrow('no such title');
+    expect(shown('count')).toBe('3');
+    expect(ended).not.toHaveBeenCalled();
+  });
+
   test.each([
     ['QEL.App', 5],
     [7, () => {}],
@@ -254,8 +269,8 @@ describe('StoreManager', () => {
     expect(StoreManager.subscribe(path as string, callback as () => void)).toBeNull();
   });
 
-  test('takes functions as actions, and further reducers', () => {
-    StoreManager.addReducer({ Extra: (state = 'fresh') => state });
+  test('takes functions as actions, and further reducers, which may read the store too', () => {
+    StoreManager.addReducer({ Extra: () => StoreManager.get('QEL.App.title') ?? 'fresh' });
     dispatch((send: typeof dispatch, getState: () => any) => send(set({ title: getState().Extra })));
     expect(StoreManager.get('QEL.App.title')).toBe('fresh');
   });
