@@ -12,6 +12,8 @@ export class ServiceRequest {
     /** Address of the service as the caller reached it, ending in "/". */
     readonly address: string,
     readonly session: Session | null,
+    /** For conditional requests: the time that the caller's copy is from. */
+    readonly modifiedSince?: string,
   ) {}
 
   /** The first of these parameters that is given and not empty. */

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { normalName } from './database.ts';
 
@@ -30,7 +30,7 @@ function sampleFiles(): Map<string, ServiceFile> {
       folder: inside.join('.'),
       name: entry.name,
       text: readFileSync(path, 'utf8'),
-      modified: '',
+      modified: statSync(path).mtime.toISOString(),
     };
     sample.set(keyOf(file.folder, file.name), file);
   }

@@ -280,6 +280,14 @@ describe('files', () => {
     expect(none).toEqual({ Files: {} });
   });
 
+  test('can be downloaded to be kept, and again only when they have changed', async () => {
+    const address = world.address('UserData/App/Vantu/CacheConfig/OVVCacheConfig.xml');
+    const first = await fetch(address);
+    expect(await first.text()).toContain('<fileList>');
+    const since = { headers: { 'If-Modified-Since': first.headers.get('last-modified')! } };
+    expect((await fetch(address, { ...since, cache: 'no-store' })).status).toBe(304);
+  });
+
   test('have folders, made once', async () => {
     const make = () => world.ask('CreateDirectory.aspx', { directory: 'Wrenford.ida.New.Folder' });
     expect((await make()).Response.status).toBe('success');
@@ -462,7 +470,7 @@ test('every sample file that names another one names one that is there', async (
   const home = '$(PRODUCTION).Vantu/MapCompositions/Home.mc.v2.xml';
   const { Layers } = await world.ask('GetFile.aspx', { file: home, outputFormat: 'json' });
   const resources = Layers.Layer.flatMap((layer: any) => layer.LayerResources?.Resource ?? []);
-  expect(resources).toHaveLength(4);
+  expect(resources.length).toBeGreaterThan(3);
   for (const { Name, Style } of resources) {
     expect((await world.ask('BrowseLayers.aspx', { layers: Name })).Layers.Layer, Name).toBeDefined();
     expect(

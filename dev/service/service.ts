@@ -1,7 +1,15 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Failure } from './failure.ts';
 import { getVersionInfo, transaction, versions } from './pages/edits.ts';
-import { browsePath, createDirectory, getDirectories, getFile, manageFiles, putFile } from './pages/files.ts';
+import {
+  browsePath,
+  createDirectory,
+  downloadFile,
+  getDirectories,
+  getFile,
+  manageFiles,
+  putFile,
+} from './pages/files.ts';
 import {
   baseMapTile,
   getGrid,
@@ -133,6 +141,7 @@ async function answerPage(request: ServiceRequest): Promise<Answer> {
   const { page } = request;
   try {
     if (Object.hasOwn(OPEN_PAGES, page)) return await OPEN_PAGES[page](request);
+    if (page.startsWith('userdata/')) return downloadFile(request);
     if (page.startsWith('basemap/')) return await baseMapTile(request);
     if (!request.session) return errorAnswer('The session has expired', 'SESSION_EXPIRED');
     if (page.startsWith('mxdata/')) return await mapFromJson(request);
@@ -169,6 +178,7 @@ export async function serve(message: IncomingMessage, response: ServerResponse):
   // Images and queries come from several hosts of the same service.
   response.setHeader('Access-Control-Allow-Origin', message.headers.origin ?? '*');
   response.setHeader('Access-Control-Allow-Headers', '*');
+  response.setHeader('Access-Control-Expose-Headers', 'Last-Modified');
   if (message.method === 'OPTIONS') {
     send(response, { type: 'text/plain', body: '', status: 204 });
     return;
@@ -189,7 +199,14 @@ export async function serve(message: IncomingMessage, response: ServerResponse):
   const world = worldOf(message, worldName, params);
   const address = url.origin + url.pathname.slice(0, url.pathname.length - (path?.length ?? 0));
   const session = world.sessions.get(params.get('mx_candy') ?? '') ?? null;
-  const request = new ServiceRequest(world, page, params, address, session);
+  const request = new ServiceRequest(
+    world,
+    page,
+    params,
+    address,
+    session,
+    message.headers['if-modified-since'],
+  );
 
   if (Object.hasOwn(TEST_PAGES, page)) {
     try {

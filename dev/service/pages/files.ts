@@ -37,6 +37,21 @@ export const getFile: Page = (request) => {
   return textAnswer(file.text, `${TYPES[extensionOf(file)] ?? 'text/plain'}; charset=utf-8`);
 };
 
+/** userdata/{path}: the file server from which devices fetch the files that they keep, when these have changed. */
+export const downloadFile: Page = ({ page, world, modifiedSince }) => {
+  const file = world.files.read(page.slice('userdata/'.length));
+  if (!file) return { type: 'text/plain', body: 'file not found', status: 404 };
+  const modified = new Date(file.modified).toUTCString();
+  const type = extensionOf(file) === 'json' ? 'application/json' : (TYPES[extensionOf(file)] ?? 'text/plain');
+  const isKnown = modifiedSince !== undefined && Date.parse(modifiedSince) >= Date.parse(modified);
+  return {
+    type: `${type}; charset=utf-8`,
+    body: isKnown ? '' : file.text,
+    status: isKnown ? 304 : 200,
+    headers: { 'Last-Modified': modified },
+  };
+};
+
 export const putFile: Page = (request) => {
   const path = request.path(request.need('file'));
   if (!path.replace(/[./\\]/g, '')) throw new Failure('The file has no name');
@@ -48,7 +63,7 @@ const listed = (file: ServiceFile, path: string) => ({
   name: file.name,
   path,
   type: 'File',
-  ...(file.modified ? { dateModified: file.modified } : {}),
+  dateModified: file.modified,
 });
 
 /** A whole path as pattern, or a folder and a pattern inside it. */
