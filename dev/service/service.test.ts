@@ -390,6 +390,11 @@ describe('pictures', () => {
     expect([image.naturalWidth, paintedShare(image)]).toEqual([256, 1]);
   });
 
+  test('of the map are layers of the service too, for the deepest levels', async () => {
+    const tileId = `${quadkey(tile.zoom, tile.column, tile.row)}000`;
+    expect(paintedShare(await picture('GetMap.aspx', { layers: 'MX.BASE.BING/HYBRID', tileId }))).toBe(1);
+  });
+
   test('of layers come as tiles and as views, with their styles and filters', async () => {
     const tileId = quadkey(tile.zoom, tile.column, tile.row);
     const plain = paintedShare(await picture('GetMap.aspx', { layers: PARCELS, tileId }));

@@ -6,6 +6,18 @@ import { boxAround, type Frame, pathOf, pathOfPoints, pixelX, pixelY, svg } from
 /** What lies below all layers: the county as a road map or seen from above, and names as an overlay. */
 export type BaseMap = 'road' | 'aerial' | 'labels' | 'flood';
 
+/** The same pictures as layers of the service, for zoom levels that the map control has none for. */
+export const IMAGERY: ReadonlyMap<string, BaseMap[]> = new Map([
+  ['mx.base.bing.roads', ['road', 'labels']],
+  ['mx.base.bing.aerial', ['aerial']],
+  ['mx.base.bing.hybrid', ['aerial', 'labels']],
+]);
+
+/** Several kinds on top of each other in one picture. */
+export function drawImagery(county: County, kinds: BaseMap[], frame: Frame): string {
+  return svg(frame, kinds.map((kind) => drawBaseMap(county, kind, frame)).join(''));
+}
+
 export function drawBaseMap(county: County, kind: BaseMap, frame: Frame): string {
   if (kind === 'labels') return drawNames(county, frame);
   if (kind === 'flood') return drawFloodZone(county, frame);

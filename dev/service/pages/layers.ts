@@ -1,5 +1,6 @@
 import { type Field, type Resource, STANDARD_FIELDS } from '../county/tables.ts';
 import { normalName } from '../database.ts';
+import { IMAGERY } from '../drawing/base-map.ts';
 import { Failure } from '../failure.ts';
 import { schemaEntry } from '../records.ts';
 import { jsonAnswer, oneOrList, type Page, success } from '../request.ts';
@@ -24,17 +25,31 @@ const describe = (resource: Resource) => ({
   CustomProperties: { Identifiable: resource.geometryType === 'NONE' ? 'false' : 'true' },
 });
 
+const describeImagery = (name: string) => ({
+  Name: name,
+  Description: 'Imagery',
+  Type: 'TILE',
+  GeometryType: 'NONE',
+  Permissions: 'R',
+  Schema: { ElementType: { KeyFields: '', AttributeType: [] } },
+  CustomProperties: { Identifiable: 'false' },
+});
+
 /** Layers that don't exist are left out; without any there is no `Layer`. */
 export const browseLayers: Page = async (request) => {
   const database = await request.world.database();
-  const wanted = request
+  const found = request
     .need('layers')
     .split(',')
-    .map((name) => normalName(request.path(name)));
-  const found = wanted.flatMap(
-    (name) => database.resources().find((resource) => normalName(resource.name) === name) ?? [],
-  );
-  return jsonAnswer({ Layers: { ...(found.length ? { Layer: oneOrList(found.map(describe)) } : {}) } });
+    .flatMap((name): unknown[] => {
+      const wanted = normalName(request.path(name));
+      if (IMAGERY.has(wanted)) return [describeImagery(name)];
+      return database
+        .resources()
+        .filter((resource) => normalName(resource.name) === wanted)
+        .map(describe);
+    });
+  return jsonAnswer({ Layers: { ...(found.length ? { Layer: oneOrList(found) } : {}) } });
 };
 
 const FIELD_TYPES: Field['type'][] = ['string', 'int', 'double', 'bool', 'date', 'datetime', 'wkt', 'json'];
