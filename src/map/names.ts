@@ -7,3 +7,4 @@ import './layers/names.ts';
 import './composition/names.ts';
 import './small-map/names.ts';
 import './position/names.ts';
+import './selection/names.ts';

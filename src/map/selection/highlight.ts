@@ -1,0 +1,142 @@
+import { Qel, resolveName } from '../../foundation/names/names.ts';
+import {
+  ApplicationObjectNames,
+  type ObjectRegistry,
+} from '../../foundation/registries/application-objects.ts';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { error } from '../../foundation/util/log.ts';
+import { Record } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import { close, show } from '../../state/branches/detail-panel.ts';
+import { autoPanning } from '../facade/device-position.ts';
+import type { IMapLayer } from '../object/map-layer.ts';
+import type { QelMap } from '../object/types.ts';
+import type { ResourceReference } from '../resources/resource-reference.ts';
+import { SmartSelector } from './smart-selector.ts';
+import { zoomToParcel } from './zoom.ts';
+
+const PIXEL_TOLERANCE = 'PixelTolerance';
+
+/** Has taps on the map answered. The tolerance is how far beside a thing, in pixels, a finger may land. */
+export function setupSmartSelector({
+  mapObject,
+  tolerance = 50,
+}: {
+  mapObject?: QelMap | null;
+  tolerance?: number;
+}): SmartSelector | undefined {
+  const applicationObjects: ObjectRegistry | undefined = resolveName('applicationObjects');
+  if (!mapObject || !applicationObjects) {
+    error('setupSmartSelector: Missing mapObject or layer');
+    return undefined;
+  }
+  applicationObjects.addObject(PIXEL_TOLERANCE, tolerance);
+  const selector = new SmartSelector(mapObject, applicationObjects);
+  selector.init(true);
+  applicationObjects.addObject(ApplicationObjectNames.SMARTSELECTOR, selector);
+  return selector;
+}
+
+/** Has the detail panel and the highlight follow the taps. Layers that come later take no part in the highlight. */
+export function setupHilite(applicationObjects: ObjectRegistry): void {
+  const names = ApplicationObjectNames;
+  const map: QelMap | undefined = applicationObjects.getObjectByName(names.MAP);
+  const selector: SmartSelector | undefined = applicationObjects.getObjectByName(names.SMARTSELECTOR);
+  if (!selector) {
+    error('Hilitelayer is not ready.');
+    return;
+  }
+  const layers = (map?.qelLayers ?? []).filter(({ id }) => /hilite/i.test(id));
+  applicationObjects.addObject(names.HILITE_PARCEL_LAYER, layers);
+
+  selector.addCallback('rlsFound', (recordSet) => {
+    // The on-screen keyboard goes with the cursor.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    autoPanning.deactivate();
+    const { dispatch } = StoreManager.getStore();
+    dispatch(close());
+    dispatch(show(recordSet));
+    hiliteFeature(recordSet);
+  });
+  selector.addCallback('rlsSearching', deselectFeature);
+}
+
+function registry(): ObjectRegistry | undefined {
+  return Qel.CommandContext?.applicationObjects;
+}
+
+function hiliteLayers(): IMapLayer[] {
+  return registry()?.getObjectByName(ApplicationObjectNames.HILITE_PARCEL_LAYER) ?? [];
+}
+
+/** Switches a reference on or off; tells whether the layer has to be drawn again. */
+function setShown(reference: ResourceReference, isShown: boolean): boolean {
+  if (!isShown && !reference.visibilityPreference) return false;
+  reference.attr('visibilityPreference', isShown);
+  return true;
+}
+
+/** A layer whose records the app brings along. */
+interface RecordLayer extends IMapLayer {
+  handlerlsfound(recordSet: RecordSet): void;
+}
+
+function isRecordLayer(layer: IMapLayer): layer is RecordLayer {
+  const SFLHiLiteLayer = resolveName('Qel.Layer.SFLHiLiteLayer');
+  return typeof SFLHiLiteLayer === 'function' && layer instanceof SFLHiLiteLayer;
+}
+
+function shapeOf(record: Record, reference: ResourceReference): RecordSet {
+  const keyFields = reference.getResource()?.keyFields?.slice();
+  const shape = new Record(keyFields, reference.getResourceName());
+  shape.val('GEOMETRY', record.val('GEOMETRY'));
+  const recordSet = new RecordSet(keyFields);
+  recordSet.setRecord(shape);
+  return recordSet;
+}
+
+/** Highlights the first record of the set on every highlight layer of its resource, and nothing else. */
+export function hiliteFeature(recordSet: RecordSet, isZoomedToFeature?: boolean): void {
+  const record = recordSet?.getByIndex?.(0);
+  if (!record) return;
+  const resourceName = String(record.getResourceName()).toLowerCase();
+  for (const layer of hiliteLayers()) {
+    const takesRecords = isRecordLayer(layer);
+    let isChanged = false;
+    for (const reference of layer.getResourceReferences() as ResourceReference[]) {
+      reference.showRecords.clear();
+      const isMeant = reference.getResourceName().toLowerCase() === resourceName;
+      isChanged = setShown(reference, isMeant) || isChanged;
+      if (!isMeant) continue;
+      if (takesRecords) {
+        layer.handlerlsfound(shapeOf(record, reference));
+        continue;
+      }
+      reference.showField ||= reference.getResource()?.keyFields?.[0] ?? record.getKeyField() ?? null;
+      reference.showRecords.add(record.val(reference.showField!));
+    }
+    if (isChanged) layer.refresh();
+  }
+  if (isZoomedToFeature !== true) return;
+  autoPanning.deactivate();
+  zoomToParcel(recordSet);
+}
+
+/** Clears every highlight. */
+export function removeHiliteFeature(): void {
+  for (const layer of hiliteLayers()) {
+    let isChanged = false;
+    for (const reference of layer.getResourceReferences() as ResourceReference[]) {
+      reference.showRecords.clear();
+      isChanged = setShown(reference, false) || isChanged;
+    }
+    if (isChanged) layer.refresh();
+  }
+  registry()?.getObjectByName(ApplicationObjectNames.SMARTSELECTOR)?.clearHighlight();
+}
+
+/** Closes the detail panel and clears every highlight. */
+export function deselectFeature(): void {
+  StoreManager.getStore().dispatch(close());
+  removeHiliteFeature();
+}

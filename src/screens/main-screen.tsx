@@ -1,0 +1,48 @@
+import '../platform/widgets/basics.css';
+import './main-screen.css';
+import { connected } from '../foundation/store/connected.tsx';
+import { autoPanning } from '../map/facade/device-position.ts';
+import { type MainContainerState, toggleSlideMenu } from '../state/branches/main-container.ts';
+import { VantuMapContainer } from './map-view.tsx';
+import { StartupScreenContainer } from './startup-card.tsx';
+
+export { MODE } from '../state/branches/main-container.ts';
+
+interface MainPanelProps extends MainContainerState {
+  isTablet: boolean;
+  toggleSlideMenu(): void;
+}
+
+/**
+ * Where everything stands on the screen. Regions that have nothing to show take no room. What they show hangs on their
+ * own branches of the store, so that the layout itself is hardly ever drawn again.
+ */
+function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
+  return (
+    <div class={menuIsShown === true ? 'off-canvas-wrap move-right' : 'off-canvas-wrap'} data-offcanvas="">
+      <StartupScreenContainer isSmall={!isTablet} />
+      <div class="inner-wrap">
+        <div class="panel width2-80 on-left is-off-canvas background-dark stack-2 js-panel-menu is-collapsed" />
+        <button type="button" class="exit-off-canvas" aria-label="Close the menu" onClick={toggleSlideMenu} />
+        <div class="wrapper-panel flex-auto id-wrapper-body state-bottom-open">
+          <div class="panel id-panel-main">
+            <section class="panel-section order2-2 stack-1 panel-body">
+              <VantuMapContainer id="qelMapDiv" />
+            </section>
+          </div>
+          <div class="panel on-right on-bottom stack-1 id-panel-details height-auto" />
+        </div>
+      </div>
+    </div>
+  );
+}
+
+/** The app's one screen. */
+export const VantuMainContainer = connected<{ isTablet: boolean }>(
+  MainPanel,
+  'QEL.OVV.MainContainer',
+  (dispatch) => ({
+    toggleSlideMenu: () => dispatch(toggleSlideMenu()),
+    activateAutoPanning: () => autoPanning.activate(),
+  }),
+);

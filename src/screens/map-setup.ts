@@ -1,0 +1,41 @@
+import { publishGlobal, Qel } from '../foundation/names/names.ts';
+import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
+import { error } from '../foundation/util/log.ts';
+import { initMapComposition } from '../map/composition/composition.ts';
+import { autoPanning, showCurrentIndicator } from '../map/facade/device-position.ts';
+import { getMap, type MapParameters } from '../map/facade/view.ts';
+import type { QelMap } from '../map/object/types.ts';
+import { initEventManager } from '../map/pointer/event-manager.ts';
+import { setupSmartSelector } from '../map/selection/highlight.ts';
+
+/** How far beside a thing a finger may land, in pixels. */
+const TAP_TOLERANCE = 20;
+
+export interface MapOptions extends Omit<MapParameters, 'zoomLevel'> {
+  /** Id of the element that the map fills. */
+  mapId: string;
+  zoom?: number;
+}
+
+/** Makes the app's map, with everything that it can do from the start. Null when its element isn't there. */
+export function setupMap(
+  applicationObjects: ObjectRegistry,
+  { mapId, zoom, ...parameters }: MapOptions,
+): QelMap | null {
+  const element = document.getElementById(mapId);
+  if (!element) {
+    error('MapView Element is not found.');
+    return null;
+  }
+  const map = getMap(element, { ...parameters, zoomLevel: zoom });
+  applicationObjects.addObject(ApplicationObjectNames.MAP, map);
+  publishGlobal('map', map);
+  Qel.CommandContext.map = map;
+
+  initEventManager(map, true);
+  initMapComposition(map);
+  showCurrentIndicator(map);
+  autoPanning.init(map);
+  setupSmartSelector({ mapObject: map, tolerance: TAP_TOLERANCE });
+  return map;
+}
