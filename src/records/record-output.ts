@@ -1,4 +1,5 @@
 import type { ServerAttribute, ServerJSON, ServerRow } from '../foundation/connection/types.ts';
+import { NOT_IN_XML } from '../foundation/util/xml.ts';
 import { readDateText, writeDateTime, writeShortDate } from './date-texts.ts';
 import { ValueMap } from './field-table.ts';
 import type { Record } from './record.ts';
@@ -40,9 +41,6 @@ function schemaTypeOf(metadata: ResourceMetadata | null | undefined, fieldName: 
   }
   return types.get(fieldName.toLowerCase());
 }
-
-/** Characters that no XML document may hold; pasted text sometimes does, and the whole request would be refused. */
-export const NOT_IN_XML = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu;
 
 /** An object that has no text form of its own: not a list, a date or a geometry. */
 function isPlainData(value: any): boolean {
@@ -126,7 +124,7 @@ export function linkedTemplateData(record: Record): ValueMap<TemplateData[]> {
     for (const name of Object.keys(links)) {
       const linkedSet = links[name];
       // Rows that were read from a bare list keep their link entries here, which hold no records.
-      if (linkedSet.toArray) data[name] = linkedSet.toArray().map((linked) => linked.toJSON());
+      if (linkedSet?.toArray) data[name] = linkedSet.toArray().map((linked) => linked.toJSON());
     }
   } finally {
     underway.delete(record);
@@ -172,5 +170,6 @@ export function toServerAnswer(record: Record): ServerJSON {
 function extentOf(geometry: any): { xMax: string; xMin: string; yMax: string; yMin: string } | undefined {
   if (typeof geometry?.getBounds !== 'function') return undefined;
   const { xMax, xMin, yMax, yMin } = geometry.getBounds();
+  if (xMin === undefined) return undefined;
   return { xMax: String(xMax), xMin: String(xMin), yMax: String(yMax), yMin: String(yMin) };
 }

@@ -33,17 +33,23 @@ export const CommandController = {
   },
 };
 
+/** The last start asked for in each group. When several wait for the same cancel, only this one takes place. */
+const lastStarts = new WeakMap<CommandEntry[], symbol>();
+
 function startWhenFree({ sender, params }: { sender: BaseCommand; params: unknown[] }): void {
   const group = Object.values(CommandController.commands).find(
     (entries) => entries.includes(sender) || entries.includes(sender.constructor as any),
   );
   if (!group) return;
+  const start = Symbol();
+  lastStarts.set(group, start);
+  const entries = [...group];
   let answered = 0;
   const count = () => {
     answered += 1;
-    if (answered === group.length) sender.activate(params);
+    if (answered === entries.length && lastStarts.get(group) === start) sender.activate(params);
   };
-  for (const entry of [...group]) {
+  for (const entry of entries) {
     if (!('cancel' in entry)) count();
     else {
       entry.cancel(() => {

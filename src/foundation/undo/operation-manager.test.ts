@@ -49,7 +49,7 @@ class Table {
   }
 }
 
-type Outcome = 'written' | 'offline' | 'timeout' | 'refused';
+type Outcome = 'written' | 'offline' | 'timeout' | 'refused' | 'no answer';
 
 /** A transaction client whose document is a list of words, and whose service answers as told. */
 const client = {
@@ -67,7 +67,6 @@ const client = {
     Object.assign(client, { isOpen: text !== '', actions: text.split('+') }),
   getTemporaryResourceName: () => client.resource,
   setTemporaryResourceName: (name: string) => Object.assign(client, { resource: name }),
-  returnTransaction: (text: string) => client.setTransactionXml(text),
   hasActiveVersion: () => client.version !== null,
   createVersion: (_name: unknown, _text: unknown, ok: () => void, fail: (error: unknown) => void) =>
     queueMicrotask(() => {
@@ -85,7 +84,8 @@ const client = {
       if (outcome === 'written') {
         client.committed.push(text);
         ok({}, text.split('+').length, text.split('+').length);
-      } else if (outcome === 'refused') fail({ Response: { Error: { message: 'no such table' } } }, 0);
+      } else if (outcome === 'no answer') return;
+      else if (outcome === 'refused') fail({ Response: { Error: { message: 'no such table' } } }, 0);
       else fail(new Error(outcome === 'offline' ? 'offline' : 'Timeout'), 0);
     });
   },
@@ -233,23 +233,51 @@ test('a closed group is one commit, and its undo sends the inverse', async () =>
   expect(table.rows.size).toBe(0);
 });
 
-test('what is saved without a network survives a restart and goes out in order, once', async () => {
-  const table = new Table();
-  const first = new UndoManager(localStorage);
-  client.outcomes = ['offline'];
-  expect(await save(first, table, 'p1')).toEqual(['offline']);
-  expect(await save(first, table, 'p2')).toEqual(['offline']);
-  expect(client.committed).toEqual([]);
+test.each<Outcome>(['offline', 'timeout', 'no answer'])(
+  'what ends with "%s" survives a restart, and goes out in order, once',
+  async (outcome) => {
+    const table = new Table();
+    const first = new UndoManager(localStorage);
+    client.outcomes = [outcome];
+    const heard = [...(await save(first, table, 'p1')), ...(await save(first, table, 'p2'))];
+    expect(heard).toEqual(outcome === 'no answer' ? [] : ['offline', 'offline']);
+    expect(client.committed).toEqual([]);
 
-  const restarted = new UndoManager(localStorage);
-  expect(restarted.hasPendingTransactions()).toBe(true);
-  const answers: boolean[] = [];
-  restarted.dequeue((isEmpty) => answers.push(isEmpty));
-  restarted.dequeue((isEmpty) => answers.push(isEmpty));
-  await settled();
-  expect(answers).toEqual([true, true]);
+    const restarted = new UndoManager(localStorage);
+    expect(restarted.hasPendingTransactions()).toBe(true);
+    const answers: boolean[] = [];
+    restarted.dequeue((isEmpty) => answers.push(isEmpty));
+    restarted.dequeue((isEmpty) => answers.push(isEmpty));
+    await settled();
+    expect(answers).toEqual([true, true]);
+    expect(client.committed).toEqual(['Insert p1', 'Insert p2']);
+    expect(restarted.hasPendingTransactions()).toBe(false);
+    expect(await save(restarted, table, 'p3')).toEqual(['1 of 1']);
+  },
+);
+
+test('edits closed in quick succession go out one after the other, and wait together when the first fails', async () => {
+  const manager = new UndoManager(localStorage);
+  const table = new Table();
+  client.outcomes = ['timeout'];
+  const heard = await Promise.all([save(manager, table, 'p1'), save(manager, table, 'p2')]);
+  expect(heard).toEqual([['offline'], ['offline']]);
+  expect(await new Promise((answer) => manager.dequeue(answer))).toBe(true);
   expect(client.committed).toEqual(['Insert p1', 'Insert p2']);
-  expect(restarted.hasPendingTransactions()).toBe(false);
+});
+
+test('whoever hears at once that an edit waits may begin the next group', async () => {
+  const manager = new UndoManager(localStorage);
+  const table = new Table();
+  client.outcomes = ['offline'];
+  await save(manager, table, 'p1');
+  manager.beginOperationGroup('second');
+  table.insert(manager, 'p2');
+  const next: Promise<unknown>[] = [];
+  manager.endOperationGroup(undefined, () => next.push(save(manager, table, 'p3')));
+  expect(next).toHaveLength(1);
+  await new Promise((answer) => manager.dequeue(answer));
+  expect(client.committed).toEqual(['Insert p1', 'Insert p2', 'Insert p3']);
 });
 
 test.each<[Outcome, boolean, string[]]>([
@@ -284,24 +312,51 @@ test('edits made while the version for waiting items is being created do not joi
   expect(client.committed).toEqual(['Insert p1', 'Insert p2']);
 });
 
-test('a full storage is reported, and the edit goes out with the next group', async () => {
+test('an item that cannot be read does not hold up those behind it', async () => {
+  const table = new Table();
+  client.outcomes = ['offline'];
+  const first = new UndoManager(localStorage);
+  await save(first, table, 'p1');
+  await save(first, table, 'p2');
+  localStorage.setItem('tqItem0', '{"xml":');
+  expect(await new Promise((answer) => new UndoManager(localStorage).dequeue(answer))).toBe(true);
+  expect(client.committed).toEqual(['Insert p2']);
+});
+
+test('a change that cannot be written is reported, and the others of its group are sent', async () => {
+  const manager = new UndoManager(localStorage);
+  const table = new Table();
+  const write = table.persistStateChange;
+  table.persistStateChange = (memento) => {
+    if (memento.record === 'bad') throw new Error('no such field');
+    write(memento);
+  };
+  expect(await save(manager, table, 'bad')).toEqual(['no such field']);
+  expect(await save(manager, table, 'p1', 'bad')).toEqual(['no such field']);
+  expect(client.committed).toEqual(['Insert p1']);
+});
+
+test('with a full storage the user is warned, and the edits still go out in order', async () => {
   const table = new Table();
   let isFull = true;
   const storage = new Proxy(localStorage, {
     get: (target, name) => {
       if (name !== 'setItem') return Reflect.get(target, name).bind(target);
       return (key: string, text: string) => {
-        if (isFull && key.startsWith('tqItem')) throw new DOMException('full', 'QuotaExceededError');
+        if (isFull) throw new DOMException('full', 'QuotaExceededError');
         target.setItem(key, text);
       };
     },
   });
   const manager = new UndoManager(storage);
+  expect(await save(manager, table, 'p1')).toEqual(['1 of 1']);
+  expect(openAlerts()).toEqual([]);
   client.outcomes = ['offline'];
-  expect(await save(manager, table, 'p1')).toEqual([
-    expect.stringContaining('storage of this device is full'),
-  ]);
+  const warning = expect.stringContaining('storage of this device is full');
+  expect(await save(manager, table, 'p2')).toEqual([warning]);
+  expect(openAlerts()).toEqual([warning]);
   isFull = false;
-  expect(await save(manager, table, 'p2')).toEqual(['2 of 2']);
-  expect(client.committed).toEqual(['Insert p1+Insert p2']);
+  expect(await save(manager, table, 'p3')).toEqual(['offline']);
+  await new Promise((answer) => new UndoManager(localStorage).dequeue(answer));
+  expect(client.committed).toEqual(['Insert p1', 'Insert p2', 'Insert p3']);
 });

@@ -1,9 +1,10 @@
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { EventManager } from '../events/event-manager.ts';
+import { pageStorage } from '../util/page-storage.ts';
 import type { ContextController, IStateful, Memento } from './mementos.ts';
-import { OfflineQueue } from './offline-queue.ts';
+import { OfflineQueue, type PersistError, type PersistSuccess } from './offline-queue.ts';
 import { type Entry, NamedStack, Operation, OperationGroup } from './operations.ts';
-import { type PersistError, Persistence, type PersistSuccess } from './persistence.ts';
+import { Persistence } from './persistence.ts';
 
 const State = { READY: 0, UNDO: 1, REDO: 2 } as const;
 
@@ -77,30 +78,33 @@ export class UndoManager {
     this._undoStack.push(group);
   }
 
-  /** Closes the open group: keeps the first state of each member, sends the changes, limits the undo stack. */
+  /**
+   * Closes the open group: keeps the first state of each member, limits the undo stack, and sends the changes. That
+   * comes last, since a callback may be called at once and begin the next group.
+   */
   endOperationGroup(onSuccess?: PersistSuccess, onError?: PersistError): boolean {
     const group = this._currentGroup;
     if (!group) throw new UndoError(' No group to End.');
     if (this._undoInProcess) throw new UndoError('OM.endOperationGroup called during UNDO process. \n--');
     const operation = this._currentOperation;
-    if (!operation) return this.closeGroup(group, onSuccess, onError);
-
-    if (group.getTopElement() !== operation) {
-      throw new UndoError(` Outer operation '${operation.name}' is active. Can not call end group.`);
+    if (operation) {
+      if (group.getTopElement() !== operation) {
+        throw new UndoError(` Outer operation '${operation.name}' is active. Can not call end group.`);
+      }
+      group.pop();
+      this._currentOperation = null;
     }
-    group.pop();
-    this._currentOperation = null;
-    const isClosed = this.closeGroup(group, onSuccess, onError);
-    this._currentOperation = operation;
-    if (!isClosed) {
-      group.push(operation);
-      return false;
+    const isClosed = this.closeGroup(group);
+    if (operation) {
+      this._currentOperation = operation;
+      if (isClosed) this.pushAlone(operation);
+      else group.push(operation);
     }
-    this.pushAlone(operation);
-    return true;
+    if (isClosed) this.persistence.persist(group, onSuccess, onError);
+    return isClosed;
   }
 
-  private closeGroup(group: OperationGroup, onSuccess?: PersistSuccess, onError?: PersistError): boolean {
+  private closeGroup(group: OperationGroup): boolean {
     const event = { eventType: 'END_GROUP', source: this, cancel: false };
     this.getEventManager().notify(event);
     if (event.cancel) return false;
@@ -109,10 +113,8 @@ export class UndoManager {
       const top = this._undoStack.pop();
       if (top && top.getCount() > 0) this._undoStack.push(top);
     }
-    this.persistence.persist(group, onSuccess, onError);
     group.isOpen = false;
     this._currentGroup = null;
-    this._currentOperation = null;
     if (this._undoStack.getCount() > this._limit) this._undoStack.removeByIndex(0);
     return true;
   }
@@ -482,13 +484,4 @@ function restore(memento: Memento, owner: IStateful): Memento {
   return inverse;
 }
 
-/** Local storage, where there is one: a worker has none, and a page may be denied its own. */
-function localStorageOfPage(): Storage | undefined {
-  try {
-    return globalThis.localStorage;
-  } catch {
-    return undefined;
-  }
-}
-
-export const OperationManager = new UndoManager(localStorageOfPage());
+export const OperationManager = new UndoManager(pageStorage());

@@ -83,6 +83,9 @@ export function encodeXmlAttributeValue(value: unknown): string {
   return encodeXmlValue(value).replaceAll("'", '&apos;').replaceAll('"', '&quot;');
 }
 
+/** Characters that no document may hold; pasted text sometimes does, and all of it would be unreadable. */
+export const NOT_IN_XML = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu;
+
 /** For the name of an element or attribute. */
 export function encodeXmlName(value: unknown): string {
   return String(value).replace(/[^A-Za-z0-9_]/g, '_');

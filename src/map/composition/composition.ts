@@ -1,8 +1,7 @@
 import { QelEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { error } from '../../foundation/util/log.ts';
-import { getNodeXml } from '../../foundation/util/xml.ts';
-import { NOT_IN_XML } from '../../records/record-output.ts';
+import { getNodeXml, NOT_IN_XML } from '../../foundation/util/xml.ts';
 import type { QelMap } from '../object/types.ts';
 import { settingAt } from './app-settings.ts';
 import { layersXml, loadLayers, type WaitingLayer } from './composition-layers.ts';

@@ -1,4 +1,4 @@
-import { encodeXmlAttributeValue, encodeXmlValue } from '../../foundation/util/xml.ts';
+import { encodeXmlAttributeValue, encodeXmlValue, NOT_IN_XML } from '../../foundation/util/xml.ts';
 import type { QelMap } from '../object/types.ts';
 import type { ResourceReference } from './resource-reference.ts';
 
@@ -37,9 +37,6 @@ export class ElementIndex {
     return this.byName.get(name) ?? [];
   }
 }
-
-/** Characters that would make the whole document unreadable; pasted text sometimes holds them. */
-const NOT_IN_XML = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu;
 
 function xmlText(value: unknown): string {
   return String(value).replace(NOT_IN_XML, '');

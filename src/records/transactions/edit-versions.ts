@@ -1,5 +1,8 @@
 import type { ErrorCallback, IConnection, SuccessCallback } from '../../foundation/connection/types.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
+import { callSafely } from '../../foundation/util/call-safely.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import { pageStorage } from '../../foundation/util/page-storage.ts';
 
 /** Texts that describe a version. */
 export const TransactionDescriptions = { USESLOCALSTORAGE: 'UsesLocalStorage' } as const;
@@ -12,6 +15,12 @@ export interface ActionEntry {
 }
 
 export type TransactionEvent = 'transactionComplete' | 'transactionFailed';
+
+/**
+ * Local storage keeps the session and its next record sequence here. New records are named after both, and a start
+ * without a network goes on with the last session.
+ */
+const SEQUENCE_KEY = 'recordSequence';
 
 function query(values: Record<string, unknown>): string {
   return Object.entries(values)
@@ -46,7 +55,7 @@ export class EditVersions {
   }
 
   protected announce(event: TransactionEvent, actions: ActionEntry[]): void {
-    for (const callback of [...(this.observers.get(event)?.values() ?? [])]) callback(actions);
+    for (const callback of [...(this.observers.get(event)?.values() ?? [])]) callSafely(callback, actions);
   }
 
   getInstantActive(): boolean {
@@ -70,15 +79,27 @@ export class EditVersions {
   }
 
   getSequenceId(): number {
+    const [sessionId, next] = pageStorage()?.getItem(SEQUENCE_KEY)?.split(' ') ?? [];
+    if (sessionId && sessionId === this.connection.sessionId)
+      this.sequence = Math.max(this.sequence, Number(next) || 1);
     return this.sequence;
   }
 
   getNextSequenceId(): number {
-    return this.sequence++;
+    const sequence = this.getSequenceId();
+    this.setSequenceId(sequence + 1);
+    return sequence;
   }
 
   setSequenceId(sequence: number): void {
     this.sequence = sequence;
+    const { sessionId } = this.connection;
+    if (!sessionId) return;
+    try {
+      pageStorage()?.setItem(SEQUENCE_KEY, `${sessionId} ${sequence}`);
+    } catch (failure) {
+      logError(failure);
+    }
   }
 
   createVersion(
@@ -94,7 +115,12 @@ export class EditVersions {
     this.askVersionService(
       { _qel_debug: true, action, recSeq: sequence, name, desc },
       (answer) => {
-        this.versionId = answer?.Response?.versionId ?? null;
+        const id = answer?.Response?.versionId;
+        if (!id) {
+          onError?.('version.aspx: the answer holds no version.');
+          return;
+        }
+        this.versionId = String(id);
         onSuccess?.();
       },
       onError,
@@ -129,17 +155,33 @@ export class EditVersions {
       (text: unknown) => {
         // The file holds nothing but the id, which a reader of JSON would take for a number.
         this.versionId = String(text ?? '').trim();
-        this.connection.getJson(
-          `GetVersionInfo.aspx?${query({ status: 'ACTIVE', versionId: this.versionId })}`,
-          (answer: any) => {
-            if (Number(answer?.Response?.Results?.totalRecords) > 0) onSuccess?.();
-            else fail();
-          },
-          fail,
-        );
+        this.askWhetherActive(this.versionId, (isActive) => (isActive ? onSuccess?.() : fail()), fail);
       },
       fail,
     );
+  }
+
+  private askWhetherActive(
+    versionId: string | null,
+    onAnswer: (isActive: boolean) => void,
+    onError: ErrorCallback,
+  ): void {
+    this.connection.getJson(
+      `GetVersionInfo.aspx?${query({ status: 'ACTIVE', versionId })}`,
+      (answer: any) => onAnswer(Number(answer?.Response?.Results?.totalRecords) > 0),
+      onError,
+    );
+  }
+
+  /** Asks whether the service still takes edits into the current version. When it doesn't, there is none any more. */
+  checkVersion(onAnswer: (isActive: boolean) => void, onError: ErrorCallback): void {
+    const { versionId } = this;
+    const answer = (isActive: boolean) => {
+      if (!isActive && this.versionId === versionId) this.versionId = null;
+      onAnswer(isActive);
+    };
+    if (versionId) this.askWhetherActive(versionId, answer, onError);
+    else answer(false);
   }
 
   discardVersion(onSuccess?: SuccessCallback, onError?: ErrorCallback): void {

@@ -2,14 +2,14 @@
  * A row action is a look-up that the data service runs while it writes a row, so that the row can take values that the
  * device does not have. Other fields of the row refer to its result as "{", its name, ".", a field name and "}".
  */
-import type { IConnection } from '../../foundation/connection/types.ts';
-import { encodeXmlAttributeValue } from '../../foundation/util/xml.ts';
+import { encodeXmlAttributeValue, NOT_IN_XML } from '../../foundation/util/xml.ts';
 
 const ResultSetBehavior = { SelectTop: 'SelectTop', Merge: 'Merge' } as const;
 
 /** Line breaks are written as references, since an attribute's value would lose them. */
 function escapeText(value: unknown): string {
-  return encodeXmlAttributeValue(value).replace(/[\t\n\r]/g, (blank) => `&#${blank.charCodeAt(0)};`);
+  const text = String(value).replace(NOT_IN_XML, '');
+  return encodeXmlAttributeValue(text).replace(/[\t\n\r]/g, (blank) => `&#${blank.charCodeAt(0)};`);
 }
 
 /** An attribute with a blank before it; an unset value is the text "null". */
@@ -23,6 +23,11 @@ function attributeWhenSet(name: string, value: unknown): string {
 
 function wrap(content: string): string {
   return `<TempWrapper>${content}</TempWrapper>`;
+}
+
+/** What a row action asks of the connection that it is written for. */
+interface RowConnection {
+  getInstantActive?(): boolean;
 }
 
 /** Copies the given members, except those that would replace an operation. */
@@ -77,7 +82,7 @@ export class IRowAction {
   }
 
   /** The row action as it stands in a row, below a wrapper that only serves to parse it. */
-  toXml(connection?: Pick<IConnection, 'getTransactionClient'> | null): string {
+  toXml(connection?: RowConnection | null): string {
     const copy = this.copyFields
       ? `<CopyFields${attributeWhenSet('Exclude', this.excludeFields)}>${escapeText(this.name)}</CopyFields>`
       : '';
@@ -86,12 +91,11 @@ export class IRowAction {
     );
   }
 
-  private attributes(connection?: Pick<IConnection, 'getTransactionClient'> | null): string {
+  private attributes(connection?: RowConnection | null): string {
     const isBuffered = Number.parseFloat(String(this.resultSetBufferDistance)) > 0;
     const isMerged = Number.parseFloat(String(this.mergeTolerance)) > 0;
     const geoSource = (value?: string) => value && encodeURIComponent(value);
-    const readsThroughVersion =
-      this.activeVersionId && connection && !connection.getTransactionClient()?.getInstantActive();
+    const readsThroughVersion = this.activeVersionId && connection && !connection.getInstantActive?.();
     return [
       attribute('Name', this.name),
       attribute('Datasource', this.datasource),

@@ -200,9 +200,7 @@ test('row actions are written so that the service receives every value unchanged
   });
   expect(byKey.clone().toXml()).toBe(byKey.toXml());
   expect(byKey.getFieldReferenceName('GEOMETRY')).toBe('{R7.GEOMETRY}');
-  const connection = { getTransactionClient: () => client };
-  expect(byKey.toXml(connection)).toContain('ActiveVersionId="v1"');
-  client.setInstantActive(true);
-  expect(byKey.toXml(connection)).not.toContain('ActiveVersionId');
+  expect(byKey.toXml({ getInstantActive: () => false })).toContain('ActiveVersionId="v1"');
+  expect(byKey.toXml({ getInstantActive: () => true })).not.toContain('ActiveVersionId');
   expect(new StringRowAction().name).not.toBe(new StringRowAction().name);
 });

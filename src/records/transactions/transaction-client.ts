@@ -1,6 +1,7 @@
-import type { ErrorCallback, ServerRow } from '../../foundation/connection/types.ts';
+import { type ErrorCallback, errorMessage, type ServerRow } from '../../foundation/connection/types.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
 import { getConnectionId } from '../../foundation/util/basics.ts';
+import { callSafely } from '../../foundation/util/call-safely.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import { getNodeXml, getXmlDom } from '../../foundation/util/xml.ts';
 import { type ActionEntry, EditVersions } from './edit-versions.ts';
@@ -89,16 +90,6 @@ export class TransactionClient extends EditVersions {
     this.request = request?.documentElement?.nodeName === 'Request' ? request : null;
   }
 
-  /** Puts the actions of a request that could not be sent back, before those of the open document. */
-  returnTransaction(xml: string, temporaryResourceName: string): void {
-    const later = this.request ? [...this.request.documentElement.children] : [];
-    this.setTransactionXml(xml);
-    this.temporaryResourceName = temporaryResourceName || this.temporaryResourceName;
-    const request = this.request;
-    if (request)
-      for (const action of later) request.documentElement.appendChild(request.importNode(action, true));
-  }
-
   clearTransaction(): void {
     this.request = null;
     this.temporaryResourceName = '';
@@ -146,13 +137,13 @@ export class TransactionClient extends EditVersions {
           debug(answer);
           this.commitsUnderWay -= 1;
           const { attempted, written } = countRows(answer);
-          onSuccess?.(answer, attempted, written);
+          callSafely(onSuccess, answer, attempted, written);
           this.announce('transactionComplete', actions);
         },
         (error) => {
-          logError(error);
+          logError(`TransactionClient: ${errorMessage(error)}`);
           this.commitsUnderWay -= 1;
-          onError?.(error, 0);
+          callSafely(onError, error, 0);
           this.announce('transactionFailed', actions);
         },
       );
