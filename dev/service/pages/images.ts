@@ -1,5 +1,5 @@
 import { type Database, normalName, type Row, type Table } from '../database.ts';
-import { type BaseMap, drawBaseMap } from '../drawing/base-map.ts';
+import { drawBaseMap, drawImagery, IMAGERY } from '../drawing/base-map.ts';
 import { boxAround, type Frame, frameOfBox, frameOfTile } from '../drawing/frame.ts';
 import { colouredSymbol, drawLayers, drawLegend, type LayerContent } from '../drawing/layer-image.ts';
 import { plainStyle, readStyle, type Style, withOverrides } from '../drawing/style.ts';
@@ -173,26 +173,13 @@ function frameOf(request: ServiceRequest): Frame {
 /** Tells the client that nothing has been drawn. */
 const NOTHING = '<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>';
 
-/** The base map as layers of the data service, which clients show where the map control's own ends. */
-const BASE_MAPS: Record<string, BaseMap[]> = {
-  'mx.base.bing/roads': ['road', 'labels'],
-  'mx.base.bing/aerial': ['aerial'],
-  'mx.base.bing/hybrid': ['aerial', 'labels'],
-};
-
 /** One picture of the layers, for a tile or for a whole view. */
 export const getMap: Page = async (request) => {
   const frame = frameOf(request);
-  const baseMaps = BASE_MAPS[request.need('layers').toLowerCase()];
-  if (baseMaps) {
-    const drawn = baseMaps.map((kind) => drawBaseMap(sampleCounty(), kind, frame)).join('');
-    const { width, height } = frame;
-    return image(
-      `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${drawn}</svg>`,
-    );
-  }
-  const database = await request.world.database();
   const names = request.need('layers').split(',');
+  const imagery = IMAGERY.get(normalName(names[0]));
+  if (imagery) return image(drawImagery(sampleCounty(), imagery, frame));
+  const database = await request.world.database();
   const listed = (name: string, separator?: string) => places(request.get(name), names.length, separator);
   const [styles, overrides, queries, times] = ['sld', 'styleOverrides', 'query', 'viewInTime'].map((name) =>
     listed(name),
