@@ -2,13 +2,24 @@ import { errorMessage } from '../foundation/connection/types.ts';
 import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { error as logError } from '../foundation/util/log.ts';
+import { setupHilite } from '../map/selection/highlight.ts';
 import { type ApplicationContext, setupApplicationPaths } from '../state/application-context.ts';
 import { closeStartupScreen } from '../state/startup-card.ts';
 import { LoadingProcess } from './loading-process.ts';
+import { setupAppMenu } from './menus/app-menu.ts';
 import { getConfig, setupMapComposition } from './steps/configuration.ts';
 import { setupLocalConnection, setupRemoteConnection, setupTransactions } from './steps/connections.ts';
 import { type SyncResult, setupFileCacheManager, setupSyncEngine } from './steps/device-data.ts';
-import { callStep } from './steps/later-steps.ts';
+import {
+  setupAppLayers,
+  setupGeoLocationManager,
+  setupImageryManager,
+  setupLegend,
+  setupMapConfig,
+  setupOnDemandLayers,
+} from './steps/map.ts';
+import { setupLocate } from './steps/search.ts';
+import { setupCssToggler, setupSurfaceTransformers } from './steps/surfaces.ts';
 import { setupCommandEvent, setupMobileKeyboard, setupTracker } from './steps/tools.ts';
 
 type Work = (applicationObjects: ObjectRegistry, context: ApplicationContext) => void | Promise<void>;
@@ -35,13 +46,13 @@ async function loadMap(applicationObjects: ObjectRegistry, context: ApplicationC
   setupCommandEvent(context.mapName);
   setupTracker(context.mapName);
   setupApplicationPaths(applicationObjects, context.IMAGE_LOCATION, context.defaultAppFolder);
-  callStep('setupLegend', applicationObjects);
-  callStep('setupAppLayers', applicationObjects);
-  callStep('setupImageryManager', applicationObjects);
+  setupLegend(applicationObjects);
+  setupAppLayers(applicationObjects);
+  setupImageryManager(applicationObjects);
 
   await answerOf((done, fail) => setupMapComposition(applicationObjects, done, fail));
   await answerOf((done, fail) => getConfig(applicationObjects, done, fail));
-  await answerOf((done) => callStep('setupOnDemandLayers', applicationObjects, done) || done());
+  await answerOf((done) => setupOnDemandLayers(applicationObjects, done));
   await answerOf((done, fail) => setupTransactions(applicationObjects, done, fail));
 }
 
@@ -52,21 +63,21 @@ async function syncData(applicationObjects: ObjectRegistry): Promise<void> {
 
 async function loadPropertyData(applicationObjects: ObjectRegistry): Promise<void> {
   // Everyone who waits for the composition listens before its loader starts.
-  const loaded = answerOf((done, fail) => callStep('setupMapConfig', done, fail) || done());
-  callStep('setupLocate', applicationObjects, {
+  const loaded = answerOf(setupMapConfig);
+  setupLocate(applicationObjects, {
     locateBoxId: 'search-bar-input',
     locateButtonId: 'search-bar-button',
   });
-  callStep('setupSurfaceTransformers', applicationObjects);
+  setupSurfaceTransformers(applicationObjects);
   applicationObjects.getObjectByName(ApplicationObjectNames.MAP_VIEW)?.init();
   await loaded;
 }
 
 function finish(applicationObjects: ObjectRegistry): void {
-  callStep('setupHilite', applicationObjects);
-  callStep('setupCssToggler');
-  callStep('setupGeoLocationManager');
-  callStep('setupAppMenu');
+  setupHilite(applicationObjects);
+  setupCssToggler();
+  setupGeoLocationManager();
+  setupAppMenu();
 }
 
 const STEPS: Step[] = [

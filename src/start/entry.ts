@@ -1,4 +1,3 @@
-import '../foundation/names.ts';
 // The connection makes itself a transaction client by its name.
 import '../records/transactions/names.ts';
 import { Connection } from '../foundation/connection/remote-connection.ts';

@@ -19,7 +19,7 @@ export interface Settings {
   mapKey: string;
   /** Where that map comes from. */
   baseMap: MapControlSettings['baseMap'];
-  /** The stores that know the newest version of the app. An empty address is not asked. */
+  /** The stores that know the newest version of the app. */
   stores: {
     /** Answers JSON for the store's id of the app. */
     apple: { appId: string; lookupAddress: string; linkAddress: string };
@@ -43,8 +43,8 @@ export const settings: Settings = {
   mapKey: '',
   baseMap: {},
   stores: {
-    apple: { appId: '', lookupAddress: '', linkAddress: '' },
-    google: { detailsAddress: '', linkAddress: '' },
+    apple: { appId: '1', lookupAddress: `${service}store/lookup`, linkAddress: `${service}store/details` },
+    google: { detailsAddress: `${service}store/details`, linkAddress: `${service}store/details` },
   },
   windowAddresses: {},
 };

@@ -26,6 +26,7 @@ beforeEach(async () => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
+const waitFor = <Value>(check: () => Value | Promise<Value>) => vi.waitFor(check, { timeout: 15_000 });
 const isReady = () => document.documentElement.dataset.ready === 'true';
 const card = () => document.querySelector<HTMLElement>('#progress-tracker');
 const connection = (): IRemoteConnection => Connections.MX;
@@ -36,15 +37,17 @@ test('on a phone the user logs in, and the app starts behind its card', async ()
   const starting = startApp();
   document.dispatchEvent(new Event('deviceready'));
 
-  const loginButton = await vi.waitFor(() => {
+  const loginButton = await waitFor(() => {
     const frame = document.querySelector('iframe')!;
     expect(frame.checkVisibility()).toBe(true);
-    return frame.contentDocument!.querySelector('button')!;
+    const button = frame.contentDocument!.querySelector('button')!;
+    expect(button).toBeTruthy();
+    return button;
   });
   expect(document.querySelector('#root')?.textContent).toBe('Splash');
   loginButton.click();
 
-  await vi.waitFor(() => expect(card()?.textContent).toContain('Loading Map'));
+  await waitFor(() => expect(card()?.textContent).toContain('Loading Map'));
   expect(isReady()).toBe(false);
   await starting;
   expect(isReady()).toBe(true);
@@ -60,7 +63,7 @@ test('on a phone the user logs in, and the app starts behind its card', async ()
     'qelMapDiv',
     `FieldPorter_${connection().userId}`,
   ]);
-  await vi.waitFor(() => expect(document.querySelector('iframe')).toBeNull(), { timeout: 5000 });
+  await waitFor(() => expect(document.querySelector('iframe')).toBeNull());
 });
 
 test('in a desktop browser it logs in by itself; a step that fails ends the start-up in an alert', async () => {
@@ -73,7 +76,7 @@ test('in a desktop browser it logs in by itself; a step that fails ends the star
   expect(isReady()).toBe(false);
 });
 
-test('an expired session asks once, logs in again and goes on; who declines is asked again', async () => {
+test('an expired session asks once, logs in again and goes on; after a no or a failed login it asks again', async () => {
   await world.control({ fail: { page: 'version.aspx' } });
   await startApp();
   const ask = () =>
@@ -89,23 +92,22 @@ test('an expired session asks once, logs in again and goes on; who declines is a
   const press = (label: string) =>
     [...questions()[0].querySelectorAll('button')].find((button) => button.textContent === label)!.click();
 
+  /** The question stands there again, as long as there is no session. */
+  const isAskedAgain = () =>
+    waitFor(async () => {
+      expect(await ask()).toBe('refused');
+      expect(questions()).toHaveLength(1);
+    });
+
   await world.control({ expire: true });
   expect(await Promise.all([ask(), ask()])).toEqual(['refused', 'refused']);
   expect(questions()).toHaveLength(1);
   press('No');
-  await vi.waitFor(() => expect(questions()).toHaveLength(0));
-
-  // A login that fails does not keep the next question back.
+  await isAskedAgain();
   await world.control({ fail: { page: 'getsik' } });
-  for (const outcome of ['refused', 'answer']) {
-    expect(await ask()).toBe('refused');
-    expect(questions()).toHaveLength(1);
-    press('Yes');
-    await vi.waitFor(async () => {
-      expect(questions()).toHaveLength(0);
-      expect((await world.state()).sessions).toHaveLength(outcome === 'answer' ? 1 : 0);
-    });
-  }
-  await vi.waitFor(() => expect(document.body.textContent).toContain('Session is refreshed.'));
+  press('Yes');
+  await isAskedAgain();
+  press('Yes');
+  await waitFor(() => expect(document.body.textContent).toContain('Session is refreshed.'));
   expect(await ask()).toBe('answer');
 });

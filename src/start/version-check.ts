@@ -44,7 +44,6 @@ export function isOlder(version: string, other: string): boolean {
 }
 
 async function ask(address: string, parameter: string, value: string): Promise<Response> {
-  if (!address) throw new Error('no store is set');
   const answer = await fetch(`${address}?${parameter}=${encodeURIComponent(value)}`);
   if (!answer.ok) throw new Error(`the store answers with status ${answer.status}`);
   return answer;

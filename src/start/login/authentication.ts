@@ -150,6 +150,7 @@ export class Authentication {
     const own = new Map(readPairs(location.search.slice(1)));
     const fail = () => {
       logError('Server Error');
+      tellLoginFailed();
       onFailed();
     };
     connection.getJson(
