@@ -1,7 +1,12 @@
 import { bench, describe } from 'vitest';
 import type { ServerJSON, ServerRow } from '../src/foundation/connection/types.ts';
+import { createPlexaGeom } from '../src/geometry/planar.ts';
+import { Point } from '../src/geometry/point.ts';
+import { Polygon } from '../src/geometry/polygon.ts';
 import { loadScriptHost } from '../src/platform/scripts/script-host.ts';
 import { JSON2RecordSet } from '../src/records/answer-reader.ts';
+import { Record } from '../src/records/record.ts';
+import { RecordSet } from '../src/records/record-set.ts';
 
 await loadScriptHost();
 
@@ -70,5 +75,35 @@ describe('2,000 rows with a calculated field', () => {
       record.val('TOTAL', null, script);
       record.refresh();
     }
+  });
+});
+
+/** A tap among parcels: only those whose box it touches are worth a closer look. */
+describe('one place among 2,000 parcels of 30 vertices', () => {
+  const parcels = new RecordSet();
+  for (let i = 0; i < ROWS; i++) {
+    const [x, y] = [(i % 50) / 100, Math.floor(i / 50) / 100];
+    const corners = Array.from({ length: 30 }, (_, k) => {
+      const angle = (k * Math.PI) / 15;
+      return new Point(x + Math.cos(angle) / 250, y + Math.sin(angle) / 250);
+    });
+    const parcel = new Record();
+    parcel.setByName('_QEL_ID', i);
+    parcel.setByName('GEOMETRY', new Polygon([...corners, corners[0].getClone()]));
+    parcels.setRecord(parcel);
+  }
+  const place = new Point(0.25, 0.2);
+
+  bench('getIntersectedRecords', () => {
+    parcels.getIntersectedRecords(place);
+  });
+
+  bench('nearest', () => {
+    parcels.nearest(place);
+  });
+
+  bench('every parcel handed to the planar library', () => {
+    const subject = createPlexaGeom(place)!;
+    for (const parcel of parcels.toArray()) createPlexaGeom(parcel.val('GEOMETRY'))!.intersects(subject);
   });
 });

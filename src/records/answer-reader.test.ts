@@ -68,6 +68,7 @@ test.each([
   ['date', '2020-01-31 00:00:00.0', new Date(2020, 0, 31)],
   ['date', '2020-01-31', new Date(2020, 0, 31)],
   ['datetime', '2020-01-31T10:00:00Z', new Date(Date.UTC(2020, 0, 31, 10))],
+  ['datetime', '2020-01-31 10:00:00.5-07', new Date(Date.UTC(2020, 0, 31, 17, 0, 0, 500))],
   ['date', 'soon', null],
   ['json', '{"a":[1]}', { a: [1] }],
   ['long', '12345678901234567890', '12345678901234567890'],
@@ -214,6 +215,20 @@ test('nested rows become sets of their own, linked by their keys', () => {
     ['o2', undefined],
   ]);
   expect(valuesOf(sets[2], 'AGE')).toEqual([40, undefined]);
+});
+
+test('nested rows beyond what a set can take are linked all the same', () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const notesOf = (apn: number) => Array.from({ length: 5 }, (_, i) => ({ _QEL_ID: `${apn}_${i}` }));
+  const Row = Array.from({ length: 500 }, (_, APN) => ({
+    APN,
+    Link: { Name: 'notes', Resource: 'Notes', Row: notesOf(APN) },
+  }));
+  const [parcels] = JSON2RecordSet(
+    answerWith({ Schema: { RecordSet: [] }, Data: { Row, Resource: 'Parcels' } }),
+    'APN',
+  );
+  expect(linksOf(parcels, 'notes')[499]).toEqual([499, notesOf(499).map((note) => note._QEL_ID)]);
 });
 
 test('a bare list of rows takes the schema of the caller and keeps its links as they are', () => {

@@ -26,6 +26,8 @@ interface ReadResult {
   name: string;
   rows: (ServerRow | null)[];
   records: (Record | undefined)[];
+  /** The same by row, once links ask for it. */
+  recordsByRow?: Map<ServerRow | null, Record | undefined>;
 }
 
 /** What the results of one answer share. */
@@ -38,7 +40,8 @@ interface Reading {
   sets: Map<string, RecordSet>;
 }
 
-function listOf<Item>(items: Item | Item[] | null | undefined): Item[] {
+/** Answers hold one thing as it is, and several as a list. */
+export function listOf<Item>(items: Item | Item[] | null | undefined): Item[] {
   if (items == null) return [];
   return Array.isArray(items) ? items : [items];
 }
@@ -206,17 +209,16 @@ function linkRecord(
           .map((position) => target.records[Number.parseInt(position, 10)]);
   const linkedSet = new RecordSet();
   linkedSet.addRecordCollection(linked.filter((candidate) => candidate != null));
-  record.addLink(link.Name, linkedSet);
+  record.addLink(link.Name, linkedSet, true);
 }
 
-/** Finds the records by the key of the rows; rows without one are those of the target itself. */
-function recordsOfRows(
-  rows: ServerRow[],
-  target: ReadResult,
-  targetSet: RecordSet,
-): (Record | null | undefined)[] {
+/** Finds the records by the key of the rows, or by the rows themselves: not all have a key, or a place in the set. */
+function recordsOfRows(rows: ServerRow[], target: ReadResult, targetSet: RecordSet): (Record | undefined)[] {
   const keyField = targetSet.getKeyFields()[0] ?? DEFAULT_KEY;
-  return rows.map((row) =>
-    row[keyField] == null ? target.records[target.rows.indexOf(row)] : targetSet.getRecord(row[keyField]),
-  );
+  target.recordsByRow ??= new Map(target.rows.map((row, i) => [row, target.records[i]]));
+  const { recordsByRow } = target;
+  return rows.map((row) => {
+    const key = row[keyField];
+    return (key != null && targetSet.getRecord(key)) || recordsByRow.get(row);
+  });
 }

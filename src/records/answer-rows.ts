@@ -1,6 +1,6 @@
 import type { ServerJSON, ServerRow } from '../foundation/connection/types.ts';
 import { xmlToObject } from '../foundation/util/xml.ts';
-import { JSON2RecordSet } from './answer-reader.ts';
+import { JSON2RecordSet, listOf } from './answer-reader.ts';
 import type { Record } from './record.ts';
 import { RecordSet } from './record-set.ts';
 
@@ -12,19 +12,14 @@ export interface CalculatedRowField {
   value: string;
 }
 
-function asList<Item>(items: Item | Item[] | null | undefined): Item[] {
-  if (!items) return [];
-  return Array.isArray(items) ? items : [items];
-}
-
 /** The rows of an answer by the name of their source. They are the answer's own rows, not copies. */
 export function getJSONRow(answer: ServerJSON | null | undefined): { [source: string]: ServerRow[] } {
   const results = answer?.Response?.Results;
   if (!results) return {};
   const rows = results.Data?.Row;
-  if (rows || !results.RecordSet) return Object.fromEntries([[String(results.datasource), asList(rows)]]);
+  if (rows || !results.RecordSet) return Object.fromEntries([[String(results.datasource), listOf(rows)]]);
   return Object.fromEntries(
-    results.RecordSet.map(({ Resource, Data }) => [String(Resource), asList(Data?.Row)]),
+    results.RecordSet.map(({ Resource, Data }) => [String(Resource), listOf(Data?.Row)]),
   );
 }
 
@@ -38,7 +33,7 @@ export function buildJsonResponse(
       Results: {
         Data: rows ? { Row: rows } : null,
         datasource: resourceName,
-        totalRecords: asList(rows).length,
+        totalRecords: listOf(rows).length,
       },
     },
     status: 'success',

@@ -82,15 +82,16 @@ export function refreshTogether(records: Record[], scripts: Map<string, string>)
 
 function calculateBatch(name: string, calculation: Calculation, records: Record[]): void {
   const ready = records.filter((record) => record._hasBaseFields(name));
-  let results: unknown[];
+  let results: unknown[] | undefined;
   try {
     results = calculation.runRows(ready.map((record) => record._fieldArray));
   } catch {
-    results = [];
+    // Then each record is on its own.
   }
   ready.forEach((record, i) => {
-    // No result may also be a failure, which a single run tells from a calculated null.
-    if (results[i] == null) record.updateCalculatedField(name, true);
-    else record._takeCalculated(name, results[i]);
+    // No result may be a failure, which leaves a value that was there: only a run of its own can tell.
+    const isCertain = results && (results[i] != null || record._fieldArray[name] == null);
+    if (isCertain) record._takeCalculated(name, results![i]);
+    else record.updateCalculatedField(name, true);
   });
 }

@@ -1,6 +1,8 @@
 const TIME = String.raw`(?:[T ]+(\d{1,2}):(\d{2})(?::(\d{2})(?:\.(\d{1,3})\d*)?)?)?`;
 const LOCAL_DATE = new RegExp(String.raw`^\s*(\d{4})[-/](\d{1,2})[-/](\d{1,2})${TIME}\s*$`);
-const ISO_WITH_ZONE = /^\s*\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(:\d{2}(\.\d+)?)?(Z|[+-]\d{2}:?\d{2})\s*$/;
+/** Day, time, and the hours and minutes of the zone: databases write a blank before the time, and often no minutes. */
+const DATE_WITH_ZONE =
+  /^\s*(\d{4}-\d{2}-\d{2})[T ](\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?) ?(?:Z|([+-]\d{2}):?(\d{2})?)\s*$/i;
 /** Month, day and year, or a text that begins with the name of a month or weekday. */
 const OTHER_DATE =
   /^\s*(\d{1,2}\/\d{1,2}\/\d{4}|(mon|tue|wed|thu|fri|sat|sun|jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*\.?,? .*\d{4})/i;
@@ -16,7 +18,10 @@ function validOrNull(date: Date): Date | null {
 export function readDateText(text: string): Date | null {
   const local = LOCAL_DATE.exec(text);
   if (!local) {
-    return ISO_WITH_ZONE.test(text) || OTHER_DATE.test(text) ? validOrNull(new Date(text)) : null;
+    const zoned = DATE_WITH_ZONE.exec(text);
+    if (!zoned) return OTHER_DATE.test(text) ? validOrNull(new Date(text)) : null;
+    const [, day, time, zoneHours = '+00', zoneMinutes = '00'] = zoned;
+    return validOrNull(new Date(`${day}T${time}${zoneHours}:${zoneMinutes}`));
   }
   const [year, month, day, hours, minutes, seconds] = local.slice(1, 7).map((part) => Number(part ?? 0));
   const date = new Date(
@@ -30,7 +35,7 @@ export function readDateText(text: string): Date | null {
   );
   if (year < 100) date.setFullYear(year);
   const isRealDay = date.getMonth() === month - 1 && date.getDate() === day;
-  return isRealDay && hours <= 24 && minutes < 60 && seconds < 60 ? date : null;
+  return isRealDay && hours < 24 && minutes < 60 && seconds < 60 ? date : null;
 }
 
 function twoDigits(part: number): string {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { Point } from '../geometry/point.ts';
+import { Polygon } from '../geometry/polygon.ts';
 import { FieldTypes } from './field-types.ts';
 import { Record } from './record.ts';
 import { getFieldValueFromMetadata } from './record-output.ts';
@@ -77,6 +78,8 @@ test('template data holds the live field map, or converted values when the schem
 
 test('an answer of one row has the extent of its geometry', () => {
   const record = new Record('APN', 'Land/Parcels');
+  expect(record.toServerJSON().Response.Results).not.toHaveProperty('xMin');
+  record.val('GEOMETRY', new Polygon([]));
   expect(record.toServerJSON().Response.Results).not.toHaveProperty('xMin');
   record.val('GEOMETRY', new Point(10, 20));
   expect(record.toServerJSON().Response).toMatchObject({

@@ -119,6 +119,18 @@ test('a copy holds all members, however many the source took', () => {
   expect(setOf([1], 5000).clone().getMaxRecords()).toBe(2000);
 });
 
+test('the members of a copy share what those of the source share', () => {
+  const source = setOf([1, 2]);
+  const owners = setOf(['owner']);
+  for (const record of source.toArray()) record.addLink('owners', owners);
+  const [one, other] = source
+    .clone()
+    .toArray()
+    .map((record) => record.getProperty('link').owners);
+  expect(one).toBe(other);
+  expect(one).not.toBe(owners);
+});
+
 test('as an answer, a set has the rows that its number of members calls for', () => {
   const rowOf = (set: RecordSet) => set.toServerJSON().Response.Results;
   expect(rowOf(setOf([]))).toMatchObject({ Data: { Row: null }, totalRecords: '0', recordFrom: '-1' });

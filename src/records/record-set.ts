@@ -5,6 +5,7 @@ import { NameValueMemento } from '../foundation/undo/mementos.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
 import { error, warn } from '../foundation/util/log.ts';
 import { allowLive } from '../platform/scripts/script-host.ts';
+import { copyOnce } from './copying.ts';
 import { readDateText } from './date-texts.ts';
 import { OrderedHashtable } from './field-table.ts';
 import { Record } from './record.ts';
@@ -172,13 +173,14 @@ export class RecordSet extends EventManager {
 
   /** A set with copies of all members; beyond them it takes as many as any set. */
   clone(deep?: boolean): RecordSet {
-    const copy = new RecordSet(
-      this._keyArray,
-      this._listOfColumnNames,
-      Math.max(DEFAULT_LIMIT, this.getCount()),
-    );
-    for (const record of this.toArray()) copy.setRecord(record.clone(deep), true);
-    return copy;
+    const members = this.toArray();
+    const limit = Math.max(DEFAULT_LIMIT, members.length);
+    return copyOnce<RecordSet>(this, {
+      begin: () => new RecordSet(this._keyArray, this._listOfColumnNames, limit),
+      fill(copy) {
+        for (const record of members) copy.setRecord(record.clone(deep), true);
+      },
+    });
   }
 
   /** Adds records with one event for all new ones. Gives those that replaced members. */
@@ -259,7 +261,8 @@ export class RecordSet extends EventManager {
     const answer = this.newRecord(members[0]?.getResourceName() ?? '').toServerJSON();
     const results = answer.Response.Results!;
     if (members.length) {
-      results.Data = { Row: members.map((record) => record.toJSON().record as ServerRow) };
+      for (const record of members) record._updateCalculatedFields();
+      results.Data = { Row: members.map((record) => record._fieldArray as ServerRow) };
       results.totalRecords = members.length;
     } else {
       results.Data = { Row: null };

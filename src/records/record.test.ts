@@ -1,5 +1,5 @@
 import { beforeAll, describe, expect, test, vi } from 'vitest';
-import { loadScriptHost } from '../platform/scripts/script-host.ts';
+import { evaluate, loadScriptHost } from '../platform/scripts/script-host.ts';
 import { FieldTypes } from './field-types.ts';
 import { Record } from './record.ts';
 import { RecordSet } from './record-set.ts';
@@ -157,7 +157,7 @@ describe('links', () => {
     expect(() => record.addLink('none', null!)).toThrow('Link RecordSet must be an object!');
   });
 
-  test('that lead back are copied and written out once', () => {
+  test('that lead back are copied, written out and told of a change once', () => {
     const [parcel, owner] = [recordWith({ _QEL_ID: 1 }), recordWith({ _QEL_ID: 2 })];
     const [parcels, owners] = [new RecordSet(), new RecordSet()];
     parcels.setRecord(parcel);
@@ -170,6 +170,23 @@ describe('links', () => {
     expect(ownerCopy).not.toBe(owner);
     expect(ownerCopy.getProperty('link').parcels.getByIndex(0)).toBe(copy);
     expect(parcel.toJSON().owners[0].parcels[0].record._QEL_ID).toBe(1);
+
+    const heard = vi.fn();
+    for (const record of [parcel, owner]) record.valueChanged.addCallback(heard);
+    parcel.val('APN', 5);
+    expect(heard).toHaveBeenCalledTimes(2);
+  });
+
+  test('of a copy can be read by scripts, however long the chain of links is', () => {
+    let record = recordWith({ _QEL_ID: 0 });
+    for (let id = 1; id < 3000; id++) {
+      const next = new RecordSet();
+      next.setRecord(record);
+      record = recordWith({ _QEL_ID: id });
+      record.addLink('next', next, true);
+    }
+    const script = "record.getProperty('link').next.getByIndex(0).getKey()";
+    expect(evaluate(script, { record: record.clone() })).toBe(2998);
   });
 });
 

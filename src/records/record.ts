@@ -5,6 +5,7 @@ import { error, warn } from '../foundation/util/log.ts';
 import { readWkt } from '../geometry/wkt.ts';
 import { allowLive } from '../platform/scripts/script-host.ts';
 import { baseFieldsIn, calculationOf } from './calculations.ts';
+import { copyOnce } from './copying.ts';
 import { isReservedName, OrderedHashtable, refuseInvalid, ValueMap } from './field-table.ts';
 import { FieldType, FieldTypes } from './field-types.ts';
 import {
@@ -61,10 +62,6 @@ interface RunningCalculation {
 
 const running: RunningCalculation[] = [];
 
-/** What the copy under way has copied so far: records that several links share, or that link back, are copied once. */
-const copies = new Map<Record, Record>();
-let copyDepth = 0;
-
 function copyOf(value: any): any {
   return typeof value === 'object' && value !== null ? clone(value) : value;
 }
@@ -85,6 +82,8 @@ export class Record extends OrderedHashtable {
   /** The callbacks that pass on changes of linked sets, under "onchange_" and "onrecordchange_" with the link's name. */
   eventCallbacks: ValueMap<(event: any) => void> | undefined;
   private _valueChanged: QelEvent | undefined;
+  /** What `valueChanged` is being raised with. */
+  private _announced: unknown;
   private _propertyChanged: QelEvent | undefined;
 
   /** A list of key fields is taken as it is, not copied: a record set shares its own with its records. */
@@ -189,7 +188,7 @@ export class Record extends OrderedHashtable {
       if (this._calculatedFields) this.updateCalculatedField(name);
       return this._fieldArray[name];
     }
-    if (rest.length === 1 && rest[0] instanceof FieldType) return this._readAs(name, rest[0]);
+    if (rest[0] instanceof FieldType) return this._readAs(name, rest[0]);
     return this._set(name, rest[0], rest.slice(1));
   }
 
@@ -205,7 +204,7 @@ export class Record extends OrderedHashtable {
       Object.assign(fields, this.lastRecordChangeObj.fields);
       hasChanges = true;
     }
-    if (hasChanges) this.valueChanged._notify({ sender: this, fields });
+    if (hasChanges) this._announce({ sender: this, fields });
   }
 
   /** Recalculates every calculated field. */
@@ -219,27 +218,11 @@ export class Record extends OrderedHashtable {
    * answer are shared with the source unless `deep`.
    */
   clone(deep?: boolean): Record {
-    const copied = copies.get(this);
-    if (copied) return copied;
-
-    const copy = new Record(this._keyArray.slice(), this._resourceName);
-    copies.set(this, copy);
-    copyDepth++;
-    try {
-      const values = new ValueMap();
-      for (const name in this._fieldArray) values[name] = copyOf(this._fieldArray[name]);
-      copy._adopt(this._shareForm(), values);
-      if (this._properties || deep) copy._properties = this._copyProperties(deep);
-    } finally {
-      if (--copyDepth === 0) copies.clear();
-    }
-    if (this._calculatedFields) {
-      copy._calculatedFields = new Map();
-      for (const [name, field] of this._calculatedFields) {
-        copy._calculatedFields.set(name, { ...field, baseFields: field.baseFields.slice() });
-      }
-    }
-    return copy;
+    return copyOnce<Record>(this, {
+      begin: () => new Record(this._keyArray.slice(), this._resourceName),
+      fill: (copy) => this._copyFields(copy),
+      link: this._properties || deep ? (copy) => this._copyProperties(copy, deep) : undefined,
+    });
   }
 
   /** Links a set of other rows under a name, and passes its changes on through `valueChanged`. */
@@ -259,25 +242,11 @@ export class Record extends OrderedHashtable {
       former.onRecordChange.removeCallback(this.eventCallbacks[recordChangeName]);
     }
     properties.link[linkName] = recordSet;
-    // Records that link to each other would hand one event round for ever.
-    let passing: unknown;
-    const passOn = (event: unknown) => {
-      if (event === passing) return;
-      const outer = passing;
-      passing = event;
-      this.valueChanged._notify(event);
-      passing = outer;
-    };
+    const passOn = (event: unknown) => this._announce(event);
     this.eventCallbacks[changeName] = recordSet.onChange.addCallback(passOn);
     this.eventCallbacks[recordChangeName] = recordSet.onRecordChange.addCallback(passOn);
     if (silent) return;
-    this.valueChanged._notify({
-      eventType: 'linkAdded',
-      source: this,
-      data: recordSet,
-      linkName,
-      sender: this,
-    });
+    this._announce({ eventType: 'linkAdded', source: this, data: recordSet, linkName, sender: this });
   }
 
   getProperty(name: string): any {
@@ -430,19 +399,23 @@ export class Record extends OrderedHashtable {
     fields[name] = { oldValue, newValue: value, isTransactable: !script };
     const change = { sender: this, fields };
     this.lastRecordChangeObj = change;
-    if (notify && this._valueChanged) this._notifyAs(notify, change);
+    if (notify && this._valueChanged) {
+      // The call's own choice holds until it ends.
+      const setting = this.notifyChange;
+      this.notifyChange = notify;
+      this._announce(change);
+      this.notifyChange = setting;
+    }
     return true;
   }
 
-  /** Raises `valueChanged` while the call's own notification choice is in force. */
-  private _notifyAs(notify: boolean, change: RecordChange): void {
-    const setting = this.notifyChange;
-    this.notifyChange = notify;
-    try {
-      this.valueChanged._notify(change);
-    } finally {
-      this.notifyChange = setting;
-    }
+  /** Raises `valueChanged`. Records that link to each other hand an event round: it ends where it has been. */
+  private _announce(event: unknown): void {
+    if (event === this._announced) return;
+    const outer = this._announced;
+    this._announced = event;
+    this._valueChanged?._notify(event);
+    this._announced = outer;
   }
 
   private _markDependentFields(name: string): void {
@@ -475,13 +448,23 @@ export class Record extends OrderedHashtable {
     });
   }
 
-  private _copyProperties(deep?: boolean): ValueMap {
+  private _copyFields(copy: Record): void {
+    const values = new ValueMap();
+    for (const name in this._fieldArray) values[name] = copyOf(this._fieldArray[name]);
+    copy._adopt(this._shareForm(), values);
+    if (!this._calculatedFields) return;
+    copy._calculatedFields = new Map();
+    for (const [name, field] of this._calculatedFields) {
+      copy._calculatedFields.set(name, { ...field, baseFields: field.baseFields.slice() });
+    }
+  }
+
+  private _copyProperties(copy: Record, deep?: boolean): void {
     const { chainedRecordSets, ...others } = this._properties ?? {};
-    const copy = new ValueMap();
-    for (const name of Object.keys(others)) copy[name] = copyOf(others[name]);
-    if (deep) copy.chainedRecordSets = copyOf(chainedRecordSets ?? {});
-    else if (chainedRecordSets) copy.chainedRecordSets = chainedRecordSets;
-    return copy;
+    const properties = copy.getProperties();
+    for (const name of Object.keys(others)) properties[name] = copyOf(others[name]);
+    if (deep) properties.chainedRecordSets = copyOf(chainedRecordSets ?? {});
+    else if (chainedRecordSets) properties.chainedRecordSets = chainedRecordSets;
   }
 }
 

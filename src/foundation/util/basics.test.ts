@@ -42,6 +42,11 @@ test('a copy shares nothing with its original', () => {
   expect(copy.element).toBe(document.body);
 });
 
+test('the copy of a table that inherits nothing inherits nothing', () => {
+  const copy = clone(Object.assign(Object.create(Object.create(null)), { toString: 'a name' }));
+  expect([copy.toString, copy.constructor]).toEqual(['a name', undefined]);
+});
+
 test("an object's own copy operation is preferred", () => {
   expect(clone([{ clone: () => 'cloned' }, { getClone: () => 'got' }])).toEqual(['cloned', 'got']);
 });

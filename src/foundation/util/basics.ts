@@ -40,7 +40,8 @@ function emptyCopyOf(value: any): any {
   if (Array.isArray(value)) return new Array(value.length);
   const prototype = Object.getPrototypeOf(value);
   if (prototype === Object.prototype) return {};
-  if (prototype === null) return Object.create(null);
+  // Tables keyed by outside text inherit nothing, or nothing but an empty object.
+  if (prototype === null || Object.getPrototypeOf(prototype) === null) return Object.create(prototype);
   if (Object.prototype.toString.call(value) !== '[object Object]') return undefined;
   return Object.create(operationsOf(prototype));
 }

@@ -17,8 +17,14 @@ export type StyleCompiler = (sldText: string) => StyleRules;
 
 let compiler: StyleCompiler | undefined;
 
-/** The rules that were asked for, by connection and style. */
-const requests = new Map<string, Promise<StyleRules>>();
+interface RulesRequest {
+  /** The path of the style document, where it is a file. */
+  sldPath?: string;
+  rules: Promise<StyleRules>;
+}
+
+/** The rules that were asked for, by connection, user and style. */
+const requests = new Map<string, RulesRequest>();
 
 /** Names the compiler of style documents, which stands above this room. */
 export function setStyleCompiler(compile: StyleCompiler): void {
@@ -27,8 +33,8 @@ export function setStyleCompiler(compile: StyleCompiler): void {
 
 /** Drops the rules of a style document after it was written, so that they are read afresh. */
 export function forgetStyleRules(sldPath?: string): void {
-  for (const key of requests.keys()) {
-    if (sldPath === undefined || JSON.parse(key)[2].sld === sldPath) requests.delete(key);
+  for (const [key, request] of requests) {
+    if (sldPath === undefined || request.sldPath === sldPath) requests.delete(key);
   }
 }
 
@@ -77,15 +83,16 @@ export function getLdr(
 
   // A file in the staging folder is being worked on: each update of its style has rules of its own.
   const state = params.FOLDER_LOCATION ? styleObject?.id : null;
-  const key = JSON.stringify([source, connectionUrl ?? null, params, state]);
+  const user = Connections[source]?.userId;
+  const key = JSON.stringify([source, connectionUrl, user, params, state]);
   let request = requests.get(key);
   if (!request) {
-    request = requestRules(source, connectionUrl, params);
-    requests.set(key, request);
-    const started = request;
-    started.catch(() => {
+    const started = { sldPath: params.sld, rules: requestRules(source, connectionUrl, params) };
+    requests.set(key, started);
+    started.rules.catch(() => {
       if (requests.get(key) === started) requests.delete(key);
     });
+    request = started;
   }
-  request.then(successCallback, errorCallback ?? (() => {}));
+  request.rules.then(successCallback, errorCallback ?? (() => {}));
 }

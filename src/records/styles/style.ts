@@ -109,7 +109,7 @@ export class SldStyle extends IStyle {
   }
 
   toXml(): string {
-    const content = encodeXmlValue(this.getStyleName() || this.getStyleValue());
+    const content = encodeXmlValue(this.getStyleName() || (this.getStyleValue() ?? ''));
     return elementText('Qel.Core.Drawing.SldStyle', this.getAttributeLink(), content);
   }
 }

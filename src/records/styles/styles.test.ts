@@ -83,7 +83,7 @@ describe('style rules', () => {
     setStyleCompiler(compile);
   }
 
-  test('are compiled once for all layers, until the style is written anew', async () => {
+  test('are compiled once for all layers, until the style is written anew or another user logs in', async () => {
     connect(({ sld }) => ({ Response: { Sld: `text of ${sld}` } }));
     const [first, second] = await Promise.all([ask('a.sld'), ask(new SldStyle('a.sld'))]);
     expect(first.Type).toBe('text of a.sld');
@@ -92,7 +92,10 @@ describe('style rules', () => {
     expect(getJson).toHaveBeenCalledOnce();
 
     forgetStyleRules('a.sld');
-    expect(await ask('a.sld')).not.toBe(first);
+    const rewritten = await ask('a.sld');
+    expect(rewritten).not.toBe(first);
+    Connections.STYLES.userId = 'another';
+    expect(await ask('a.sld')).not.toBe(rewritten);
   });
 
   test('are asked for with the document, or with the folder of a file', async () => {
