@@ -188,6 +188,8 @@ export class OfflineQueue {
     openRequest(client, entry.item!);
     const isReadable = client.hasActiveTransaction();
     const succeed = (answer: unknown, attempted: number, written: number) => {
+      // The empty page of a proxy on the way doesn't say that anything was written.
+      if (!answer || typeof answer !== 'object') return this.finish(false);
       this.drop(entry);
       callSafely(entry.onSuccess, answer, attempted, written);
       this.sendNext();

@@ -49,7 +49,7 @@ class Table {
   }
 }
 
-type Outcome = 'written' | 'offline' | 'timeout' | 'refused' | 'no answer';
+type Outcome = 'written' | 'offline' | 'timeout' | 'refused' | 'empty page' | 'no answer';
 
 /** A transaction client whose document is a list of words, and whose service answers as told. */
 const client = {
@@ -85,6 +85,7 @@ const client = {
         client.committed.push(text);
         ok({}, text.split('+').length, text.split('+').length);
       } else if (outcome === 'no answer') return;
+      else if (outcome === 'empty page') ok('', 0, 0);
       else if (outcome === 'refused') fail({ Response: { Error: { message: 'no such table' } } }, 0);
       else fail(new Error(outcome === 'offline' ? 'offline' : 'Timeout'), 0);
     });
@@ -233,7 +234,7 @@ test('a closed group is one commit, and its undo sends the inverse', async () =>
   expect(table.rows.size).toBe(0);
 });
 
-test.each<Outcome>(['offline', 'timeout', 'no answer'])(
+test.each<Outcome>(['offline', 'timeout', 'empty page', 'no answer'])(
   'what ends with "%s" survives a restart, and goes out in order, once',
   async (outcome) => {
     const table = new Table();

@@ -159,6 +159,8 @@ test('edits made while the network is lost survive a new start, and arrive once 
   await first.addNote('test 1');
   await world.control({ offline: true });
   expect(await first.changeOwner(parcel, 'Lindqvist, Eva')).toBe('offline');
+  first.manager.undo();
+  first.manager.redo();
   const body = 'Gate <b>locked</b>.\n\tCall "first" 📷';
   (await first.resource(NOTES)).useStagingFolder = true;
   expect(await first.addNote('test 2', body)).toBe('offline');
@@ -174,12 +176,19 @@ test('edits made while the network is lost survive a new start, and arrive once 
 
   expect(await received()).toEqual([
     'Insert Notes: success',
-    'Update Parcels: success',
+    ...Array(3).fill('Update Parcels: success'),
     ...Array(3).fill('Insert Notes: success'),
   ]);
   const { requests } = await world.state();
-  const sent = requests.filter(({ page }: any) => page === 'transaction.aspx').slice(-4);
-  expect(sent.map(({ params }: any) => params.folder_location ?? '')).toEqual(['', 'STAGING', '', '']);
+  const sent = requests.filter(({ page }: any) => page === 'transaction.aspx').slice(-6);
+  expect(sent.map(({ params }: any) => params.folder_location ?? '')).toEqual([
+    '',
+    '',
+    '',
+    'STAGING',
+    '',
+    '',
+  ]);
   expect(await ownerOf('11-100-02')).toBe('Lindqvist, Eva');
   expect(await noteTitles()).toEqual(['test 1', 'test 2', 'test 3', 'test 4']);
   expect((await rowsOf(NOTES, "TITLE = 'test 2'"))[0].BODY).toBe(body);

@@ -156,7 +156,7 @@ export class TransactionClient extends EditVersions {
     return getConnectionId(this.connection) ?? 'MX';
   }
 
-  /** A request that waited in the offline queue remembers its rows, but not where its resources are written. */
+  /** A request that was set as a text names its resources, but not where they are written. */
   private writesToStaging(actions: ActionEntry[]): boolean {
     return actions.some(({ resource }) => this.findResource(resource, this.sourceId)?.useStagingFolder);
   }
