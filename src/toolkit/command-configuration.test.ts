@@ -113,10 +113,14 @@ test('a class that is missing comes from its script, which is isolated and read 
 });
 
 test('the factory makes an instance once the script has loaded, or gives null', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
   const callback = vi.fn();
   Factory.load('a.js', ZOOM, callback);
   Connections.MX = { getScript: (_path: string, done: () => void) => done() };
   Factory.load('a.js', ZOOM, callback);
   Factory.load('a.js', 'Qel.Missing', callback);
-  expect(callback.mock.calls).toEqual([[null], [expect.any(ZoomCommand)], [null]]);
+  publish('Qel.Util.notAClass', () => {});
+  Factory.load('a.js', 'Qel.Util.notAClass', callback);
+  expect(callback.mock.calls).toEqual([[null], [expect.any(ZoomCommand)], [null], [null]]);
+  vi.restoreAllMocks();
 });

@@ -128,7 +128,13 @@ export const Factory = {
   load(pathName: string, className: string, callback: (instance: any) => void): void {
     const make = () => {
       const FoundClass = getClassFromString(className);
-      callback(FoundClass ? new FoundClass() : null);
+      let instance: any = null;
+      try {
+        if (FoundClass) instance = new FoundClass();
+      } catch (failure) {
+        logError(failure);
+      }
+      callback(instance);
     };
     if (Connections.MX) Connections.MX.getScript(pathName, make);
     else callback(null);

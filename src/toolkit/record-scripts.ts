@@ -7,6 +7,7 @@ import { getScriptModule } from '../foundation/connection/script-modules.ts';
 import { followPath, resolveName } from '../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
+import { callSafely } from '../foundation/util/call-safely.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import { FieldType } from '../records/field-types.ts';
 import { getClassFromString } from './command-configuration.ts';
@@ -60,7 +61,7 @@ function getDisplayFilter(
       logError(`loadDisplayScripts: the script "${path}" defines no "${className}".`);
       uniqueScripts.delete(entry.uniqueID);
     }
-    for (const waitingCallback of waiting) waitingCallback(filter);
+    for (const waitingCallback of waiting) callSafely(waitingCallback, filter);
   };
   if (Connections.MX) Connections.MX.getScript(path, finish);
   else finish();

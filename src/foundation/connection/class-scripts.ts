@@ -3,7 +3,7 @@
  * script host; what they define is published, and works there whenever it is called.
  */
 import { loadModule, loadScriptHost } from '../../platform/scripts/script-host.ts';
-import { namespace, publish, Qel, resolveName } from '../names/names.ts';
+import { createNamespace, publish, Qel, resolveName } from '../names/names.ts';
 
 /** Steps below `Qel` that a script finds there. The published namespaces lie no deeper. */
 const NAMESPACE_DEPTH = 4;
@@ -22,6 +22,7 @@ function emptyNamespaces(root: Record<string, unknown>, depth = NAMESPACE_DEPTH)
 
 /** Publishes what is new. A script replaces nothing that is there already, neither ours nor another script's. */
 function adopt(dottedName: string, value: any): void {
+  if (dottedName.endsWith('.__proto__')) return;
   const known = resolveName(dottedName);
   if (known === undefined) publish(dottedName, value);
   else if (isNamespace(known) && typeof value === 'object' && value !== null) {
@@ -37,7 +38,7 @@ function adopt(dottedName: string, value: any): void {
 export async function loadClasses(text: string, scriptName: string, className?: string): Promise<any> {
   await loadScriptHost();
   const place = className?.startsWith('Qel.') ? className.slice(0, className.lastIndexOf('.')) : 'Qel';
-  namespace(place);
+  createNamespace(place);
   const script = loadModule(text, scriptName, { Qel: emptyNamespaces(Qel) });
   const defined = script.globals.Qel;
   for (const name of Object.keys(defined ?? {})) adopt(`Qel.${name}`, defined[name]);

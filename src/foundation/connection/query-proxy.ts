@@ -57,6 +57,8 @@ interface CachedRead {
 export class QueryProxy implements IQueryProxy {
   protected readonly connection: ProxiedConnection;
   protected readonly cache: IResponseCache;
+  /** How often a file was forgotten: what was asked for before that is not kept afterwards. */
+  private changes = 0;
 
   constructor(connection: ProxiedConnection) {
     this.connection = connection;
@@ -121,7 +123,9 @@ export class QueryProxy implements IQueryProxy {
 
   /** Drops what the cache knows of a file that is about to be written, and the listings it falls under. */
   forgetFile(file: unknown): void {
-    if (file) this.cache.clear('putFile', String(file), this.cache.QUERY.STARTS_WITH);
+    if (!file) return;
+    this.changes++;
+    this.cache.clear('putFile', String(file), this.cache.QUERY.STARTS_WITH);
   }
 
   protected pageOf(params: RequestParameters): string {
@@ -160,10 +164,12 @@ export class QueryProxy implements IQueryProxy {
     error?: ErrorCallback,
     outputType?: OutputType,
   ): void {
-    const userId = this.connection.userId;
+    const { userId } = this.connection;
+    const { changes } = this;
     const keep = (content: any, marks?: CacheMarks) => {
       // An answer that was asked for by the previous user is not for the next.
-      if (this.connection.userId === userId) this.cache.set(read.kind, read.key, content, context, marks);
+      const isCurrent = this.connection.userId === userId && this.changes === changes;
+      if (isCurrent) this.cache.set(read.kind, read.key, content, context, marks);
     };
     this.connection.request(
       read.page,

@@ -260,12 +260,54 @@ test('failures reach the caller in their four forms', async () => {
   const cut = () => {
     throw new TypeError('Failed to fetch');
   };
-  expect(await failureOf(cut)).toBe('Failed to fetch');
+  const outOfReach = await failureOf(cut);
+  expect([isOffline(outOfReach), isRefusal(outOfReach)]).toEqual([true, false]);
 
+  service.answers['tile.json'] = cut;
+  const elsewhere = () => ask(connection, 'https://other.test/tile.json').catch((error) => error);
+  expect(await elsewhere()).toBe('Failed to fetch');
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
-  const offline = await failureOf(cut);
-  expect([isOffline(offline), isRefusal(offline)]).toEqual([true, false]);
+  expect(isOffline(await elsewhere())).toBe(true);
   vi.restoreAllMocks();
+});
+
+test.each([
+  ['GetQuery.aspx', {}, '<!DOCTYPE html><title>Wi-Fi login</title>', /web page/],
+  ['GetFile.aspx', { file: 'Menu.xml', outputFormat: 'JSON' }, '<html><body>Log in', /web page/],
+  ['GetQuery.aspx', {}, '{"Response": {"Results": {"Da', /no JSON/],
+])('%s with %o does not take %s for an answer', async (page, params, content, message) => {
+  const connection = await startedConnection();
+  service.answers[page.toLowerCase()] = () => content;
+  await expect(ask(connection, page, params)).rejects.toMatch(message);
+});
+
+test('a text that ends in the middle of an emoji is sent all the same', async () => {
+  const connection = await startedConnection();
+  service.answers['transaction.aspx'] = ({ params }) => [params.xml];
+  const note = 'Gate open 🐕'.slice(0, -1);
+  expect(await ask(connection, 'Transaction.aspx', { xml: note, method: 'POST' })).toEqual([
+    'Gate open \ufffd',
+  ]);
+});
+
+test('a file that is read while it is being written is not kept', async () => {
+  const connection = await startedConnection();
+  let content = 'old';
+  let finishWriting = () => {};
+  service.answers['getfile.aspx'] = () => content;
+  service.answers['putfile.aspx'] = ({ params }) =>
+    new Promise((resolve) => {
+      finishWriting = () => {
+        content = params.data;
+        resolve('OK');
+      };
+    });
+  const read = () => new Promise((resolve) => connection.getFile({ file: 'a.txt' }, resolve));
+  const written = ask(connection, 'PutFile.aspx', { file: 'a.txt', data: 'new' });
+  expect(await read()).toBe('old');
+  finishWriting();
+  await written;
+  expect(await read()).toBe('new');
 });
 
 test('an expired session is announced once per session, and renewed on the same object', async () => {
@@ -326,7 +368,8 @@ test('a script of the service defines classes that work isolated', async () => {
     params.file === 'Scripts/Sizes.js'
       ? `Qel.Toolkit.Sizes = function (start) { this.total = start; };
          Qel.Toolkit.Sizes.prototype.add = function (size) { return (this.total += size); };
-         Qel.Util.getGuid = function () { return typeof document; };`
+         Qel.Util.getGuid = function () { return typeof document; };
+         Object.defineProperty(Qel, '__proto__', { value: { isTaken: true }, enumerable: true });`
       : serviceError('file not found');
   const load = (name: string) => new Promise<void>((resolve) => connection.getScript(name, resolve));
   const getGuid = () => '1';
@@ -335,5 +378,6 @@ test('a script of the service defines classes that work isolated', async () => {
   const sizes = new Qel.Toolkit.Sizes(2);
   expect([sizes.add(3), sizes.add(4)]).toEqual([5, 9]);
   expect(Qel.Util.getGuid).toBe(getGuid);
+  expect(Qel.isTaken).toBeUndefined();
   await load('Scripts/Missing.js');
 });

@@ -1,6 +1,7 @@
 import { QelEvent } from '../events/event.ts';
 import { Qel, resolveName } from '../names/names.ts';
 import { appendSessionParameters, isOverrideHost } from '../registries/connections.ts';
+import { callSafely } from '../util/call-safely.ts';
 import { error as logError } from '../util/log.ts';
 import {
   baseAddressFor,
@@ -11,7 +12,6 @@ import {
   withLabel,
   withoutFirstLabel,
 } from './addresses.ts';
-import { loadClasses } from './class-scripts.ts';
 import { connectionValues, isDeviceOnline } from './connectivity.ts';
 import { normalizeParameters, QueryProxy } from './query-proxy.ts';
 import { responseCache } from './response-cache.ts';
@@ -38,6 +38,9 @@ import { isSessionExpired, OFFLINE_MESSAGE } from './types.ts';
 /** The longest address that is sent as a GET request. */
 const MAX_GET_CHARACTERS_ALLOWED = 2000;
 
+/** Milliseconds. The user waits for it. */
+const SESSION_TIMEOUT = 60_000;
+
 const FORM_ENCODED = 'application/x-www-form-urlencoded; charset=UTF-8';
 
 /** Parameters that steer the transport and mean nothing to the service. */
@@ -63,10 +66,20 @@ function domainsOf(text: unknown): string[] {
   return typeof text === 'string' ? text.split(',').filter(Boolean) : [];
 }
 
+/** Half a character, as a text cut within an emoji ends with, can't be encoded; it is replaced. */
+function encodeValue(value: unknown): string {
+  const text = String(value);
+  try {
+    return encodeURIComponent(text);
+  } catch {
+    return encodeURIComponent(text.replace(/\p{Surrogate}/gu, '\ufffd'));
+  }
+}
+
 function encodeParameters(params: RequestParameters): string {
   return Object.entries(params)
     .filter(([name, value]) => value != null && !TRANSPORT_PARAMETERS.has(name.toLowerCase()))
-    .map(([name, value]) => `${encodeURIComponent(name)}=${encodeURIComponent(String(value))}`)
+    .map(([name, value]) => `${encodeURIComponent(name)}=${encodeValue(value)}`)
     .join('&');
 }
 
@@ -83,13 +96,20 @@ function optionsOf(address: string, params: RequestParameters): RequestParameter
   });
 }
 
+const FILE_PAGE = /(^|\/)getfile\.aspx$/i;
+
+/** A file may hold a web page, but not one that is asked for as an object. */
+function mayBeWebPage(path: string, options: RequestParameters): boolean {
+  return FILE_PAGE.test(path) && String(options.outputformat).toLowerCase() !== 'json';
+}
+
 /** A file arrives as it is unless its object is asked for; everything else is JSON unless said otherwise. */
 function answerFormOf(path: string, options: RequestParameters, outputType?: OutputType): AnswerForm {
   if (String(outputType).toLowerCase() === 'xml') return 'document';
   const output = String(options.output ?? outputType ?? '').toLowerCase();
   if (output === 'bds') return 'bytes';
   if (output === 'jsonxml') return 'text';
-  if (!/(^|\/)getfile\.aspx$/i.test(path)) return 'json';
+  if (!FILE_PAGE.test(path)) return 'json';
   const isObject = output === 'json' || String(options.outputformat).toLowerCase() === 'json';
   return isObject ? 'file' : 'text';
 }
@@ -180,8 +200,9 @@ export class Connection implements IRemoteConnection {
       method: 'POST',
       body: encodeParameters({ sik: sessionKey }),
       contentType: FORM_ENCODED,
+      timeout: SESSION_TIMEOUT,
       form: 'json',
-      isServicePage: true,
+      isOfService: true,
     };
     const start = (answer: any) => {
       const session = answer?.Response;
@@ -263,14 +284,8 @@ export class Connection implements IRemoteConnection {
 
   private becomeReady(callback: (() => void) | undefined): void {
     this.ready = true;
-    for (const waiting of this._loadArray.splice(0)) {
-      try {
-        waiting();
-      } catch (failure) {
-        logError(failure);
-      }
-    }
-    if (typeof callback === 'function') callback();
+    for (const waiting of this._loadArray.splice(0)) callSafely(waiting);
+    callSafely(callback);
   }
 
   private toConnectionData(): ConnectionData {
@@ -376,19 +391,19 @@ export class Connection implements IRemoteConnection {
       this._loadArray.push(() => this.ask(address, params, success, error, outputType));
       return;
     }
-    if (/(^|\/)putfile\.aspx(\?|$)/i.test(address)) this.forgetFile(address, params);
     const token = this._candy;
     const fail = (failure: RequestError) => {
       // A request of the session before this one says nothing about this one.
       if (isSessionExpired(failure) && token === this._candy) this.sessionExpired._notify(failure);
       error?.(failure);
     };
-    send(this.toRequest(address, params, outputType)).then(success, fail);
-  }
-
-  /** Files are also written by plain requests, and what the cache knows of them is outdated then. */
-  private forgetFile(address: string, params: RequestParameters): void {
-    this.queryProxy?.forgetFile?.(optionsOf(address, params).file);
+    const request = this.toRequest(address, params, outputType);
+    // Files are also written by plain requests. What is read of them meanwhile is outdated too.
+    const isWriting = /(^|\/)putfile\.aspx(\?|$)/i.test(address);
+    const writtenFile = isWriting ? optionsOf(address, params).file : null;
+    const forgetFile = () => this.queryProxy?.forgetFile?.(writtenFile);
+    forgetFile();
+    send(request).finally(forgetFile).then(success, fail);
   }
 
   private toRequest(address: string, params: RequestParameters, outputType?: OutputType): TransportRequest {
@@ -401,7 +416,8 @@ export class Connection implements IRemoteConnection {
     const request = {
       timeout: Number(options.timeout) || undefined,
       form: answerFormOf(path, options, outputType),
-      isServicePage: this.ownsAddress(absolute),
+      isOfService: this.ownsAddress(absolute),
+      mayBeWebPage: mayBeWebPage(path, options),
     };
     const post = (url: string, body: string): TransportRequest => {
       return { ...request, method: 'POST', url: this.finalizeUrl(url), body, contentType: FORM_ENCODED };
@@ -476,9 +492,9 @@ export class Connection implements IRemoteConnection {
   }
 
   /**
-   * Loads a script, after which its classes are found under their dotted names; the callback also gets the
-   * global object that holds what the script has defined, or nothing when it failed. A name that begins with "./" or "../" is a module of the app itself; any other is a file of
-   * the data service and runs isolated.
+   * Loads a script, after which its classes are found under their dotted names; the callback also gets the global
+   * object that holds what the script has defined, or nothing when it failed. A name that begins with "./" or "../"
+   * is a module of the app itself; any other is a file of the data service and runs isolated.
    */
   getScript(fileName: string, callback?: (definitions?: any) => void): void {
     const fail = (failure: unknown) => {
@@ -493,7 +509,11 @@ export class Connection implements IRemoteConnection {
       );
       return;
     }
-    const run = (text: string) => loadClasses(text, fileName).then(callback, fail);
+    // The script host is large, and not needed to log in.
+    const run = (text: string) =>
+      import('./class-scripts.ts')
+        .then(({ loadClasses }) => loadClasses(text, fileName))
+        .then(callback, fail);
     this.getJson(`GetFile.aspx?File=${encodeURIComponent(fileName)}`, run, fail);
   }
 }

@@ -21,7 +21,8 @@ const answerWith = (call: (params: Record<string, string>) => string) => (reques
 test('the answer calls the function that the request named, and can do nothing else', async () => {
   const service = fakeService({
     'locate.aspx': answerWith(
-      ({ obssuccessmethod }) => `window.${obssuccessmethod}({ found: typeof document }, 2)`,
+      ({ obssuccessmethod: answer }) =>
+        `window.${answer}({ found: typeof document }, 2); ${answer}('again'); missing();`,
     ),
     'refuse.aspx': answerWith(
       ({ obserrormethod }) => `${obserrormethod}({ Response: { Error: { message: 'no' } } })`,
@@ -29,6 +30,7 @@ test('the answer calls the function that the request named, and can do nothing e
   });
   const success = vi.fn();
   const error = vi.fn();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
   getJson('https://other.test/Locate.aspx?a=1', success, error);
   getJson('https://other.test/Refuse.aspx?output=xml', success, error);
   getJson('https://other.test/Missing.aspx', undefined, error);
@@ -39,6 +41,7 @@ test('the answer calls the function that the request named, and can do nothing e
   expect(service.requests[0].url.search).toMatch(
     /^\?a=1&obsId=window&obsSuccessMethod=S\d+&obsErrorMethod=E\d+&/,
   );
+  vi.restoreAllMocks();
 });
 
 test('an answer that does not come is a time-out, and is delivered all the same when it comes late', async () => {

@@ -4,6 +4,8 @@
  */
 import { loadScriptHost, runScript } from '../../platform/scripts/script-host.ts';
 import { getGuid } from '../util/basics.ts';
+import { callSafely } from '../util/call-safely.ts';
+import { error as logError } from '../util/log.ts';
 import { send } from './transport.ts';
 import type { OutputType, RequestError, ServiceError } from './types.ts';
 import { TIMEOUT_MESSAGE } from './types.ts';
@@ -19,18 +21,25 @@ const ANSWER_TIME = 2000;
 /** The functions that answers may call. They outlive a time-out, so that a late answer still arrives. */
 const registered = new Map<string, Answer>();
 
-/** Runs the text of an answer. The functions that it calls run after it, as ordinary code of the page. */
+/**
+ * Runs the text of an answer. The functions that it calls run after it, as ordinary code of the page, also when it
+ * fails later on.
+ */
 async function runAnswer(text: string, address: string): Promise<void> {
   await loadScriptHost();
   const calls: (() => void)[] = [];
   const window: Record<string, Answer> = {};
-  for (const [name, answer] of registered) {
+  for (const name of registered.keys()) {
     window[name] = (...values) => {
-      calls.push(() => answer(...values));
+      // Answered once, a request has no functions any more.
+      calls.push(() => registered.get(name)?.(...values));
     };
   }
-  runScript(text, address, { ...window, window });
-  for (const call of calls) call();
+  try {
+    runScript(text, address, { ...window, window });
+  } finally {
+    for (const call of calls) callSafely(call);
+  }
 }
 
 function addressOf(url: string, id: string, outputType: OutputType): string {
@@ -75,7 +84,8 @@ export function getJson(url: string, success?: Answer, error?: Answer, outputTyp
         timer = setTimeout(waitForAnswer, REPORT_DELAY);
       },
       (failure: RequestError) => {
-        if (!isDone) finishing(error)(failure);
+        if (isDone) logError(failure);
+        else finishing(error)(failure);
       },
     );
 }

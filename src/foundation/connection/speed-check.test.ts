@@ -21,7 +21,12 @@ afterEach(() => vi.restoreAllMocks());
 
 test('one measurement serves everyone who waits, the newest first, and those who ask soon after', () => {
   const answered: [string, any][] = [];
-  for (const name of ['first', 'second', 'third']) check.check({}, (result) => answered.push([name, result]));
+  for (const name of ['first', 'second', 'third']) {
+    check.check({}, (result) => {
+      answered.push([name, result]);
+      throw new Error('a caller that fails');
+    });
+  }
   expect(requests).toHaveLength(1);
   expect(requests[0]).toMatchObject({ service: 'getfile.aspx', params: { method: 'POST', timeout: 10000 } });
 

@@ -1,4 +1,5 @@
 import { isOnline } from '../../platform/shell/network.ts';
+import { callSafely } from '../util/call-safely.ts';
 import { error as logError } from '../util/log.ts';
 import { resolveFolderAliases } from '../util/texts.ts';
 import type { ConnectionSpeed, IConnection, RequestError, RequestParameters } from './types.ts';
@@ -104,7 +105,7 @@ export class SpeedCheck {
     answerForWaiting = answer,
   ): void {
     const waiting = this.waiting.splice(0).reverse();
-    callback?.(...answer);
-    for (const waitingCallback of waiting) waitingCallback(...answerForWaiting);
+    callSafely(callback, ...answer);
+    for (const waitingCallback of waiting) callSafely(waitingCallback, ...answerForWaiting);
   }
 }

@@ -17,8 +17,10 @@ export interface TransportRequest {
   /** Milliseconds until the request fails with the time-out error. */
   timeout?: number;
   form: AnswerForm;
-  /** The page is one of the data service's own, which never answers with a web page. */
-  isServicePage?: boolean;
+  /** The data service is asked, and not a server elsewhere. */
+  isOfService?: boolean;
+  /** A file is asked for that may hold a web page. No other answer of the service is one. */
+  mayBeWebPage?: boolean;
 }
 
 /** Milliseconds. Posts carry photos over slow lines, and giving one up leaves open whether it was written. */
@@ -48,13 +50,14 @@ function errorAnswerIn(text: string): any {
 }
 
 function decodeText(text: string, request: TransportRequest): any {
+  // A login page of a wireless network must not pass for an answer, least of all to a written edit.
+  if (request.isOfService && !request.mayBeWebPage && HTML.test(text))
+    throw 'The data service did not answer: a web page came instead.';
   if (request.form === 'json') {
     const answer = parseJson(text);
-    if (answer !== undefined) return answer;
-    // A login page of a wireless network must not pass for an answer, least of all to a written edit.
-    if (request.isServicePage && HTML.test(text))
-      throw 'The data service did not answer: a web page came instead.';
-    return text;
+    if (answer === undefined && /^\s*[[{]/.test(text))
+      throw `The answer is no JSON: "${text.trim().slice(0, 60)}"`;
+    return answer === undefined ? text : answer;
   }
   if (request.form === 'file') return parseStructure(text) ?? text;
   if (request.form === 'document') {
@@ -107,15 +110,18 @@ export async function send(request: TransportRequest): Promise<any> {
     });
     return await decode(response, request);
   } catch (failure) {
-    throw errorOf(failure, isLate);
+    throw errorOf(failure, request, isLate);
   } finally {
     clearTimeout(timer);
   }
 }
 
-function errorOf(failure: any, isLate: boolean): RequestError {
+function errorOf(failure: any, request: TransportRequest, isLate: boolean): RequestError {
   if (isLate) return new Error(TIMEOUT_MESSAGE);
   // Answers that were refused above: they came, whatever the network does now.
   if (typeof failure === 'string' || serviceErrorOf(failure)) return failure;
-  return isDeviceOnline() ? String(failure?.message ?? failure) : new Error(OFFLINE_MESSAGE);
+  // With a weak signal the device believes that it has a network, and yet nothing gets through.
+  const isOutOfReach = request.isOfService && failure instanceof TypeError;
+  if (isOutOfReach || !isDeviceOnline()) return new Error(OFFLINE_MESSAGE);
+  return String(failure?.message ?? failure);
 }
