@@ -1,0 +1,94 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import { resolveName } from '../foundation/names/names.ts';
+import { StoreManager } from '../foundation/store/store-manager.ts';
+import { latLngToPixel, PixelReference } from '../map/facade/pixels.ts';
+import { setView } from '../map/facade/view.ts';
+import type { QelMap } from '../map/object/types.ts';
+import { startApp } from './entry.ts';
+import { settings } from './settings.ts';
+
+/** The app as its user sees it, against the data service. */
+let world: TestWorld;
+/** The marks at the card's rows, one line for each change. */
+const cardTexts: string[] = [];
+
+beforeAll(async () => {
+  world = await openWorld();
+  const [address] = world.address('').split('?');
+  Object.assign(settings, { serviceAddress: address, dataCentreAddress: address });
+  // One layer can be made, the other can't; neither may hold the start-up.
+  const config = { layersToLoad: ['$(USER)/Notes', '$(USER)/NoSuchLayer'], menusToLoad: [] };
+  await world.ask('PutFile.aspx', {
+    file: 'Wrenford.ida.Vantu/AppConfig.json',
+    data: JSON.stringify(config),
+  });
+
+  document.body.innerHTML = '<div id="root"></div>';
+  new MutationObserver(() => {
+    const marks = [...document.querySelectorAll('.startup-row')].map((row) => {
+      const isRunning = row.querySelector('.startup-pulse:not(.hide)') !== null;
+      return isRunning ? '...' : (row.querySelector('.startup-mark:not(.hide)')?.textContent ?? '');
+    });
+    const text = marks.join('|');
+    if (text && text !== cardTexts.at(-1)) cardTexts.push(text);
+  }).observe(document.body, { subtree: true, childList: true, attributes: true });
+  await startApp();
+});
+
+const map = (): QelMap => resolveName('map');
+
+test('the card walks through its steps, and then the map of the default composition fills the screen', () => {
+  expect(document.documentElement.dataset.ready).toBe('true');
+  expect(cardTexts.filter((text) => text.includes('...'))).toEqual([
+    '...|||',
+    'Done|...||',
+    'Done|Done|...|',
+    'Done|Done|Done|...',
+  ]);
+  const { width, height } = document.getElementById('qelMapDiv')!.getBoundingClientRect();
+  expect([width, height]).toEqual([innerWidth, innerHeight]);
+  expect(document.elementFromPoint(innerWidth / 2, innerHeight / 2)?.closest('#qelMapDiv')).toBeTruthy();
+  expect(map().getCenter().latitude).toBeCloseTo(38.42, 2);
+  expect(Object.keys(StoreManager.get('QEL.OVV.LegendPanel.qelLayers'))).toEqual([
+    'FloodZone',
+    'Parcels',
+    'HouseNumbers',
+    'MyWork',
+  ]);
+});
+
+test('a tap finds the parcel under the finger and marks it; a tap on nothing takes the mark away', async () => {
+  const answer = await world.ask('GetQuery.aspx', {
+    datasource: 'Wrenford.Public.Property/Parcels',
+    query: "APN = '11-115-02'",
+  });
+  const { _X_COORD, _Y_COORD, SITE_ADDR } = answer.Response.Results.Data.Row;
+  const location = { latitude: Number(_Y_COORD), longitude: Number(_X_COORD) };
+  const { x, y } = latLngToPixel(map(), location, PixelReference.Control);
+  const tap = (position: { x: number; y: number }) =>
+    userEvent.click(document.getElementById('qelMapDiv')!, { position });
+  const panel = () => StoreManager.get('QEL.OVV.DetailPanel');
+  const mark = () => map().getQelLayerById('HiliteParcels')!._imgTag;
+
+  await vi.waitFor(async () => {
+    await tap({ x, y });
+    expect(panel().recordSet?.getByIndex(0).val('SITE_ADDR')).toBe(SITE_ADDR);
+  });
+  expect(panel().status).toBe('DETAILPANEL_SHOW');
+  expect(mark()).toBeTruthy();
+
+  // Where no parcel lies, somewhere in the sea of fields around the county.
+  setView(map(), { center: { x: -90, y: 30 } });
+  await tap({ x: 200, y: 300 });
+  await vi.waitFor(() => expect(panel().status).toBe('DETAILPANEL_CLOSE'));
+  expect(mark()).toBeNull();
+});
+
+test('beyond the last level of the map control, the data service draws the base map', async () => {
+  setView(map(), { center: { x: -98.1212, y: 38.42 }, zoom: 20 });
+  await vi.waitFor(() => expect(map().getMapTypeId()).toBe('mercator'));
+  setView(map(), { zoom: 17 });
+  await vi.waitFor(() => expect(map().getMapTypeId()).toBe('aerial'));
+});
