@@ -2,6 +2,7 @@ import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { openWorld } from '../../dev/service/test-world.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
 import { JSON2RecordSet } from './answer-reader.ts';
+import { Record } from './record.ts';
 import type { RecordSet } from './record-set.ts';
 
 beforeAll(loadScriptHost);
@@ -130,6 +131,39 @@ test('calculated fields are computed for all rows, each from its own values', ()
 
   set.getByIndex(0)?.val('A', 10);
   expect(valuesOf(set, 'MORE')).toEqual([21, 11]);
+});
+
+test('calculated fields come out as if each field of each record had been set by itself', () => {
+  const scripts = [
+    "record.val('A') + record.val('B')",
+    "record.val('C1') ? record.val('C1') * 2 : null",
+    "return record.val('A') > 2 ? 'x' : undefined",
+    "record.val('A').missing.member",
+    "record.getKey() + record.val('C2')",
+    "record.val('C0') || record.val('MISSING')",
+  ];
+  let seed = 3;
+  const random = (limit: number) => {
+    seed = (seed * 1103515245 + 12345) % 2 ** 31;
+    return Math.floor((seed / 2 ** 31) * limit);
+  };
+  for (let round = 0; round < 100; round++) {
+    const chosen = new Map(['C0', 'C1', 'C2'].map((name) => [name, scripts[random(scripts.length)]]));
+    const names = ['ID', 'A', 'B', ...chosen.keys()].sort(() => random(3) - 1);
+    const Row = ['r1', 'r2', 'r3'].map((id) =>
+      Object.fromEntries(names.map((name) => [name, name === 'ID' ? id : random(4) || null])),
+    );
+    const Schema = schemaOf(Object.fromEntries([...chosen].map(([name, script]) => [name, { script }])));
+    const [set] = JSON2RecordSet(answerWith({ Data: { Row }, Schema }), 'ID');
+    for (const row of Row) {
+      const record = new Record('ID');
+      for (const name of names) record.val(name, row[name], null, chosen.get(name));
+      record.refresh();
+      expect(names.map((name) => set.getRecord(row.ID)?.val(name))).toEqual(
+        names.map((name) => record.val(name)),
+      );
+    }
+  }
 });
 
 describe('chained results', () => {

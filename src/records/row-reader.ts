@@ -138,7 +138,8 @@ export class RowReader {
       const model = new Record(keyFields, resourceName);
       for (const { name, script } of fields) {
         if (plan.scripts.has(name)) continue;
-        model.val(name, null, script);
+        // With a value, so that only base fields behind it make it due.
+        model.val(name, '', script);
         if (script) plan.scripts.set(name, script);
       }
       plan.calculated = model._calculatedFields;
@@ -183,7 +184,11 @@ function calculatedFieldsFor(
 ): Map<string, CalculatedField> {
   const fields = new Map<string, CalculatedField>();
   for (const [name, field] of model) {
-    fields.set(name, { ...field, baseFields: field.baseFields.slice(), isModified: values[name] == null });
+    fields.set(name, {
+      ...field,
+      baseFields: field.baseFields.slice(),
+      isModified: field.isModified || values[name] == null,
+    });
   }
   return fields;
 }
