@@ -4,6 +4,7 @@ import { ComplexPolygon, MultiPolygon } from './multi-part.ts';
 import { createPlexaGeom, type PlanarGeometry, planar, planarFactory } from './planar.ts';
 import { Point } from './point.ts';
 import { Polygon } from './polygon.ts';
+import { LineString } from './polyline.ts';
 import { distanceBetweenLatLongs } from './sphere.ts';
 import { readWkt } from './wkt.ts';
 
@@ -82,6 +83,7 @@ test('a courtyard stays a courtyard, lines that cross stay apart, a strait opens
   expect(addBuffer(hourglass, -50, 'METER')).toBeInstanceOf(MultiPolygon);
   expect(addBuffer(hourglass, -5000, 'METER')).toBeUndefined();
   expect(addBuffer(readWkt('CIRCLE((0 0,1 1))')!, 10, 'METER')).toBeUndefined();
+  expect(addBuffer(new LineString([new Point(0, 0)]), 10, 'METER')).toBeUndefined();
 });
 
 test('a library geometry is buffered by value or name of the unit, and only by a number', () => {

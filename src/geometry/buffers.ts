@@ -97,8 +97,8 @@ function bufferPoint(point: Point, metres: number): Polygon {
 }
 
 /**
- * Buffers a point, a line or a polygon. Gives 0 without a distance or unit, and nothing for other geometries or when
- * a negative distance leaves nothing over.
+ * Buffers a point, a line or a polygon. Gives 0 without a distance or unit, and nothing for other geometries, for a
+ * line that has just been begun, or when a negative distance leaves nothing over.
  */
 export function addBuffer(
   geometry: Geometry,
@@ -112,7 +112,7 @@ export function addBuffer(
   if (geometry instanceof Point) {
     return bufferPoint(geometry, distance * (METRES_PER_UNIT_AROUND_POINT.get(unitName) ?? 1));
   }
-  if (!(geometry instanceof Polyline)) return undefined;
+  if (!(geometry instanceof Polyline) || geometry.points.length < 2) return undefined;
   const polygons = partsOf(buffer(createPlexaGeom(geometry)!, distance, unitName)).map(ownPolygon);
   return polygons.length > 1 ? new MultiPolygon(polygons) : polygons[0];
 }

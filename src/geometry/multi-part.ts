@@ -172,7 +172,7 @@ export class MultiPolygon extends Polygon {
   }
 
   override getClone(): MultiPolygon {
-    return new MultiPolygon(this.toString(), this.unbounded);
+    return new MultiPolygon(this.superCollection.length ? this.toString() : '', this.unbounded);
   }
 
   override toString(): string {

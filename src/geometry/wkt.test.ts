@@ -144,6 +144,7 @@ test('parts are measured one by one and labelled in the largest', () => {
   expect(both.getCenter()).toMatchObject({ x: 11, y: 1 });
   expect(both.getBounds()).toMatchObject({ xMin: 0, yMin: 0, xMax: 12, yMax: 2 });
   expect(both.points).toHaveLength(10);
+  expect(new MultiPolygon([]).getClone().superCollection).toEqual([]);
 });
 
 test('flat lists hold points of their own after reading, but those of lists handed in', () => {

@@ -45,6 +45,34 @@ test('a callback added during a notification is reached in it, and clearing ends
   expect(late).toHaveBeenCalledOnce();
 });
 
+test('a callback that removes itself and notifies again hides nothing from the others', () => {
+  const heard: string[] = [];
+  const event = new QelEvent<string>();
+  const once = event.addCallback(() => {
+    event.removeCallback(once);
+    event._notify('inner');
+  });
+  event.addCallback((payload: string) => heard.push(`A ${payload}`));
+  event.addCallback((payload: string) => heard.push(`B ${payload}`));
+  event._notify('outer');
+  expect(heard).toEqual(['A inner', 'B inner', 'A outer', 'B outer']);
+});
+
+test('callbacks that are added after clearing wait for the next notification', () => {
+  const late = vi.fn();
+  const { event, notify } = eventWith('AB', {
+    A: (event) => {
+      event.clear();
+      event.addCallback(late);
+      event.addCallback(late);
+    },
+  });
+  expect(notify()).toBe('A');
+  expect(late).not.toHaveBeenCalled();
+  event._notify();
+  expect(late).toHaveBeenCalledTimes(2);
+});
+
 test('a callback can keep the event from those behind it, for one notification', () => {
   const { event, notify } = eventWith('A');
   const behind = vi.fn();

@@ -17,6 +17,7 @@ export class QelEvent<Payload = any> {
   /** How many slots hold a callback. */
   numListeners = 0;
   evtProp: EventProperties = { cancelPropagation: false };
+  private isNotifying = false;
 
   addCallback<Callback extends EventCallback<Payload>>(callback: Callback): Callback;
   addCallback(callback: unknown): undefined;
@@ -64,11 +65,14 @@ export class QelEvent<Payload = any> {
 
   /** Calls the callbacks in order. One that fails is logged, and those behind it are called all the same. */
   _notify(event?: Payload): void {
+    const { callbacks } = this;
+    const isWithinAnother = this.isNotifying;
+    this.isNotifying = true;
     this.evtProp.cancelPropagation = false;
     let index = 0;
-    // `clear` replaces the list and a callback may add to it: both are read afresh at every step.
-    while (index < this.callbacks.length) {
-      const callback = this.callbacks[index];
+    // A callback may add to the list, whose length counts at every step, or clear it, which replaces it.
+    while (callbacks === this.callbacks && index < callbacks.length) {
+      const callback = callbacks[index];
       if (callback && !this.evtProp.cancelPropagation) {
         try {
           callback(event as Payload, this.evtProp);
@@ -76,9 +80,11 @@ export class QelEvent<Payload = any> {
           error(failure);
         }
       }
-      if (index < this.callbacks.length && this.callbacks[index] === null) this.callbacks.splice(index, 1);
+      // Only the outermost notification closes gaps: within it, positions must not shift.
+      if (callbacks[index] === null && !isWithinAnother) callbacks.splice(index, 1);
       else index++;
     }
+    this.isNotifying = isWithinAnother;
   }
 }
 

@@ -75,6 +75,7 @@ test.each<[string, any[], (items: ObservableCollection) => unknown, unknown, any
   ['el with a function', [1], (items) => items.el(0, callback), false, [1], null],
   ['clear', [], (items) => items.clear(), undefined, [], { action: 4 }],
   ['sort', [9, 10], (items) => items.sort(), undefined, [10, 9], { action: 4 }],
+  ['sort by nothing', [9, 10], (items) => items.sort(null), undefined, [10, 9], { action: 4 }],
   ['reverse', [1, 2], (items) => items.reverse(), undefined, [2, 1], { action: 4 }],
 ])('%s announces its change', (_name, start, change, result, items, announced) => {
   const collection = new ObservableCollection(start);

@@ -100,8 +100,8 @@ export class ObservableCollection<Item = any> {
   }
 
   /** Sorts by the comparison function, or without one by the items' text forms. */
-  sort(compare?: (one: Item, other: Item) => number): void {
-    this.items.sort(compare);
+  sort(compare?: ((one: Item, other: Item) => number) | null): void {
+    this.items.sort(typeof compare === 'function' ? compare : undefined);
     this.announceReset();
   }
 
@@ -111,8 +111,8 @@ export class ObservableCollection<Item = any> {
     this.announceReset();
   }
 
-  join(separator?: string): string {
-    return this.items.join(separator);
+  join(separator?: string | null): string {
+    return this.items.join(separator ?? ',');
   }
 
   /** The items as a list of its own. */

@@ -7,7 +7,7 @@ import {
 } from '../registries/application-objects.ts';
 import { Connections } from '../registries/connections.ts';
 import { Resources, resourceKey } from '../registries/resources.ts';
-import { getName, getPackage } from './basics.ts';
+import { getClass, getName } from './basics.ts';
 import { resolveFolderAliases } from './texts.ts';
 import { xmlToObject } from './xml.ts';
 
@@ -146,6 +146,6 @@ export function parseLinks(
 /** A new object of the class that the element's `Class` attribute names, made with the same arguments; or null. */
 export function loadClass(element: Element, ...others: unknown[]): any {
   const className = element.getAttribute('Class')?.split(',', 1)[0].trim();
-  const NamedClass = className ? getPackage(className) : undefined;
-  return typeof NamedClass === 'function' ? new NamedClass(element, ...others) : null;
+  const NamedClass = className ? getClass(className) : undefined;
+  return NamedClass ? new NamedClass(element, ...others) : null;
 }

@@ -102,6 +102,8 @@ test('names lead to published values and own members only', () => {
   expect(isInstanceOf(new (class extends Sample {})(), 'Qel.Test.Sample')).toBe(true);
   expect(isInstanceOfAny(new Sample(), ['Qel.Missing', 'Qel.Test.Sample'])).toBe(true);
   expect(isInstanceOfAny(new Sample(), null)).toBe(false);
+  publish('Qel.Test.run', () => {});
+  expect(isInstanceOf(new Sample(), 'Qel.Test.run')).toBe(false);
 });
 
 test('a missing path is made, but not into the page itself', () => {

@@ -104,10 +104,16 @@ export function createPackage(packageName: string, root?: Record<string, any>): 
   createNamespace(packageName, root);
 }
 
+/** The class with that dotted name; nothing when the name leads nowhere or to something that makes no objects. */
+export function getClass(className: string): (new (...values: any[]) => any) | undefined {
+  const found = getPackage(className);
+  return typeof found === 'function' && found.prototype ? found : undefined;
+}
+
 /** Whether the object is an instance of the class with that dotted name. */
 export function isInstanceOf(instance: unknown, className: string): boolean {
-  const namedClass = getPackage(className);
-  return typeof namedClass === 'function' && instance instanceof namedClass;
+  const NamedClass = getClass(className);
+  return NamedClass !== undefined && instance instanceof NamedClass;
 }
 
 export function isInstanceOfAny(instance: unknown, classNames: string[] | null | undefined): boolean {
@@ -144,7 +150,7 @@ export function objectsAreEqual(one: any, other: any): boolean {
   if (one instanceof Date && other instanceof Date) return one.getTime() === other.getTime();
   return (
     Object.keys(one).every((name) => objectsAreEqual(one[name], other[name])) &&
-    Object.keys(other).every((name) => name in one)
+    Object.keys(other).every((name) => Object.hasOwn(one, name))
   );
 }
 

@@ -35,6 +35,16 @@ test('a remembered toggle comes back until the user takes it back', () => {
   expect(render({ saveState: true }).closed()).toEqual([]);
 });
 
+test('two buttons of one section bring it back together', () => {
+  const renderButtons = () => {
+    document.body.innerHTML = '<section id="photos"><button></button><button></button></section>';
+    CssClassToggler.setupToggle('button', 'closed', null, 'section', null, null, { saveState: true });
+    return document.querySelector('section')!;
+  };
+  renderButtons().querySelector('button')!.click();
+  expect(renderButtons().className).toBe('closed');
+});
+
 test('only matching descendants are toggled when asked', () => {
   const section = render(undefined, '.body');
   section.tap();

@@ -54,12 +54,12 @@ function setupToggle(
     });
 
     if (!saveState || !target.id) continue;
-    const entry = state[target.id];
-    if (entry?.toggleState !== undefined && entry.toggleState !== entry.defaultState) {
+    const { defaultState, toggleState } = state[target.id] ?? {};
+    if (toggleState === undefined || toggleState === defaultState) {
+      state[target.id] = { defaultState: isToggled() };
+    } else if (toggleState !== isToggled()) {
       // It doesn't bubble: an outer toggle around this one must stay as it is.
       found.dispatchEvent(new Event(eventName));
-    } else {
-      state[target.id] = { defaultState: isToggled() };
     }
   }
 }

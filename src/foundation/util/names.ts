@@ -1,19 +1,63 @@
 import { publishAll, publishGlobal } from '../names/names.ts';
-import * as aliases from './aliases.ts';
-import * as basics from './basics.ts';
+import {
+  GetProperty,
+  GetResource,
+  GetResourceRef,
+  getKnownFolderLocations,
+  loadClass,
+  parseLinks,
+  ResolveAliases,
+} from './aliases.ts';
+import {
+  _populateFromJson,
+  clone,
+  createPackage,
+  getConnectionId,
+  getGuid,
+  getMapView,
+  getName,
+  getPackage,
+  getRootElement,
+  getTemporaryPath,
+  getZoomLevel,
+  isInstanceOf,
+  isInstanceOfAny,
+  objectsAreEqual,
+} from './basics.ts';
 import { CssClassToggler } from './class-toggler.ts';
 import { getDatePortion, setupDateWrapper } from './dates.ts';
 import { debug, error, warn } from './log.ts';
 import { fieldReplace, resolveFolderAliases } from './texts.ts';
-import * as units from './units.ts';
-import * as xml from './xml.ts';
-import * as xmlJson from './xml-json.ts';
-
-const { getName, getRootElement, ...utilities } = basics;
-const { htmlEscape, xmlToObject: _inner, ...xmlFunctions } = xml;
+import { convertUnit, normalizeUnit, resizeGrid } from './units.ts';
+import {
+  encodeHtmlValue,
+  encodeXmlAttributeValue,
+  encodeXmlName,
+  encodeXmlValue,
+  getChildNodeByName,
+  getChildNodesByName,
+  getNodeInnerXml,
+  getNodeValue,
+  getNodeXml,
+  getXmlDom,
+  htmlEscape,
+  setNodeValue,
+  XML2JSON,
+} from './xml.ts';
+import {
+  getFirstRow,
+  getHashCode,
+  getRecordSet,
+  getRowAt,
+  json2xml,
+  nodeVal,
+  parseXml,
+  surfaceTransformerPathGenerator,
+  transformToXML,
+  transformXml,
+} from './xml-json.ts';
 
 publishAll('Qel.Map', { getName, getRootElement });
-publishAll('Qel.Util', { ...utilities, ...xmlFunctions, ...xmlJson, ...aliases, ...units });
 publishAll('Qel.Util', {
   error,
   Error: error,
@@ -21,12 +65,60 @@ publishAll('Qel.Util', {
   Debug: debug,
   warn,
   Warn: warn,
+  getGuid,
+  clone,
+  objectsAreEqual,
+  getPackage,
+  createPackage,
+  isInstanceOf,
+  isInstanceOfAny,
+  _populateFromJson,
+  getConnectionId,
+  getTemporaryPath,
+  getZoomLevel,
+  getMapView,
+  getDatePortion,
+});
+publishAll('Qel.Util', {
   fieldReplace,
   resolveFolderAliases,
   ResolveFolderAliases: resolveFolderAliases,
-  getXmlFromNode: xml.getNodeXml,
-  getNodeOuterXml: xml.getNodeXml,
-  getDatePortion,
+  ResolveAliases,
+  getKnownFolderLocations,
+  GetProperty,
+  GetResource,
+  GetResourceRef,
+  parseLinks,
+  loadClass,
+  normalizeUnit,
+  convertUnit,
+  resizeGrid,
+});
+publishAll('Qel.Util', {
+  getXmlDom,
+  getChildNodeByName,
+  getChildNodesByName,
+  getNodeValue,
+  setNodeValue,
+  getNodeXml,
+  getNodeOuterXml: getNodeXml,
+  getXmlFromNode: getNodeXml,
+  getNodeInnerXml,
+  encodeHtmlValue,
+  encodeXmlValue,
+  encodeXmlAttributeValue,
+  encodeXmlName,
+  XML2JSON,
+  json2xml,
+  transformXml,
+  parseXml,
+  nodeVal,
+  transformToXML,
+  getHashCode,
+  getRecordSet,
+  getFirstRow,
+  getRowAt,
+  surfaceTransformerPathGenerator,
 });
 publishAll('Qel.Core.DateTime', { setupDateWrapper });
 publishAll('Qel.Toolkit.UI', { CssClassToggler });

@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import { resolveName } from '../foundation/names/names.ts';
+import './rooms.ts';
+
+/**
+ * What configuration files, templates and configured scripts on the data service call by name. A name that is missing
+ * here breaks files that nobody can find from this code, so names are only ever added.
+ */
+const PUBLISHED = {
+  Qel: `Abstraction Cookbook Identify Layers Legacy UI Exception TransactionClient`,
+  'Qel.Cookbook': 'Commands',
+  'Qel.Toolkit': 'Query UI',
+  'Qel.Toolkit.UI': 'CssClassToggler',
+  'Qel.Env': 'ApplicationObjectNames ApplicationObjects Connections Resources',
+  'Qel.Env.ApplicationObjects': 'addMap',
+  'Qel.Env.Connections': 'getConnectionId getConnectionObject',
+  'Qel.Conn': 'Connection NumberOfConnections OfflineMessage isOnline',
+  'Qel.Command': 'BaseCommand CommandController',
+  'Qel.Map': 'getName getRootElement',
+  'Qel.Drawing': 'IStyle SldBodyStyle SldStyle',
+
+  'Qel.Core': `Cache Event Memento NamedStack OperationManager QueryModel QueryProxy QueryProxyArcGIS StaticEvent
+    StaticEventHandler StoreManager TransactionDescriptions`,
+  'Qel.Core.Collections': `CollectionChangedAction FieldType FieldTypes JSON2RecordSet ObservableCollection
+    ObservableObject OrderedHashtable Record RecordSet RecordUtils`,
+  'Qel.Core.DateTime': 'setupDateWrapper',
+  'Qel.Core.Drawing': 'Constants SldBodyStyle SldStyle hexToRgba rgbaToHex',
+  'Qel.Core.Geometry': `Bounds Circle ComplexPolygon LatLongToMercator LineSegment LineString MercatorToLatLong
+    MultiLineString MultiPolygon NPointPolygon Point Point3D Polygon Polyline complexPolygon distanceBetweenLatLongs
+    geoJsonGeomToWKT getUnrotatedPosition multiLineString multiPolygon parseWKT`,
+  'Qel.Core.Layers': 'MapLayers',
+  'Qel.Core.Memento': `DataSetMemento DrawingMemento EditMemento FieldMemento NameValueMemento RecordMemento
+    RecordSetModifiedMemento ValueMemento ViewMemento`,
+  'Qel.Core.Tier2.GeoUtils': 'Buffer DistanceUnit',
+  'Qel.Core.Transaction': `BufferRowAction GetByGeometryRowAction GetByKeyRowAction GetQueryRowAction IRowAction
+    StringRowAction`,
+  'Qel.Core.WktTools': '_deleteBlankStringFromArray getGeoStructFromWkt',
+
+  'Qel.Util': `DoPostDirect Debug Error EventManager EventPriority Factory GeometryToGeoJSON GetPointFromDistance
+    GetProperty GetResource GetResourceRef ResolveAliases ResolveFolderAliases Warn XML2JSON _constructParamsDict
+    _constructUrlFromHashtable _constructUrlFromHashtableUseEncoding _getType _joinArr _populateFromJson addBuffer
+    buildJsonResponse clone convertUnit createPackage createPlexaGeom debug decodeRenderingProperty encodeHtmlValue
+    encodeRenderingProperty encodeXmlAttributeValue encodeXmlName encodeXmlValue error evaluateCalculatedFields
+    fieldReplace findFile getAllFiles getChildNodeByName getChildNodesByName getClassFromString getCommand
+    getConnectionId getCookie getDatePortion getFile getFirstRow getGuid getHashCode getJSONRow getJson
+    getKnownFolderLocations getLdr getMapView getNodeInnerXml getNodeOuterXml getNodeValue getNodeXml getPackage
+    getRecordSet getRowAt getSpatialX2 getTemporaryPath getXmlDom getXmlFromNode getZoomLevel isInstanceOf
+    isInstanceOfAny isPhoneShell isSameObject json2xml loadClass loadDisplayScripts loadRecordProcessors
+    loadUserScripts2 nodeVal normalizeUnit objectsAreEqual parseLinks parseStyleOverrides parseXml putFile
+    resizeGrid resolveFolderAliases serializeStyleOverrides serverXml2Json setCookie setNodeValue
+    surfaceTransformerPathGenerator transformToXML transformXml uniqueScripts warn`,
+  'Qel.Util.Factory': 'load',
+  'Qel.Util.Mobile': 'Battery Mode',
+};
+
+const PUBLISHED_GLOBALS = `DataSetMemento DrawingMemento EditMemento FieldMemento Memento NameValueMemento QEVBaseCommand
+  RecordMemento RecordSetModifiedMemento ValueMemento ViewMemento WKT distanceBetweenLatLongs geoJsonGeomToWKT
+  htmlEscape`;
+
+function missingOf(names: string, prefix = ''): string[] {
+  return names.split(/\s+/).filter((name) => resolveName(prefix + name) === undefined);
+}
+
+test.each(Object.entries(PUBLISHED))('the names of %s are published', (namespaceName, names) => {
+  expect(missingOf(names, `${namespaceName}.`)).toEqual([]);
+});
+
+test('the names of the page itself are published', () => {
+  expect(missingOf(PUBLISHED_GLOBALS)).toEqual([]);
+});
