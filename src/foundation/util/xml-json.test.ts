@@ -34,10 +34,9 @@ test('a stylesheet gets its parameters', () => {
 test.each([
   ['', 0],
   ['abc', 291],
-  ['parcels of a whole county', -1],
-])('the hash of "%s" stays within 32 bits', (text, hash) => {
-  if (hash >= 0) expect(getHashCode(text)).toBe(hash);
-  expect(getHashCode(text) | 0).toBe(getHashCode(text));
+  ['parcels of a whole county', 1417984145],
+])('the hash of "%s" is %d', (text, hash) => {
+  expect(getHashCode(text)).toBe(hash);
 });
 
 test('rows are found in every form of an answer', () => {
