@@ -78,10 +78,13 @@ export const autoPanning = {
     followingMap = map;
     followingZoom = zoom;
     geolocationObserver.locationChangedEventHandler?.addCallback(follow);
-    addCallback(map, 'viewchangeend', ({ cause, point }: ViewChangeEvent) => {
-      const userPanned = cause == null && point != null;
-      if (cause === USER_ZOOMED || userPanned) isFollowing = false;
-    });
+    const leaveToUser = ({ cause, point }: ViewChangeEvent) => {
+      const isPanning = cause == null && point != null;
+      if (cause === USER_ZOOMED || isPanning) isFollowing = false;
+    };
+    // From the start on, so that no fix moves the map under the finger.
+    addCallback(map, 'viewchangestart', leaveToUser);
+    addCallback(map, 'viewchangeend', leaveToUser);
   },
 
   /** Follows the device again, from where it is now. */

@@ -157,7 +157,7 @@ test('the map follows real fixes until the user pans, and goes to the newest one
   notify(map, 'viewchangeend', { target: map });
   source.locationChangedEventHandler._notify(fixAt(35, -116));
   expect([getCenter(map).x, shapes()]).toEqual([-116, drawn]);
-  notify(map, 'viewchangeend', { target: map, point: { x: 1, y: 1 } });
+  notify(map, 'viewchangestart', { target: map, point: { x: 1, y: 1 } });
   source.locationChangedEventHandler._notify(fixAt(35, -115));
   expect(getCenter(map).x).toBe(-116);
   autoPanning.activate();
