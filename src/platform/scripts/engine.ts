@@ -67,18 +67,22 @@ export function answerTexts(
   const { module, ctx, cToHostCallbacks } = context as any;
   const pointer = ctx.value;
   const encoder = new TextEncoder();
-  cToHostCallbacks.callFunction = (_context: number, _self: number, _count: number, values: any): number => {
-    const chars = ffi.QTS_GetString(pointer, ffi.QTS_ArgvGetJSValueConstPointer(values, 0));
-    const text = module.UTF8ToString(chars);
-    ffi.QTS_FreeCString(pointer, chars);
-    const reply = answer(text);
+  /** Gives 0, which the engine takes for undefined, when its memory has no room for the text. */
+  const makeText = (text: string): number => {
     // A character takes three bytes at most, and a zero ends the text.
-    const size = reply.length * 3 + 1;
+    const size = text.length * 3 + 1;
     const buffer = module._malloc(size);
-    const { written } = encoder.encodeInto(reply, module.HEAPU8.subarray(buffer, buffer + size));
+    if (!buffer) return 0;
+    const { written } = encoder.encodeInto(text, module.HEAPU8.subarray(buffer, buffer + size));
     module.HEAPU8[buffer + written] = 0;
     const result = ffi.QTS_NewString(pointer, buffer);
     module._free(buffer);
     return result;
+  };
+  cToHostCallbacks.callFunction = (_context: number, _self: number, _count: number, values: any): number => {
+    const chars = ffi.QTS_GetString(pointer, ffi.QTS_ArgvGetJSValueConstPointer(values, 0));
+    const text = module.UTF8ToString(chars);
+    ffi.QTS_FreeCString(pointer, chars);
+    return makeText(answer(text)) || makeText('!"out of memory"');
   };
 }

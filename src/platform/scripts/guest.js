@@ -11,7 +11,8 @@
 (function openRealm(sendToHost, isShared) {
   const { parse, stringify } = JSON;
   const { construct, ownKeys } = Reflect;
-  const { getPrototypeOf, defineProperty, getOwnPropertyDescriptor, freeze, create, keys } = Object;
+  const { getPrototypeOf, defineProperty, getOwnPropertyDescriptor, freeze, isExtensible, create, keys } =
+    Object;
   const { isArray } = Array;
   const { isFinite } = Number;
   const globals = globalThis;
@@ -96,9 +97,33 @@
   /** Tells a text that may make global variables, as an assignment to a name that is not declared does. */
   const MAY_LEAVE_GLOBALS =
     /(^|[^=!<>])=(?![=>])|\+\+|--|\b(for|eval|Function|constructor|globalThis|this)\b/;
-  /** The numbers of compiled functions that need no tidying after them. */
-  const leavingNothing = new Set();
-  let mayHaveLeftGlobals = false;
+  /** The compiled functions of such texts. */
+  const untidy = new WeakSet();
+  let globalCount = 0;
+
+  function takeGlobals() {
+    const taken = create(null);
+    for (const name in globals) {
+      taken[name] = globals[name];
+      delete globals[name];
+    }
+    return taken;
+  }
+
+  /**
+   * Runs a script that may make global variables. It finds none of another script, also not of the one that waits for
+   * it, and leaves none. A realm in which it left something for good is given up.
+   */
+  function runTidily(run, values) {
+    const outer = takeGlobals();
+    try {
+      return run(...values);
+    } finally {
+      takeGlobals();
+      if (ownKeys(globals).length !== globalCount || !isExtensible(globals)) sendToHost('0:~');
+      for (const name in outer) globals[name] = outer[name];
+    }
+  }
 
   let hasSpecials = false;
 
@@ -163,7 +188,7 @@
 
   function packMembers(object, depth) {
     const packed = create(null);
-    for (const name of keys(object)) packed[name] = pack(object[name], depth + 1);
+    for (const name of keys(object)) if (name !== '__proto__') packed[name] = pack(object[name], depth + 1);
     if (!('@' in packed)) return packed;
     const { '@': own, ...others } = packed;
     return special('object', own, others);
@@ -246,6 +271,7 @@
       target[name] = value;
     },
     has: (target, name) => name in target,
+    delete: (target, name) => delete target[name],
     names: (target) => ownKeys(target).filter((name) => typeof name === 'string'),
     release(...numbers) {
       for (const number of numbers) lent.delete(number);
@@ -256,11 +282,16 @@
       const calculate = takesThis
         ? new MakeFunction(...names.slice(1), `"use strict"; ${body}`)
         : new MakeFunction(...names, body);
-      const number = lend(takesThis ? (self, ...values) => calculate.apply(self, values) : calculate);
-      if (!MAY_LEAVE_GLOBALS.test(body)) leavingNothing.add(number);
-      return number;
+      const compiled = takesThis ? (self, ...values) => calculate.apply(self, values) : calculate;
+      if (MAY_LEAVE_GLOBALS.test(body)) untidy.add(compiled);
+      return lend(compiled);
     },
-    rows: (number, ...values) => calculateRows(lent.get(number), ...values),
+    rows(number, ...values) {
+      const calculate = lent.get(number);
+      return untidy.has(calculate)
+        ? runTidily(calculateRows, [calculate, ...values])
+        : calculateRows(calculate, ...values);
+    },
     module(text, scope) {
       const module = { exports: {} };
       for (const [name, value] of [
@@ -321,7 +352,34 @@
     }
     if (value !== globals) freeze(value);
   }
+
+  /** Frozen members alone would keep scripts from giving their own objects a member of that name. */
+  function allowOverriding(prototype) {
+    for (const name of ownKeys(prototype)) {
+      const { value, writable } = getOwnPropertyDescriptor(prototype, name);
+      if (!writable) continue;
+      defineProperty(prototype, name, {
+        get: () => value,
+        set(own) {
+          if (this === prototype) return;
+          defineProperty(this, name, { value: own, writable: true, enumerable: true, configurable: true });
+        },
+      });
+    }
+  }
+
   if (isShared) {
+    for (const { prototype } of [
+      Object,
+      Error,
+      EvalError,
+      RangeError,
+      ReferenceError,
+      SyntaxError,
+      TypeError,
+    ]) {
+      allowOverriding(prototype);
+    }
     const seen = new Set();
     const unnamed = [function* () {}, async () => {}, async function* () {}, [].values(), ''.matchAll(/a/g)];
     for (const root of [globals, ...unnamed]) freezeAll(root, seen);
@@ -329,6 +387,7 @@
       const { value } = getOwnPropertyDescriptor(globals, name);
       defineProperty(globals, name, { value, writable: false, configurable: false });
     }
+    globalCount = ownKeys(globals).length;
   }
 
   /**
@@ -336,18 +395,13 @@
    * with. The reply is the result; after "+" the result and the changed objects; after "!" a failure.
    */
   return function receive(number, text, isFresh) {
-    if (isFresh) {
-      // What a script left behind, such as a loop counter it never declared, is gone before the next one runs.
-      hostObjects.clear();
-      if (mayHaveLeftGlobals) for (const name in globals) delete globals[name];
-      mayHaveLeftGlobals = false;
-    }
-    if (!leavingNothing.has(number)) mayHaveLeftGlobals = true;
+    if (isFresh) hostObjects.clear();
     const outerChangeable = changeableNow;
     changeableNow = [];
     try {
       const values = unpackText(text);
-      const result = number ? lent.get(number)(...values) : operations[values.shift()](...values);
+      const run = number ? lent.get(number) : operations[values.shift()];
+      const result = untidy.has(run) ? runTidily(run, values) : run(...values);
       return changeableNow.length ? `+${packText([result, changeableNow])}` : packText(result);
     } catch (error) {
       return `!${packText(describeFailure(error))}`;

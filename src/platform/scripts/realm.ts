@@ -12,6 +12,9 @@ import { type Failure, nameFailure, RealmError } from './script-error.ts';
 /** Bytes of stack, some 500 calls deep. The page's own stack must hold the engine's frames for it too. */
 const STACK_LIMIT = 96 * 1024;
 
+/** In the place of an index of methods: a plain object that takes a script's changes. */
+const CHANGEABLE = -2;
+
 /** How deep scripts may run inside methods that other scripts call. */
 const NESTING_LIMIT = 16;
 
@@ -19,6 +22,8 @@ interface HostEntry {
   target: object;
   /** Null for a function of the host, which is called as it is. */
   methods: readonly string[] | null;
+  /** Whether a script's changes go back into it. */
+  isChangeable: boolean;
 }
 
 type Special = { '@': string; v?: any; m?: any };
@@ -26,6 +31,8 @@ type Special = { '@': string; v?: any; m?: any };
 /** The time at which the running script is stopped, as `performance.now()` tells it. */
 let deadline = Number.POSITIVE_INFINITY;
 let nesting = 0;
+/** How many scripts were stopped because their time was over. */
+let stopped = 0;
 
 /**
  * One closed world of the engine with built-in objects and limits of its own. Its half inside the
@@ -70,15 +77,26 @@ export class Realm {
       interruptHandler: () => performance.now() > deadline,
     });
     this.context = this.runtime.newContext();
-    const open = this.context.unwrapResult(this.context.evalCode(guestSource, 'host', { type: 'global' }));
-    const sendToHost = this.context.newFunction('sendToHost', () => undefined);
-    answerTexts(engine, this.context, (message) => this.answer(message));
-    const shared = this.isShared ? this.context.true : this.context.false;
-    this.receive = this.context.unwrapResult(
-      this.context.callFunction(open, this.context.undefined, sendToHost, shared),
-    );
+    const outerDeadline = deadline;
+    // A script that needs the realm within its own run doesn't pay for it.
+    deadline = Number.POSITIVE_INFINITY;
+    try {
+      this.receive = this.openGuest();
+    } finally {
+      deadline = outerDeadline;
+    }
+  }
+
+  private openGuest(): QuickJSHandle {
+    const { context } = this;
+    const open = context.unwrapResult(context.evalCode(guestSource, 'host', { type: 'global' }));
+    const sendToHost = context.newFunction('sendToHost', () => undefined);
+    answerTexts(this.engine, context, (message) => this.answer(message));
+    const shared = this.isShared ? context.true : context.false;
+    const receive = context.unwrapResult(context.callFunction(open, context.undefined, sendToHost, shared));
     sendToHost.dispose();
     open.dispose();
+    return receive;
   }
 
   private get isShared(): boolean {
@@ -186,7 +204,12 @@ export class Realm {
       if (!reply.error) return reply.value.consume(context.getString);
       // Only what no script can catch ends here: the time limit, and memory too short even for an error.
       const error = reply.error.consume(context.dump);
-      if (error?.message === 'interrupted') throw new RealmError({ message: 'It ran longer than it may' });
+      // A stopped script could not tidy up, so the next one gets a new shared realm.
+      if (error?.message === 'interrupted') {
+        stopped++;
+        this.isWornOut ||= this.isShared;
+        throw new RealmError({ message: 'It ran longer than it may' });
+      }
       this.isWornOut = true;
       throw new RealmError({ message: error?.message ?? 'out of memory' });
     });
@@ -208,11 +231,15 @@ export class Realm {
   /** Answers a script's call of a live object's method or of a function of the host. */
   private answer(message: string): string {
     const start = performance.now();
+    // One that catches every error runs on until the engine looks at the clock again.
+    if (start > deadline) return '!"It ran longer than it may"';
+    const stoppedBefore = stopped;
     try {
       const methodStart = message.indexOf(':') + 1;
       const number = Number(message.slice(0, methodStart - 1));
       if (message[methodStart] === '~') {
-        this.entries.delete(number);
+        if (number === 0) this.isWornOut = true;
+        else this.entries.delete(number);
         return '';
       }
       const methodEnd = message.indexOf(':', methodStart);
@@ -222,10 +249,10 @@ export class Realm {
       return this.pack(this.callEntry(entry, message.slice(methodStart, methodEnd), values), false);
     } catch (error) {
       this.hostError = error;
-      return `!${JSON.stringify(error instanceof Error ? error.message : String(error))}`;
+      return `!${JSON.stringify(textOf(error))}`;
     } finally {
-      // The limit is for the script's own time.
-      deadline += performance.now() - start;
+      // The limit is for the script's own time, and for that of endless scripts that it has run.
+      if (stopped === stoppedBefore) deadline += performance.now() - start;
     }
   }
 
@@ -280,7 +307,7 @@ export class Realm {
     if (way === 'copy') return this.packMembers(object, mayHoldFunctions, depth);
     if (way === 'changeable') {
       const members = this.packMembers(target, mayHoldFunctions, depth);
-      return this.special('changeable', this.numberOf(target, methods, -2), members);
+      return this.special('changeable', this.numberOf(target, methods, CHANGEABLE), members);
     }
     const index = this.indexOfMethods(methods);
     return this.special('live', this.numberOf(target, methods, index), [index, methods]);
@@ -319,7 +346,9 @@ export class Realm {
       number = ++this.lastNumber;
       numbers.set(methodsIndex, number);
     }
-    if (!this.entries.has(number)) this.entries.set(number, { target, methods });
+    if (!this.entries.has(number)) {
+      this.entries.set(number, { target, methods, isChangeable: methodsIndex === CHANGEABLE });
+    }
     return number;
   }
 
@@ -349,12 +378,17 @@ export class Realm {
       case 'host':
         return this.entries.get(v)?.target;
       case 'changed':
-        return replaceMembers(this.entries.get(v)?.target ?? {}, this.unpackMembers(m));
+        return this.takeChanges(v, this.unpackMembers(m));
       case 'guest':
         return this.borrow(v, m);
       default:
         return this.unpackMembers(value);
     }
+  }
+
+  private takeChanges(number: number, members: Record<string, unknown>): object {
+    const entry = this.entries.get(number);
+    return replaceMembers(entry?.isChangeable ? entry.target : {}, members);
   }
 
   private unpackMembers(object: any): any {
@@ -368,7 +402,7 @@ export class Realm {
     if (known) return known;
     const ask = (operation: string, ...values: unknown[]) => {
       try {
-        return this.request(BORROWED_TIME_LIMIT, operation, standIn, ...values);
+        return this.request(BORROWED_TIME_LIMIT, operation, proxy, ...values);
       } catch (error) {
         throw nameFailure(this.moduleName ?? 'function of an expression', error);
       }
@@ -380,6 +414,7 @@ export class Realm {
         return true;
       },
       has: (_target, name) => typeof name === 'string' && ask('has', name),
+      deleteProperty: (_target, name) => ask('delete', String(name)),
     };
     if (isFunction) {
       handler.apply = (_target, self, values) =>
@@ -392,20 +427,29 @@ export class Realm {
           ? { value: ask('get', name), writable: true, enumerable: true, configurable: true }
           : undefined;
     }
-    const standIn: object = new Proxy(isFunction ? functionStandIn : {}, handler);
-    this.borrowed.set(number, new WeakRef(standIn));
-    this.borrowedNumbers.set(standIn, number);
-    this.unusedWatch.register(standIn, number);
-    return standIn;
+    // A bound function has no members of its own that the proxy would have to show.
+    const proxy: object = new Proxy(isFunction ? standIn.bind(null) : {}, handler);
+    this.borrowed.set(number, new WeakRef(proxy));
+    this.borrowedNumbers.set(proxy, number);
+    this.unusedWatch.register(proxy, number);
+    return proxy;
   }
 }
 
 /** Milliseconds that one call of a module's function may take. */
 const BORROWED_TIME_LIMIT = 2000;
 
-function functionStandIn() {}
+function standIn() {}
 
-function replaceMembers(target: any, members: Record<string, unknown>): unknown {
+function textOf(error: unknown): string {
+  try {
+    return error instanceof Error ? error.message : String(error);
+  } catch {
+    return 'it threw no error text';
+  }
+}
+
+function replaceMembers(target: any, members: Record<string, unknown>): object {
   for (const name of Object.keys(target)) if (!Object.hasOwn(members, name)) delete target[name];
   for (const name of Object.keys(members)) if (name !== '__proto__') target[name] = members[name];
   return target;

@@ -117,6 +117,33 @@ describe('isolation', () => {
       2,
       'object',
     ]);
+    evaluate('Object.defineProperty(globalThis, "kept", { value: 1 }); Object.freeze(globalThis); return 1');
+    expect(evaluate('for (i = 0; i < 2; i++); return [i, typeof kept]')).toEqual([2, 'undefined']);
+  });
+
+  test('scripts that run within each other keep their own variables, and a callback those of its script', () => {
+    const inner = () => evaluate('for (i = 0; i < 9; i++); return i');
+    const outer =
+      'var sum = 0; for (i = 0; i < 3; i++) sum += inner(); each(function () { i++ }); return [sum, i]';
+    expect(evaluate(outer, { inner, each: (next: () => void) => next() })).toEqual([27, 4]);
+  });
+
+  test("a script's objects may have members that all objects have", () => {
+    const text = `function Lot() {} Lot.prototype.toString = function () { return 'lot' };
+      var error = new Error('none'); error.name = 'Missing'; return new Lot() + ', ' + error`;
+    expect(evaluate(text)).toBe('lot, Missing: none');
+  });
+
+  test('a module can not change a live object by making up a message', () => {
+    const parcel = new Parcel({});
+    const forge = `var count = 0;
+      exports.go = function (parcel) {
+        Object.prototype.toJSON = function () {
+          return count++ ? this : { '@': 'changed', v: 1, m: { val: 'forged' } };
+        };
+      };`;
+    loadModule(forge, 'forger').exports.go(parcel);
+    expect(Object.hasOwn(parcel, 'val')).toBe(false);
   });
 
   test('what a live object gives back holds no function to call', () => {
@@ -201,6 +228,20 @@ describe('failures', () => {
     const script = compileScript('a + 1', ['a']);
     expect(failureOf(() => evaluate(text)).reason).toMatch(reason);
     expect(script.run(1)).toBe(2);
+  });
+
+  test('a script that runs endless ones and hides their errors is stopped too', () => {
+    const record = live({ val: () => evaluate('while (true);') }, ['val']);
+    expect(
+      failureOf(() => evaluate('while (true) try { record.val() } catch (e) {}', { record })).reason,
+    ).toMatch(/longer/);
+  });
+
+  test('an answer that is too large for the scripts does not end their modules', () => {
+    const { exports } = loadModule('exports.one = function () { return 1 }', 'small');
+    const report = live({ text: () => 'x'.repeat(60_000_000) }, ['text']);
+    expect(failureOf(() => evaluate('report.text()', { report })).reason).toMatch(/memory/);
+    expect(exports.one()).toBe(1);
   });
 
   test('a page that runs out of stack within a script leaves a working host', async () => {

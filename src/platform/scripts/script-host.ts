@@ -110,6 +110,9 @@ export class Script {
 
 const scripts = new Map<string, Script>();
 
+/** How many scripts are kept compiled. Beyond that all are let go and compiled anew at their next use. */
+const MOST_SCRIPTS = 5000;
+
 /**
  * Compiles an expression or a function body with the given names of inputs; the same text is compiled once.
  * An input named "this" must be the first. Fails with a `ScriptError` when the text can't be read.
@@ -127,6 +130,10 @@ export function compileScript(
     script.compile();
   } catch (error) {
     throw nameFailure(script.name, error);
+  }
+  if (scripts.size >= MOST_SCRIPTS) {
+    scripts.clear();
+    sharedRealm?.close();
   }
   scripts.set(key, script);
   return script;
