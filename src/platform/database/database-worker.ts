@@ -121,6 +121,8 @@ async function run({ database: name, begins, statements, end }: RunRequest): Pro
   const replies: StatementReply[] = [];
   try {
     if (begins) database.exec('BEGIN');
+    // The thread may be another one than at its beginning.
+    else if (isEnded(database)) throw new Error('The transaction was broken off');
     for (const statement of statements) replies.push(runStatement(database, statement));
     if (end) database.exec(end);
     return { replies };

@@ -196,6 +196,26 @@ describe('in the browser', () => {
     expect(openDatabase('d4')).toBe(openDatabase('d4'));
   });
 
+  test('a transaction that breaks off half-way leaves nothing of it', async () => {
+    const database = openDatabase('broken');
+    const write = (text: string) => (transaction: Transaction) => {
+      const rows = Array.from({ length: 10_000 }, (_, id) => [id, text.repeat(100)]);
+      transaction.executeMany('REPLACE INTO notes VALUES (?, ?)', rows, () => {
+        if (text === 'old') return;
+        closeDatabases();
+        transaction.execute("INSERT INTO notes VALUES (-1, 'late')");
+      });
+    };
+    await transact(database, (transaction) => {
+      transaction.execute('CREATE TABLE IF NOT EXISTS notes (id INTEGER PRIMARY KEY, text)');
+    });
+    expect(await transact(database, write('old'))).toBe('committed');
+    expect(await transact(database, write('new'))).toMatch(/broken off/);
+    const kept = await read(database, "SELECT count(*) AS rows, sum(text LIKE 'old%') AS old FROM notes");
+    expect(kept).toEqual([{ rows: 10_000, old: 10_000 }]);
+    expect(await read(database, 'PRAGMA integrity_check')).toEqual([{ integrity_check: 'ok' }]);
+  });
+
   /** A page of its own that keeps a note, and says what it found before. */
   const PAGE = `<script type="module">
     import { openDatabase } from '${new URL('./database.ts', import.meta.url).href}';
