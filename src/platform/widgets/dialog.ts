@@ -93,7 +93,8 @@ export class Dialog {
     if (options.position) this.moveTo(options.position);
 
     element.addEventListener('close', () => {
-      if (!options.staysOnClose) element.remove();
+      // It may have been opened again meanwhile.
+      if (!options.staysOnClose && !element.open) element.remove();
       options.onClose?.(this);
     });
     element.addEventListener('keydown', (event) => {
@@ -116,10 +117,12 @@ export class Dialog {
   open(): void {
     if (this.isOpen) return;
     const { element } = this;
-    if (!element.isConnected) document.body.append(element);
+    // As the last one, it lies above others that are open.
+    (element.parentElement ?? document.body).append(element);
     if (this.#options.isModal === false) element.show();
     else element.showModal();
-    if (!this.#buttons.querySelector('.is-main')) element.focus();
+    if (!element.querySelector('[autofocus]')) element.focus();
+    this.#keepInPage();
     this.#options.onOpen?.(this);
   }
 
@@ -165,6 +168,15 @@ export class Dialog {
     const place = [top, right, bottom, left].map((length) => css(length) || 'auto');
     this.element.style.inset = place.join(' ');
     this.element.classList.add('is-placed');
+    this.#keepInPage();
+  }
+
+  /** A place that suits a large screen may lie outside of a small one: there it takes the usual one. */
+  #keepInPage(): void {
+    const { offsetLeft: left, offsetTop: top, offsetWidth: width, offsetHeight: height } = this.element;
+    if (left >= 0 && top >= 0 && left + width <= innerWidth && top + height <= innerHeight) return;
+    this.element.style.inset = '';
+    this.element.classList.remove('is-placed');
   }
 }
 

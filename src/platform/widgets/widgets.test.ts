@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { showConfirm } from './alert.ts';
 import { openDialog } from './dialog.ts';
 import { showToast } from './toast.ts';
@@ -72,6 +72,41 @@ test('a dialog that stays in the page can be changed and opened again', async ()
   expect(document.querySelector('#results h2')?.textContent).toBe('Results');
   dialog.remove();
   expect(document.getElementById('results')).toBeNull();
+});
+
+function finishAnimations(): void {
+  for (const animation of document.getAnimations()) animation.finish();
+}
+
+test('a dialog opened again at once stays, above the others, and leaves the focus to its content', async () => {
+  const input = document.createElement('input');
+  input.autofocus = true;
+  const [first, second] = ['first', 'second'].map((id) =>
+    openDialog({ id, isModal: false, content: id === 'first' ? input : '', buttons: [{ label: 'OK' }] }),
+  );
+  first.close();
+  first.open();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  finishAnimations();
+  expect(document.activeElement).toBe(input);
+  const { left, bottom } = first.element.getBoundingClientRect();
+  expect(first.element.contains(document.elementFromPoint(left + 30, bottom - 5))).toBe(true);
+  first.remove();
+  second.remove();
+});
+
+test('everything to press stays in reach on the smallest screen, whatever the texts and the place', async () => {
+  await page.viewport(320, 568);
+  const text = 'Right-of-way '.repeat(200);
+  const position = { left: 300, top: 500 };
+  const dialog = openDialog({ title: text, content: text, buttons: [{ label: 'OK' }], width: 700, position });
+  finishAnimations();
+  for (const button of dialog.element.querySelectorAll('button')) {
+    const { x, y, width, height } = button.getBoundingClientRect();
+    expect(document.elementFromPoint(x + width / 2, y + height / 2)).toBe(button);
+  }
+  dialog.remove();
+  await page.viewport(390, 844);
 });
 
 test('a toast goes by itself, and no more than three show at once', () => {
