@@ -4,7 +4,7 @@ import { watchHeading } from './motion.ts';
 import { watchNetwork } from './network.ts';
 import { type PositionFix, watchPosition } from './position.ts';
 import { openStorage, protectedStorage } from './protected-storage.ts';
-import { openInAppBrowser } from './windows.ts';
+import { openInAppBrowser, openOutside, openWindow } from './windows.ts';
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -97,6 +97,14 @@ describe('the in-app browser in place of the shell', () => {
     });
     expect(failure).toMatchObject({ address: elsewhere, message: expect.stringContaining('another host') });
   });
+});
+
+test.each([
+  ['in the app', openInAppBrowser],
+  ['in a window', (address: string) => openWindow(address, '_self')],
+  ['outside', openOutside],
+])('an address that is a script is not opened %s', (_where, open) => {
+  expect(() => open(' java\nscript:document.title="taken"')).toThrow('script');
 });
 
 test.each([

@@ -16,7 +16,15 @@ export interface InAppBrowserOptions {
   onClosed?(): void;
 }
 
+/** Addresses come from records and files too, and none of them may run as a script of this page. */
+function refuseScript(address: string): void {
+  if (new URL(address, document.baseURI).protocol === 'javascript:') {
+    throw new Error(`A script can't be opened as a page: ${address}`);
+  }
+}
+
 export function openInAppBrowser(address: string, options: InAppBrowserOptions = {}): InAppBrowser {
+  refuseScript(address);
   const plugin = findPlugin('cordova.InAppBrowser');
   if (!plugin) return openFrame(address, options);
 
@@ -70,6 +78,7 @@ function openFrame(address: string, options: InAppBrowserOptions): InAppBrowser 
  * "_system" the phone's browser.
  */
 export function openWindow(address: string, target = '_blank', features = ''): void {
+  refuseScript(address);
   const plugin = findPlugin('cordova.InAppBrowser');
   if (plugin) plugin.open(address, target, features);
   else window.open(address, target === '_system' ? '_blank' : target, features);
