@@ -329,7 +329,7 @@ export class Connection implements IRemoteConnection {
   }
 
   /** Only the session's own hosts, and those that configuration redirects to, may see the session token. */
-  private ownsAddress(url: string): boolean {
+  ownsAddress(url: string): boolean {
     const host = hostOf(url);
     if (host === '') return true;
     if (host === null) return false;

@@ -4,8 +4,7 @@ import {
   ApplicationObjectNames,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
-import { fieldReplace } from '../../foundation/util/texts.ts';
-import { layerNameOf } from '../resources/resource-names.ts';
+import { stylePaths, styleReplacements, styleTemplatesIn } from '../layers/style-files.ts';
 
 /**
  * Looks for a style file along the path templates of the application settings. Calls back, never within the call, with
@@ -18,18 +17,11 @@ export function findStyle(
   applicationObjects: Pick<ObjectRegistry, 'getObjectByName'>,
   callback: (path?: string, index?: number) => void,
 ): void {
-  const settings: Element | null = applicationObjects.getObjectByName(ApplicationObjectNames.APP_SETTINGS);
-  const templates = [...(settings?.getElementsByTagName('Styles')[0]?.getElementsByTagName('Style') ?? [])];
+  const templates = styleTemplatesIn(applicationObjects.getObjectByName(ApplicationObjectNames.APP_SETTINGS));
   if (templates.length === 0) {
     setTimeout(callback);
     return;
   }
-  const aliases = {
-    ...applicationObjects.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS),
-    LAYER_FOLDER: resourceName.slice(0, Math.max(0, resourceName.lastIndexOf('/'))),
-    LAYER_NAME: layerNameOf(resourceName),
-    FILE_NAME: styleName,
-  };
-  const paths = templates.map(({ textContent }) => String(fieldReplace(textContent, aliases) ?? textContent));
-  findFile(connection, paths, callback);
+  const replacements = styleReplacements(applicationObjects, resourceName, styleName);
+  findFile(connection, stylePaths(templates, replacements), callback);
 }

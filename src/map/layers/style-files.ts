@@ -1,19 +1,46 @@
 import {
   ApplicationObjectNames,
   ApplicationObjects,
+  type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import { getName } from '../../foundation/util/basics.ts';
+import { fieldReplace } from '../../foundation/util/texts.ts';
 import { SldStyle } from '../../records/styles/style.ts';
 import type { QelMap } from '../object/types.ts';
 import { layerNameOf } from '../resources/resource-names.ts';
 import type { ResourceReference } from '../resources/resource-reference.ts';
 
-/** The path templates under which the map's application looks for style files. */
+type Registry = Pick<ObjectRegistry, 'getObjectByName'>;
+
+/** The path templates under which the application settings look for style files. */
+export function styleTemplatesIn(settings: Element | null | undefined): Element[] {
+  return [...(settings?.getElementsByTagName('Styles')[0]?.getElementsByTagName('Style') ?? [])];
+}
+
 export function styleTemplatesOf(map: QelMap): Element[] {
   const registered = ApplicationObjects[getName(map)]?.getObjectByName(ApplicationObjectNames.APP_SETTINGS);
-  const settings: Element | null = registered ?? map.appSettings;
-  const styles = settings?.getElementsByTagName('Styles')[0];
-  return styles ? [...styles.getElementsByTagName('Style')] : [];
+  return styleTemplatesIn(registered ?? map.appSettings);
+}
+
+/** What the placeholders of the templates stand for: the known folders, and where the layer and its style lie. */
+export function styleReplacements(
+  registry: Registry | null | undefined,
+  resourceName: string,
+  styleName: string,
+): object {
+  return {
+    ...registry?.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS),
+    LAYER_FOLDER: resourceName.slice(0, Math.max(resourceName.lastIndexOf('/'), 0)),
+    LAYER_NAME: layerNameOf(resourceName),
+    FILE_NAME: styleName,
+  };
+}
+
+/** The paths that the templates give, in their order. */
+export function stylePaths(templates: ArrayLike<Element>, replacements: object): string[] {
+  return Array.from(templates, ({ textContent }) =>
+    String(fieldReplace(textContent, replacements) ?? textContent),
+  );
 }
 
 /** The style, when it is given by a bare name, whose folder has to be found. */
@@ -22,15 +49,4 @@ export function bareStyleOf(reference: ResourceReference): SldStyle | null {
   return style instanceof SldStyle && style.getStyleValue() && !style.getStyleValue().includes('/')
     ? style
     : null;
-}
-
-/** What the placeholders of the templates stand for: the known folders, and where the layer and its style lie. */
-export function styleReplacements(map: QelMap, { resourceName }: ResourceReference, style: SldStyle): object {
-  const registry = ApplicationObjects[getName(map)];
-  return {
-    ...registry?.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS),
-    LAYER_FOLDER: resourceName.slice(0, Math.max(resourceName.lastIndexOf('/'), 0)),
-    LAYER_NAME: layerNameOf(resourceName),
-    FILE_NAME: style.getStyleValue(),
-  };
 }

@@ -1,6 +1,5 @@
 import { QelEvent } from '../../foundation/events/event.ts';
 import { EventPriority } from '../../foundation/events/event-manager.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
 import { getGuid, getZoomLevel } from '../../foundation/util/basics.ts';
 import { pixToLatLong } from '../../geometry/quadkeys.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
@@ -13,7 +12,7 @@ import type { PointerEventRecord } from '../pointer/event-manager.ts';
 import type { ResourceReference } from '../resources/resource-reference.ts';
 import { cellsOfFeature, fillCells } from './grid-highlight.ts';
 import { requestText } from './request-text.ts';
-import { AbstractTileSource, controlTileSource } from './tile-sources.ts';
+import { AbstractTileSource, connectionOf, controlTileSource } from './tile-sources.ts';
 import { firstCellAt, GridCache, type GridCell, type GridTile, gridKey, TILE_SIZE } from './utf-grid.ts';
 
 /** The levels at which a map's tiles may be there: its own, and the next one on screens with small pixels. */
@@ -93,10 +92,9 @@ export class DefaultTileJsonSource {
   }
 }
 
-/** Fetches JSON. Only hosts of the data service get to know the session. */
 function fetchJson(address: string, success: (answer: any) => void): void {
-  const connection = Connections.MX;
-  if (connection?.ownsAddress?.(address)) {
+  const connection = connectionOf(address);
+  if (connection) {
     connection.getJson(address, success, () => {});
     return;
   }

@@ -209,10 +209,10 @@ export class AbstractTileSource {
   }
 }
 
-/** Only hosts of the data service get to know the session. */
-function withSession(address: string): string {
+/** The connection to the data service, for an address on one of its hosts. No other host gets to know the session. */
+export function connectionOf(address: string): any {
   const connection = Connections.MX;
-  return connection?.ownsAddress?.(address) ? connection.finalizeUrl(address) : address;
+  return connection?.ownsAddress?.(address) ? connection : undefined;
 }
 
 export class QuadKeyTileSource extends AbstractTileSource {
@@ -231,7 +231,8 @@ export class QuadKeyTileSource extends AbstractTileSource {
   }
 
   override _addressOf({ quadKey }: TileId): string {
-    return withSession(this._fillPattern({ quadkey: quadKey }));
+    const address = this._fillPattern({ quadkey: quadKey });
+    return connectionOf(address)?.finalizeUrl(address) ?? address;
   }
 }
 

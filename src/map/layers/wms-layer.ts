@@ -1,7 +1,7 @@
 import { findFile } from '../../foundation/connection/files.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
-import { _populateFromJson, getGuid } from '../../foundation/util/basics.ts';
-import { fieldReplace } from '../../foundation/util/texts.ts';
+import { ApplicationObjects } from '../../foundation/registries/application-objects.ts';
+import { _populateFromJson, getGuid, getName } from '../../foundation/util/basics.ts';
 import type { SldStyle } from '../../records/styles/style.ts';
 import { subclassNamed } from '../composition/configured-class.ts';
 import { notify } from '../facade/callbacks.ts';
@@ -14,7 +14,7 @@ import { ImageOverlay } from './image-overlay.ts';
 import { getImageRequest, type ImageRequestCallback } from './image-request.ts';
 import { readLayerElement, resourceElementsOf, writeLayerElement } from './layer-element.ts';
 import { isElement, type LayerParameters, ServerLayer } from './server-layer.ts';
-import { bareStyleOf, styleReplacements, styleTemplatesOf } from './style-files.ts';
+import { bareStyleOf, stylePaths, styleReplacements, styleTemplatesOf } from './style-files.ts';
 
 /** A range that no zoom level satisfies. */
 const isNowhere = ({ min, max }: ZoomRange) => min === 0 && max === 0;
@@ -220,10 +220,7 @@ export class WmsLayer extends ServerLayer {
     index: number,
     callback: (isFound: boolean) => void,
   ): void {
-    const paths = Array.from(templates)
-      .slice(index)
-      .map((template) => fieldReplace(template.textContent, replacements))
-      .filter((path) => typeof path === 'string');
+    const paths = stylePaths(templates, replacements).slice(index);
     if (paths.length === 0 || !this.connectionObj) {
       callback(false);
       return;
@@ -238,8 +235,13 @@ export class WmsLayer extends ServerLayer {
   /** Finds the file of a style that is given by a bare name; other styles are done at once. */
   _qualifyStyle(reference: ResourceReference, map: QelMap, templates: Element[], done: () => void): void {
     const style = bareStyleOf(reference);
-    if (style) this._findStyle(style, styleReplacements(map, reference, style), templates, 0, done);
-    else done();
+    if (!style) {
+      done();
+      return;
+    }
+    const registry = ApplicationObjects[getName(map)];
+    const replacements = styleReplacements(registry, reference.resourceName, style.getStyleValue());
+    this._findStyle(style, replacements, templates, 0, done);
   }
 
   /** Finds the style files of all references side by side, then those of references that came meanwhile. */
