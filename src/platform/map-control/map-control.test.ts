@@ -102,6 +102,18 @@ test('a view set by program can be read at once and is announced once, without a
   expect(heard).toHaveLength(3);
 });
 
+test('a view that names no place leaves the map where it is, and movable', () => {
+  makeMap();
+  const center = map.getCenter();
+  vi.spyOn(console, 'warn').mockReturnValue(undefined);
+  map.setView({ center: { latitude: Number.NaN, longitude: 5 } });
+  map.setView({ center: {} as any, zoom: Number.NaN });
+  map.setView({ bounds: control.LocationRect.fromEdges(Number.NaN, 0, 1, 1) });
+  map.setView({ zoom: 13 });
+  expect([map.getCenter(), map.getZoom()]).toEqual([center, 13]);
+  vi.restoreAllMocks();
+});
+
 test('only another map type is announced, not other labels', async () => {
   makeMap({ mapTypeId: control.MapTypeId.road });
   const heard = listen('maptypechanged');
@@ -150,6 +162,19 @@ test.each([
   pointer('pointermove', 280, 140);
   pointer('pointerup', 280, 140);
   expect(map.getCenter()).toEqual(center);
+});
+
+test('a finger lifted above an element that keeps the event for itself is not taken for one more', () => {
+  makeMap();
+  const panel = document.body.appendChild(document.createElement('div'));
+  panel.addEventListener('pointerup', (event) => event.stopPropagation());
+  pointer('pointerdown', 100, 100, { pointerId: 1, pointerType: 'touch' });
+  panel.dispatchEvent(new PointerEvent('pointerup', { bubbles: true, pointerId: 1, pointerType: 'touch' }));
+  panel.remove();
+  pointer('pointerdown', 200, 100, { pointerId: 2, pointerType: 'touch' });
+  for (const x of [220, 260]) pointer('pointermove', x, 100, { pointerId: 2, pointerType: 'touch' });
+  pointer('pointerup', 260, 100, { pointerId: 2, pointerType: 'touch' });
+  expect(map.getZoom()).toBe(12);
 });
 
 test('panning and zooming can be switched off', async () => {
@@ -369,6 +394,8 @@ test('handlers run once or once per interval, and end by their id', async () => 
   Events.addOne(target, 'news', () => calls.push('once'));
   Events.addThrottledHandler(target, 'news', (event) => calls.push(`throttled ${event}`), 30);
   const plain = Events.addHandler(target, 'news', () => calls.push('plain'));
+  Events.addHandler(target, 'news', () => Events.removeHandler(removedOnTheWay));
+  const removedOnTheWay = Events.addHandler(target, 'news', () => calls.push('removed'));
   Events.invoke(target, 'news', 1);
   Events.invoke(target, 'news', 2);
   Events.removeHandler(plain);

@@ -32,6 +32,26 @@ interface MovableMap extends L.Map {
   _sizeChanged: boolean;
 }
 
+/** A record without a geometry may name no place at all: what is no number is left out, and the map keeps its view. */
+function usableView({ center, zoom, bounds }: contract.ViewOptions): contract.ViewOptions {
+  const areNumbers = (...values: unknown[]): boolean => {
+    const areUsable = values.every((value) => Number.isFinite(Number(value)));
+    if (!areUsable) console.warn(`The map can't show a view of ${values.join(', ')}.`);
+    return areUsable;
+  };
+  return {
+    center:
+      center && areNumbers(center.latitude, center.longitude)
+        ? new Location(Number(center.latitude), Number(center.longitude))
+        : undefined,
+    zoom: zoom !== undefined && areNumbers(zoom) ? Number(zoom) : undefined,
+    bounds:
+      bounds && areNumbers(bounds.getNorth(), bounds.getWest(), bounds.getSouth(), bounds.getEast())
+        ? bounds
+        : undefined,
+  };
+}
+
 class Layers implements contract.LayerCollection {
   private readonly list: contract.ControlLayer[] = [];
 
@@ -217,7 +237,8 @@ export class LeafletMap implements contract.ControlMap, Touchable {
     });
   }
 
-  private changeView({ center, zoom, bounds }: contract.ViewOptions): void {
+  private changeView(options: contract.ViewOptions): void {
+    const { center, zoom, bounds } = usableView(options);
     if (bounds) {
       if (this.hasSize()) this.fit(bounds);
       else this.boundsToShow = bounds;

@@ -12,9 +12,11 @@ export class ControlEvent {
     this.handlers = this.handlers.filter((other) => other !== handler);
   }
 
-  /** A handler that fails is reported, and the next one is called. */
+  /** A handler that fails is reported, and the next one is called; one that is removed meanwhile is not. */
   invoke(event?: unknown): void {
-    for (const handler of this.handlers) {
+    const { handlers } = this;
+    for (const handler of handlers) {
+      if (this.handlers !== handlers && !this.handlers.includes(handler)) continue;
       try {
         handler(event);
       } catch (failure) {

@@ -70,10 +70,12 @@ export class Gestures {
     surface.addEventListener('pointerleave', (event) => this.cross('mouseout', event), { signal });
     surface.addEventListener('contextmenu', (event) => this.contextMenu(event), { signal });
     surface.addEventListener('wheel', (event) => this.wheel(event), { signal, passive: false });
-    // A press goes on when it leaves the map, and its end must be heard wherever it comes.
-    window.addEventListener('pointermove', (event) => this.move(event), { signal });
-    window.addEventListener('pointerup', (event) => this.up(event), { signal });
-    window.addEventListener('pointercancel', (event) => this.up(event), { signal });
+    // A press goes on when it leaves the map, and its end must be heard wherever it comes: also above an element that
+    // keeps the event for itself.
+    const everywhere = { signal, capture: true };
+    window.addEventListener('pointermove', (event) => this.move(event), everywhere);
+    window.addEventListener('pointerup', (event) => this.up(event), everywhere);
+    window.addEventListener('pointercancel', (event) => this.up(event), everywhere);
   }
 
   dispose(): void {
