@@ -4,7 +4,7 @@ import type { QelEvent } from '../events/event.ts';
 import { resolveName } from '../names/names.ts';
 
 interface ConnectionRegistry {
-  /** Notified with the id of a connection that has become ready; made by the first who needs it. */
+  /** Notified with the id of a registered connection that is ready; made by the first who needs it. */
   connectionAdded?: QelEvent<string>;
   readonly getConnectionObject: typeof getConnectionObject;
   readonly getConnectionId: typeof getConnectionIdOfUrl;
@@ -15,12 +15,29 @@ interface ConnectionRegistry {
 /** What belongs to the registry itself. These members are not enumerable, so a walk meets connections only. */
 const OWN_MEMBERS = ['getConnectionObject', 'getConnectionId', 'connectionAdded'];
 
-/** The connections by id. */
-export const Connections: ConnectionRegistry = Object.create(null, {
+const registry: ConnectionRegistry = Object.create(null, {
   getConnectionObject: { value: getConnectionObject },
   getConnectionId: { value: getConnectionIdOfUrl },
   connectionAdded: { value: undefined, writable: true },
 });
+
+/** The connections by id. Each that is put here is announced by `connectionAdded` as soon as it is ready. */
+export const Connections: ConnectionRegistry = new Proxy(registry, {
+  set(_registry, id, value) {
+    const isSet = Reflect.set(registry, id, value);
+    if (isSet && typeof id === 'string' && !OWN_MEMBERS.includes(id)) announceWhenReady(id, value);
+    return isSet;
+  },
+});
+
+function announceWhenReady(id: string, connection: Partial<IConnection> | null | undefined): void {
+  if (!connection) return;
+  const announce = () => {
+    if (registry[id] === connection) registry.connectionAdded?._notify(id);
+  };
+  if (connection.isReady?.() === false) connection._loadArray?.push(announce);
+  else announce();
+}
 
 /** Every registered connection with its id, in the order of registration. */
 export function registeredConnections(): [id: string, connection: IConnection][] {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { QelEvent } from '../events/event.ts';
 import { ApplicationObjectNames, ApplicationObjects } from './application-objects.ts';
 import {
   appendSessionParameters,
@@ -40,9 +41,24 @@ afterEach(() => {
 });
 
 test('a walk over the connections meets connections only', () => {
-  Connections.connectionAdded = {} as any;
+  Connections.connectionAdded = new QelEvent();
   expect(registeredConnections()).toEqual([['TEST', connection]]);
   expect(Object.keys(Connections)).toEqual(['TEST']);
+});
+
+test('a connection is announced when it is registered and ready', () => {
+  const announced: string[] = [];
+  Connections.connectionAdded = new QelEvent<string>();
+  Connections.connectionAdded.addCallback((id) => announced.push(id));
+  const waiting: (() => void)[] = [];
+  Connections.LATE = { isReady: () => false, _loadArray: waiting };
+  Connections.READY = { isReady: () => true };
+  expect(announced).toEqual(['READY']);
+  for (const work of waiting) work();
+  delete Connections.LATE;
+  for (const work of waiting) work();
+  delete Connections.READY;
+  expect(announced).toEqual(['READY', 'LATE']);
 });
 
 test.each<[string, unknown, () => unknown]>([

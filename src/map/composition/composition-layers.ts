@@ -7,9 +7,10 @@ import { IMapLayer } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
 import { subclassNamed } from './configured-class.ts';
 
-/** A layer whose connection isn't there yet. It has read little or nothing, so its element stands for it. */
-export interface WaitingLayer {
-  layer: IMapLayer;
+/** A layer of the composition that isn't on the map. Its element stands for it, and is saved as it was. */
+export interface MissingLayer {
+  /** Waits for its connection, and has read little or nothing. Null when no layer can be made of the element. */
+  layer: IMapLayer | null;
   layerNode: Element;
   /** The layer right under it, by which it keeps its place when it is saved. */
   below: IMapLayer | null;
@@ -17,12 +18,12 @@ export interface WaitingLayer {
 
 /**
  * Puts the composition's layers on the map, and calls back when all that can be there are. The others go into the
- * list, until their connections are announced.
+ * list; those that lack no more than their connection leave it when that is announced.
  */
 export function loadLayers(
   map: QelMap,
   composition: XMLDocument,
-  waiting: WaitingLayer[],
+  missing: MissingLayer[],
   done: () => void,
 ): void {
   let outstanding = 1;
@@ -33,17 +34,23 @@ export function loadLayers(
   let below: IMapLayer | null = null;
   for (const layerNode of [...composition.getElementsByTagName('Layer')]) {
     const layer = layerFrom(layerNode);
-    if (!layer) continue;
-    if (lacksConnection(layer)) {
-      waiting.push({ layer, layerNode, below });
+    if (!layer || lacksConnection(layer)) {
+      if (layer || isOnItsOwn(layerNode)) missing.push({ layer, layerNode, below });
       continue;
     }
     outstanding++;
     map.addEntity(layer, settle);
     if (!layer._staticZIndex) below = layer;
   }
-  if (waiting.length > 0) awaitConnections(map, waiting);
+  if (missing.some(isWaiting)) awaitConnections(map, missing);
   settle();
+}
+
+const isWaiting = ({ layer }: MissingLayer) => layer !== null;
+
+/** What stands inside the settings or another layer is saved with them. */
+function isOnItsOwn(layerNode: Element): boolean {
+  return !layerNode.parentElement?.closest('AppSettings, Layer');
 }
 
 /** The layer that an element describes; null when its class isn't known or it would have nothing to show. */
@@ -82,28 +89,20 @@ function waitsFor(layer: IMapLayer, connectionId: string): boolean {
 }
 
 /** Adds each waiting layer when the last of its connections has been announced. */
-function awaitConnections(map: QelMap, waiting: WaitingLayer[]): void {
+function awaitConnections(map: QelMap, missing: MissingLayer[]): void {
   Connections.connectionAdded ??= new QelEvent<string>();
   const { connectionAdded } = Connections;
   const listener = connectionAdded.addCallback((connectionId: string) => {
-    for (const entry of waiting.filter(({ layer }) => waitsFor(layer, connectionId))) {
+    for (const entry of missing.filter(({ layer }) => layer && waitsFor(layer, connectionId))) {
       const layer = layerFrom(entry.layerNode);
       if (!layer) continue;
-      openResources(layer, connectionId);
       entry.layer = layer;
       if (lacksConnection(layer)) continue;
-      waiting.splice(waiting.indexOf(entry), 1);
+      missing.splice(missing.indexOf(entry), 1);
       map.addEntity(layer);
     }
-    if (waiting.length === 0) connectionAdded.removeCallback(listener);
+    if (!missing.some(isWaiting)) connectionAdded.removeCallback(listener);
   });
-}
-
-function openResources(layer: IMapLayer, connectionId: string): void {
-  for (const reference of layer.getResourceReferences()) {
-    const name = reference.resourceName;
-    if (!reference.getResource(name, connectionId)) reference._setResource(name, connectionId);
-  }
 }
 
 /** A layer to be written, with its place in the drawing order. */
@@ -113,7 +112,7 @@ interface PlacedLayer {
   isFixed: boolean | undefined;
 }
 
-function placedLayers(map: QelMap, waiting: WaitingLayer[]): PlacedLayer[] {
+function placedLayers(map: QelMap, missing: MissingLayer[]): PlacedLayer[] {
   const shown = map.qelLayers
     .filter(({ isSerialized }) => isSerialized)
     .map((layer) => ({
@@ -121,20 +120,20 @@ function placedLayers(map: QelMap, waiting: WaitingLayer[]): PlacedLayer[] {
       zIndex: layer.zIndex,
       isFixed: layer._staticZIndex,
     }));
-  const others = waiting
-    .filter(({ layer }) => layer.isSerialized)
-    .map(({ layer, layerNode, below }) => ({
+  const others = missing
+    .filter(({ layer }) => !layer || layer.isSerialized)
+    .map(({ layerNode, below }) => ({
       xml: () => getNodeXml(layerNode),
       zIndex: below?.zIndex ?? 0,
-      isFixed: layer.zIndex != null,
+      isFixed: layerNode.hasAttribute('ZIndex'),
     }));
   return [...shown, ...others];
 }
 
 /** The elements of all layers that belong to the composition, the lowest first and those with a fixed place last. */
-export function layersXml(map: QelMap, waiting: WaitingLayer[]): string {
+export function layersXml(map: QelMap, missing: MissingLayer[]): string {
   const ordered: PlacedLayer[] = [];
-  for (const layer of placedLayers(map, waiting)) {
+  for (const layer of placedLayers(map, missing)) {
     const next = layer.isFixed ? -1 : ordered.findIndex(({ zIndex }) => zIndex! > layer.zIndex!);
     ordered.splice(next < 0 ? ordered.length : next, 0, layer);
   }

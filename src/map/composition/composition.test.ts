@@ -108,7 +108,6 @@ test('a layer whose connection is missing keeps its settings and its place, and 
   Connections.connectionAdded!._notify('OTHER');
   expect(map.layersNotLoaded).toHaveLength(1);
   Connections.LATER = Connections.MX;
-  Connections.connectionAdded!._notify('LATER');
   delete Connections.LATER;
   expect([shownTags(), map.layersNotLoaded]).toEqual(['a b late', []]);
   const [reference] = map.qelLayers[2].getResourceReferences();
@@ -124,14 +123,26 @@ test('layers are written from the lowest to the highest, and those with a fixed 
   expect(tagsOf(map.save())).toBe('c a fixed');
 });
 
-test('only classes of layers are made, and what cannot be made does not hold up the others', async () => {
+test('what no layer can be made of does not hold up the others, and is saved as it was, in its place', async () => {
   const strange = ['Qel.Nothing', 'Worker', 'Qel.Util.getGuid', 'Qel.Layer.ResourceReference', '']
-    .map((name) => `<Layer Class='${name}'><Tag>x</Tag></Layer>`)
+    .map((name, index) => `<Layer Class="${name}"><Tag>${index}</Tag><Own a="1"><Layer/></Own></Layer>`)
     .join('');
+  const empty = '<Layer Class="Qel.Layer.TileLayer" Source="MX"/>';
+  const setting = '<AppSettings><Layer>x</Layer></AppSettings>';
+  const shared = tiles('a').replace('<Filter>', '<SharePropsWith>LateStreets,gone</SharePropsWith><Filter>');
   await load(
-    `<Layers>${strange}<Layer Class='Qel.Layer.TileLayer' Source='MX'/><Layer/>${tiles('a')}</Layers>`,
+    `<Layers>${setting}${shared}${strange}${empty}${tiles('late', '', 'LATER')}${tiles('b')}</Layers>`,
   );
-  expect(shownTags()).toBe('a');
+  expect(shownTags()).toBe('a b');
+  const saved = map.save();
+  expect(tagsOf(saved)).toBe('a 0 1 2 3 4 late b');
+  expect(saved).toContain(strange + empty);
+  expect(saved.split(setting)).toHaveLength(2);
+  expect(saved).toContain('<SharePropsWith>LateStreets</SharePropsWith>');
+  closeMap();
+  map = openMap();
+  await load(saved);
+  expect(map.save()).toBe(saved);
 });
 
 test('tiles from outside need no connection', async () => {

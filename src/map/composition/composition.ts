@@ -4,7 +4,7 @@ import { error } from '../../foundation/util/log.ts';
 import { getNodeXml, NOT_IN_XML } from '../../foundation/util/xml.ts';
 import type { QelMap } from '../object/types.ts';
 import { settingAt } from './app-settings.ts';
-import { layersXml, loadLayers, type WaitingLayer } from './composition-layers.ts';
+import { layersXml, loadLayers, type MissingLayer } from './composition-layers.ts';
 import { readComposition } from './composition-text.ts';
 import {
   currentMapView,
@@ -25,8 +25,8 @@ export interface ComposedMap extends QelMap {
   appSettings: Element | null;
   /** The view of the last loaded composition that has one. */
   homeView?: MapView;
-  /** Layers of the last load whose connection isn't there yet. */
-  layersNotLoaded: WaitingLayer[];
+  /** Layers of the last load whose connection isn't there yet, and elements of which no layer can be made. */
+  layersNotLoaded: MissingLayer[];
 
   /**
    * Adds the layers of a composition, given as text, to those on the map, and takes over its view and settings. Calls

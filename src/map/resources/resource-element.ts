@@ -239,6 +239,17 @@ function namesIn(tree: ValueMap | null | undefined, prefix = ''): string[] {
   );
 }
 
+/** Whether the map has the reference, or the element of a layer that couldn't be made yet. */
+function isOnMap(map: QelMap, id: string): boolean {
+  if (map.getByKey('id', id)) return true;
+  const missing: { layerNode: Element }[] = map.layersNotLoaded ?? [];
+  return missing.some(({ layerNode }) =>
+    [...layerNode.getElementsByTagName('Tag')].some(
+      (tag) => tag.textContent?.toUpperCase() === id.toUpperCase(),
+    ),
+  );
+}
+
 const sharedProperties: Setting = {
   element: 'SharePropsWith',
   read(reference, element) {
@@ -249,7 +260,7 @@ const sharedProperties: Setting = {
   },
   write({ shareProps }, map) {
     if (!shareProps?.targetIds) return '';
-    const targets = shareProps.targetIds.filter((id) => !map || map.getByKey('id', id));
+    const targets = shareProps.targetIds.filter((id) => !map || isOnMap(map, id));
     const excluded = namesIn(shareProps.exclude).join(',');
     if (targets.length === 0 && !excluded) return '';
     return textElement('SharePropsWith', targets.join(','), optionalAttribute('exclude', excluded));
