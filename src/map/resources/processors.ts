@@ -27,10 +27,10 @@ const MEMBERS = {
   displayFilters: { entries: 'displayFilterXML', lastPath: 'displayFilter' },
 };
 
-/**
- * Adds a class to those of the reference. Its script is loaded unless the class is published already; only a class that
- * was loaded this way joins the list in use.
- */
+/** Names of what the scripts of the configuration have defined. The app's own classes are never taken from there. */
+const definedByScripts = new Set<string>();
+
+/** Adds a class to those of the reference, and puts it to use. Its script is loaded unless another layer had it too. */
 export function addProcessorClass(
   reference: ResourceReference,
   list: ProcessorList,
@@ -41,16 +41,23 @@ export function addProcessorClass(
   reference[entries] ??= [];
   reference[entries].push({ className, filePath } satisfies ProcessorClass);
   reference[lastPath] = filePath;
-  if (!className || resolveName(className) !== undefined) return;
-  const connection = reference.connectionObj;
-  if (!connection) {
-    error(`Connection [${reference.connectionId}] is not ready`);
-    return;
-  }
-  connection.getScript(filePath, () => {
-    const loaded = resolveName(className);
-    if (typeof loaded === 'function') reference[list].push(loaded);
-  });
+  if (!className) return;
+  const putToUse = () => {
+    const defined = resolveName(className);
+    if (defined == null) {
+      error(`The script "${filePath}" defines no "${className}"`);
+      return;
+    }
+    definedByScripts.add(className);
+    reference[list].push(defined);
+  };
+  if (definedByScripts.has(className)) putToUse();
+  else if (resolveName(className) === undefined) loadScript(reference, filePath, putToUse);
+}
+
+function loadScript(reference: ResourceReference, filePath: string, done: () => void): void {
+  if (reference.connectionObj) reference.connectionObj.getScript(filePath, done);
+  else error(`Connection [${reference.connectionId}] is not ready`);
 }
 
 export function processorClasses(element: string, entryElement: string, list: ProcessorList): Setting {

@@ -3,7 +3,7 @@ import { publish } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
 import '../../records/styles/names.ts';
-import { SldBodyStyle, SldStyle } from '../../records/styles/style.ts';
+import { SldBodyStyle } from '../../records/styles/style.ts';
 import { MXDataResourceReference } from './mxdata-resource-reference.ts';
 import type { Resource } from './resource.ts';
 import { ResourceReference } from './resource-reference.ts';
@@ -207,7 +207,7 @@ describe('a saved reference', () => {
   });
 
   test.each([
-    "<Title prefix='My &amp; &apos;'>O'Hara &lt;3</Title>",
+    "<Title prefix='My &amp; &apos;&#10;'>O'Hara &lt;3&#13;\n</Title>",
     '<Removable>false</Removable>',
     "<DisplayResource Name='A/B'/><DisplayResource Name='A/C' StyleOverrides='Basic=SIZE:3;'/>",
     "<VisibilityPreference TrueCondition='ON' FalseCondition='OFF'>false</VisibilityPreference>",
@@ -297,14 +297,17 @@ describe('a saved reference', () => {
   });
 });
 
-test('a script whose class is missing is loaded, and its class put to use', () => {
-  const reference = read(
+test('a script whose class is missing is loaded once, and its class put to use by every layer that names it', () => {
+  const content =
     "<SFLRecordProcessors><RecordProcessor Class='Qel.Loaded.Late'>late.js</RecordProcessor>" +
-      "<RecordProcessor Class='Qel.Drawing.SldStyle'>own.js</RecordProcessor></SFLRecordProcessors>",
-  );
+    "<RecordProcessor Class='Qel.Drawing.SldStyle'>own.js</RecordProcessor></SFLRecordProcessors>";
+  const reference = read(content);
   const { getScript } = Connections.MX;
   expect(getScript.mock.calls.map(([path]: [string]) => path)).toEqual(['late.js']);
-  publish('Qel.Loaded.Late', SldStyle);
+  class Late {}
+  publish('Qel.Loaded.Late', Late);
   getScript.mock.calls[0][1]();
-  expect([reference.recordProcessors, reference.recordProcessor]).toEqual([[SldStyle], 'own.js']);
+  expect([reference.recordProcessors, reference.recordProcessor]).toEqual([[Late], 'own.js']);
+  expect(read(content).recordProcessors).toEqual([Late]);
+  expect(getScript).toHaveBeenCalledOnce();
 });

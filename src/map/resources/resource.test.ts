@@ -246,6 +246,17 @@ describe('an edited record', () => {
     expect(before.getProperty('link')).toBe(links);
   });
 
+  test('without its key yet is not taken for another one', () => {
+    const resource = described({ Schema: { ElementType: { KeyFields: 'PIN,UNIT' } } });
+    const [one, other] = [resource.getNewRecord(), resource.getNewRecord()];
+    const actions: string[] = [];
+    resource.recordChanged.addCallback(({ action }) => actions.push(action));
+    OperationManager.beginOperationGroup('parcels');
+    for (const record of [one, other, one]) resource.addRecord(record);
+    OperationManager.undo(true);
+    expect(actions.slice(0, 3)).toEqual(['Insert', 'Insert', 'Update']);
+  });
+
   test('is deleted with no more than the fields that name the row', async () => {
     const resource = await notes();
     const record = resource.getNewRecord();

@@ -627,10 +627,11 @@ function newRecordKey(record: Record): string {
   return `${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`;
 }
 
+/** The key of a record among the edited ones. A new one whose key the user has yet to enter is told by its origin. */
 function keyOf(record: Record): string {
-  const key = record.getKey();
-  if ((key == null || key === '') && isDefaultKey(record.getKeyField())) return newRecordKey(record);
-  return String(key);
+  const values = Object.values(record.getCompositeKey());
+  const hasKey = values.length > 0 && values.every((value) => value != null && value !== '');
+  return hasKey ? String(record.getKey()) : newRecordKey(record);
 }
 
 /**

@@ -42,8 +42,11 @@ function xmlText(value: unknown): string {
   return String(value).replace(NOT_IN_XML, '');
 }
 
+/** A parser makes blanks of line breaks in attributes, and drops carriage returns anywhere, unless they are escaped. */
+const escaped = (character: string) => `&#${character.charCodeAt(0)};`;
+
 export function attribute(name: string, value: unknown): string {
-  return ` ${name}='${encodeXmlAttributeValue(xmlText(value))}'`;
+  return ` ${name}='${encodeXmlAttributeValue(xmlText(value)).replace(/[\t\n\r]/g, escaped)}'`;
 }
 
 /** The attribute, unless the value is empty. */
@@ -52,7 +55,7 @@ export function optionalAttribute(name: string, value: unknown): string {
 }
 
 export function textElement(name: string, value: unknown, attributes = ''): string {
-  return `<${name}${attributes}>${encodeXmlValue(xmlText(value))}</${name}>`;
+  return `<${name}${attributes}>${encodeXmlValue(xmlText(value)).replaceAll('\r', escaped)}</${name}>`;
 }
 
 /** For expressions, which stay readable this way. */
