@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { ApplicationObjects } from '../foundation/registries/application-objects.ts';
 import { MapCompLoader } from './map-composition-loader.ts';
 
 const found = { Files: { File: { name: 'Home.mc.v2.xml' } } };
@@ -17,4 +18,23 @@ test.each<[string, Record<string, unknown>, string | undefined, string[]]>([
   );
   expect(path).toBe(expected);
   expect(getJson.mock.calls.map(([, { folder_name }]) => folder_name)).toEqual(asked);
+});
+
+test.each([
+  ['a composition', '<Layers><AppSettings>own</AppSettings></Layers>', 'own'],
+  ['a web page', '<html><body>Please log in</body></html>', undefined],
+  ['no text', {}, undefined],
+])('the settings of %s', async (_what, file, settings) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  ApplicationObjects.addMap('loaderMap');
+  const registry = ApplicationObjects.loaderMap;
+  const connection: any = { getFile: (_params: any, success: any) => success(file) };
+  const loader = new MapCompLoader();
+  await new Promise<void>((resolve) =>
+    loader.loadAppSettings('a.xml', connection, registry, () => resolve(), resolve),
+  );
+  expect([registry.getObjectByName('appSettings')?.textContent, loader.isReady()]).toEqual([
+    settings,
+    settings !== undefined,
+  ]);
 });

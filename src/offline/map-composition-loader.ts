@@ -3,7 +3,7 @@ import { QelEvent } from '../foundation/events/event.ts';
 import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { ResolveAliases } from '../foundation/util/aliases.ts';
 import { error as logError } from '../foundation/util/log.ts';
-import { getXmlDom } from '../foundation/util/xml.ts';
+import { readComposition } from '../map/composition/composition-text.ts';
 
 /** Finds the user's default map composition, and takes the application settings out of it before it is loaded. */
 export class MapCompLoader {
@@ -59,7 +59,13 @@ export class MapCompLoader {
         failed();
         return;
       }
-      const settings = getXmlDom(text).getElementsByTagName('AppSettings')[0];
+      const composition = readComposition(text);
+      if (!composition) {
+        logError(`${fileName} is no map composition.`);
+        failed();
+        return;
+      }
+      const settings = composition.getElementsByTagName('AppSettings')[0];
       applicationObjects.addObject(names.APP_SETTINGS, settings, true);
       this._bAppSettingsLoaded = true;
       this.appSettingsLoaded._notify(applicationObjects);

@@ -60,7 +60,8 @@ export abstract class CanvasPrimitive {
   /** Styles the surface's next strokes without painting. */
   setOptions({ SIZE, STROKE_DASHARRAY }: RenderingProperties): void {
     const { context } = this.canvas;
-    context.lineWidth = SIZE == null ? 1 : Number.parseInt(SIZE, 10);
+    // Whole pixels, and no line is thinner than one.
+    context.lineWidth = Math.max(1, Number.parseInt(SIZE, 10) || 1);
     context.setLineDash((STROKE_DASHARRAY ?? []).map(Number));
   }
 

@@ -98,6 +98,15 @@ test('a surface shows what was rendered last', () => {
   expect(isPainted(30, 180)).toBe(false);
 });
 
+test.each([['0.8'], [0], ['thin'], [undefined]])('a line of the width %j is one pixel wide', (SIZE) => {
+  surface.context.lineWidth = 9;
+  const line = new CanvasLine(surface, map, at([20, 20], [280, 20]));
+  line.setOptions({ SIZE });
+  expect(surface.context.lineWidth).toBe(1);
+  render(line, { SIZE });
+  expect([isPainted(30, 20), isPainted(30, 23)]).toEqual([true, false]);
+});
+
 test('a drawing turns clockwise around its origin, else its centre, for this render only', () => {
   const line = new CanvasLine(surface, map, at([100, 100], [180, 100]));
   render(line, { SIZE: 3, ANGLE: 90 });

@@ -1,6 +1,8 @@
+import { warn } from '../../foundation/util/log.ts';
 import { Point } from '../../geometry/point.ts';
+import type { Record } from '../../records/record.ts';
 import { hexToRgba, rgbaToHex } from '../../records/styles/colours.ts';
-import { type RenderingProperties, Symbolizer } from './symbolizer.ts';
+import { type DrawingLayer, type RenderingProperties, Symbolizer } from './symbolizer.ts';
 
 const POINTS = new Set(['ANCHOR_POINT', 'OFFSET_POINT', 'ORIGIN', 'EDIT_ORIGIN']);
 
@@ -9,11 +11,21 @@ export function toCssColour(colour: string): string {
   return colour.length > 7 ? hexToRgba(colour) : colour;
 }
 
-/** Draws lines and areas, and is the base of the other symbolizers. */
+/** Says how lines and areas are drawn, and is the base of the other symbolizers. */
 export class BasicSymbolizer extends Symbolizer {
   constructor(renderingProperty?: RenderingProperties | null) {
     super(renderingProperty);
     this.name = 'BasicSymbolizer';
+  }
+
+  /** Not built yet: there are no shapes for records on the map. */
+  override draw(_layer: DrawingLayer, _record: Record): void {
+    warn(`${this.name}.draw: records can not be drawn on the map yet`);
+  }
+
+  /** What isn't drawn is never hit. */
+  override locate(_record: Record, _geometry: unknown, _pixel?: unknown): boolean {
+    return false;
   }
 
   /** Tells equal sets of properties apart from others. */

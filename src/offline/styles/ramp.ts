@@ -127,8 +127,8 @@ export class Ramp {
 
   /** Hot: every ramp for every record that is drawn. */
   choose(recordValue: any): Choice {
-    if (recordValue == null) return this.nullEntry;
     const value = this.hasDates && typeof recordValue === 'string' ? dateOf(recordValue) : recordValue;
+    if (value == null) return this.nullEntry;
     if (this.method === 'distinct') return this.distinct.get(distinctKey(value));
     if (this.method === 'smooth_linear') return this.interpolate(value);
     const next = this.findBeyond(value, 1);
