@@ -12,8 +12,8 @@ export interface MissingLayer {
   /** Waits for its connection, and has read little or nothing. Null when no layer can be made of the element. */
   layer: IMapLayer | null;
   layerNode: Element;
-  /** The layer right under it, by which it keeps its place when it is saved. */
-  below: IMapLayer | null;
+  /** The layers under it from the lowest up, by which it keeps its place when it is saved. */
+  below: IMapLayer[];
 }
 
 /**
@@ -31,16 +31,16 @@ export function loadLayers(
     outstanding--;
     if (outstanding === 0) done();
   };
-  let below: IMapLayer | null = null;
+  const below: IMapLayer[] = [];
   for (const layerNode of [...composition.getElementsByTagName('Layer')]) {
     const layer = layerFrom(layerNode);
     if (!layer || lacksConnection(layer)) {
-      if (layer || isOnItsOwn(layerNode)) missing.push({ layer, layerNode, below });
+      if (layer || isOnItsOwn(layerNode)) missing.push({ layer, layerNode, below: below.slice() });
       continue;
     }
     outstanding++;
     map.addEntity(layer, settle);
-    if (!layer._staticZIndex) below = layer;
+    if (!layer._staticZIndex) below.push(layer);
   }
   if (missing.some(isWaiting)) awaitConnections(map, missing);
   settle();
@@ -124,7 +124,7 @@ function placedLayers(map: QelMap, missing: MissingLayer[]): PlacedLayer[] {
     .filter(({ layer }) => !layer || layer.isSerialized)
     .map(({ layerNode, below }) => ({
       xml: () => getNodeXml(layerNode),
-      zIndex: below?.zIndex ?? 0,
+      zIndex: below.findLast((lower) => map.qelLayers.includes(lower))?.zIndex ?? 0,
       isFixed: layerNode.hasAttribute('ZIndex'),
     }));
   return [...shown, ...others];

@@ -143,6 +143,8 @@ test('what no layer can be made of does not hold up the others, and is saved as 
   map = openMap();
   await load(saved);
   expect(map.save()).toBe(saved);
+  map.removeEntity('a');
+  expect(tagsOf(map.save())).toBe('0 1 2 3 4 late b');
 });
 
 test('tiles from outside need no connection', async () => {
