@@ -89,12 +89,24 @@ test('a layer removed while it waits is gone, gives its place back and does not 
   const called = vi.fn();
   map.addEntity(late, called);
   map.addEntity(new SampleLayer('b'));
-  expect(map.removeEntity(late)).toBe(true);
+  expect(map.removeEntity('late')).toBe(true);
   expect(zIndexes()).toBe('a1 b2');
   late.finish!();
   expect(zIndexes()).toBe('a1 b2');
   expect(called).toHaveBeenCalledOnce();
   expect(events).toEqual(['layeradded a', 'layeradded b', 'layerremoved late']);
+});
+
+test('a layer that still waits keeps its place among those that come and go, and one on the map is added once', () => {
+  const [a, late] = [new SampleLayer('a'), new WaitingLayer('late')];
+  for (const layer of [a, late]) map.addEntity(layer);
+  map.removeEntity(a);
+  map.addEntity(new SampleLayer('b'));
+  map.insertEntity(new SampleLayer('first'), 1);
+  late.finish!();
+  expect(zIndexes()).toBe('b3 first1 late2');
+  map.addEntity(late);
+  expect([zIndexes(), zOrder.MaxZIndex, late._staticZIndex]).toEqual(['b3 first1 late2', 3, undefined]);
 });
 
 test('the setting ToggleTooltip switches tooltips off for added layers, not for inserted ones', () => {

@@ -24,12 +24,12 @@ export function init(controlMap: ControlMap): void {
   map.removeEntity = (entity) => removeEntity(map, entity);
   map.getQelLayerById = (id) => map.qelLayers.find((layer) => layer.id === id) ?? null;
   map.getQelShapeById = (id) => map.qelShapes.find((shape) => shape.id === id) ?? null;
-  map.getQelLayerFromResRefOrRes = (wanted) =>
-    map.qelLayers.find((layer) =>
-      layer
-        .getResourceReferences()
-        .some((reference) => reference === wanted || reference.getResource() === wanted),
-    ) ?? null;
+  map.getQelLayerFromResRefOrRes = (wanted) => {
+    if (!wanted) return null;
+    const isWanted = (reference: LayerReference) =>
+      reference === wanted || reference.getResource() === wanted;
+    return map.qelLayers.find((layer) => layer.getResourceReferences().some(isWanted)) ?? null;
+  };
   map.getByKey = ((...args: Parameters<typeof getByKey> extends [any, ...infer Rest] ? Rest : never) =>
     getByKey(map, ...args)) as QelMap['getByKey'];
   map.refresh = () => {
@@ -98,17 +98,22 @@ function guardInsertion(map: QelMap): void {
   };
 }
 
-/** Adding that has begun and not called back yet. */
 interface PendingAdd {
+  map: QelMap;
   isCancelled: boolean;
 }
 
-const pendingAdds = new WeakMap<object, PendingAdd>();
+/** Layers whose adding has begun and not called back yet. They have their place in the z-order already. */
+const pendingAdds = new Map<MapEntity, PendingAdd>();
+
+function pendingLayers(map: QelMap): IMapLayer[] {
+  return [...pendingAdds].filter(([, add]) => add.map === map).map(([layer]) => layer as IMapLayer);
+}
 
 /** Runs the entity's own add operation; a layer that is removed before it has called back stays removed. */
 function runAdd(map: QelMap, entity: MapEntity, done: (wasAdded: boolean, event: unknown) => void): void {
-  const add: PendingAdd = { isCancelled: false };
-  pendingAdds.set(entity, add);
+  const add: PendingAdd = { map, isCancelled: false };
+  if (entity instanceof IMapLayer) pendingAdds.set(entity, add);
   let hasCalledBack = false;
   entity._addEntity(map, (event) => {
     if (hasCalledBack) return;
@@ -129,6 +134,10 @@ function addEntity(map: QelMap, given: MapEntity | object, callback?: ((event?: 
   map.qelLayers ??= [];
   map.qelShapes ??= [];
   if (entity instanceof IMapLayer) {
+    if (map.qelLayers.includes(entity)) {
+      callback?.();
+      return;
+    }
     zOrder.MaxZIndex++;
     if (entity.zIndex == null) entity.zIndex = zOrder.MaxZIndex;
     else entity._staticZIndex = true;
@@ -145,7 +154,7 @@ function addEntity(map: QelMap, given: MapEntity | object, callback?: ((event?: 
 
 /** Moves every other layer that has no fixed place and passes the test by one. */
 function shiftLayers(map: QelMap, step: 1 | -1, passes: (zIndex: number, layer: IMapLayer) => boolean): void {
-  for (const layer of [...map.qelLayers]) {
+  for (const layer of new Set([...map.qelLayers, ...pendingLayers(map)])) {
     if (layer._staticZIndex) continue;
     const zIndex = Number.parseInt(layer.attr('zIndex'), 10);
     if (passes(zIndex, layer)) layer.attr('zIndex', zIndex + step);
@@ -165,7 +174,10 @@ function insertEntity(map: QelMap, entity: MapEntity, zIndex: number): void {
 }
 
 function removeEntity(map: QelMap, given: MapEntity | string | null | undefined): boolean {
-  const entity: MapEntity | null | undefined = typeof given === 'string' ? map.getQelLayerById(given) : given;
+  const entity: MapEntity | null | undefined =
+    typeof given === 'string'
+      ? (map.getQelLayerById(given) ?? pendingLayers(map).find(({ id }) => id === given))
+      : given;
   if (typeof entity?._removeEntity !== 'function') return false;
   const zIndex = entity.attr?.('zIndex');
   const add = pendingAdds.get(entity);

@@ -20,7 +20,7 @@ afterEach(() => {
   map.getRootElement().remove();
 });
 
-function makeMap(appVersion = 'desktop'): void {
+function makeMap(appVersion = 'desktop', touch = false): void {
   publish('Qel.CommandContext', { appVersion });
   const element = document.createElement('div');
   element.style.cssText = 'position: absolute; left: 10px; top: 30px; width: 300px; height: 200px';
@@ -31,7 +31,7 @@ function makeMap(appVersion = 'desktop'): void {
     center: { x: -118, y: 34 },
     zoomLevel: 15,
   });
-  initEventManager(map);
+  initEventManager(map, touch);
   heard = [];
   const current = map;
   for (const type of TYPES) map.EM!.addCallback(type, (event) => current === map && heard.push(event));
@@ -112,6 +112,36 @@ test('a pointer that rests is told once for each place', async () => {
   await mouse('move', 120, 100, { buttons: 0 });
   await later(130);
   expect(types()).toEqual(['onmousemove', 'onmousepause', 'onmousemove']);
+});
+
+test.each([
+  ['trembles', 102, ['onmousedown', 'onrightclick', 'onmousemove']],
+  ['goes on', 140, ['onmousedown', 'onrightclick', 'onmousemove', 'onmouseup']],
+])('a long press with a finger that %s ends in no click', async (_how, x, expected) => {
+  vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(1);
+  makeMap('mobile', true);
+  const raise = async (name: string, type: string, clientX: number) => {
+    const originalEvent = new PointerEvent(type, { clientX, clientY: 100, buttons: 1, pointerType: 'touch' });
+    notify(map, name, { getX: () => 0, getY: () => 0, originalEvent });
+    await later();
+  };
+  await raise('mousedown', 'pointerdown', 100);
+  await raise('rightclick', 'pointerdown', 100);
+  await raise('mousemove', 'pointermove', x);
+  await raise('mouseup', 'pointerup', x);
+  expect(types()).toEqual(expected);
+  vi.restoreAllMocks();
+});
+
+test('a press on something that stands above the map is no press on the map', async () => {
+  makeMap();
+  const button = document.createElement('button');
+  map.getRootElement().append(button);
+  for (const type of ['mousedown', 'mouseup', 'dblclick']) {
+    button.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX: 100, clientY: 100 }));
+  }
+  await later();
+  expect(types()).toEqual([]);
 });
 
 test('a listener of high priority keeps a click from the others and marks it for the map', async () => {

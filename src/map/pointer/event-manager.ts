@@ -102,38 +102,38 @@ export class EventManager extends TypedEventManager {
   }
 
   /** Whether an action is passed on as the control tells it, and not as the page does. */
-  private isFromControl(event: MapPointerEvent | undefined): boolean {
-    return event !== undefined && (event.originalEvent != null || this.controlTellsAll);
+  private isFromControl(event: MapPointerEvent): boolean {
+    return event.originalEvent != null || this.controlTellsAll;
   }
 
+  /** What the control never tells isn't on the map, but on something that stands above it. */
   private hearPage(type: ActionType, event: globalThis.Event): void {
     const mapEvent = this.lastControlEvents.get(type);
-    if (!this.isFromControl(mapEvent)) this.forwardLater(type, event, mapEvent);
+    if (mapEvent && !this.isFromControl(mapEvent)) this.forwardLater(type, event, mapEvent);
   }
 
   private hearControl(type: ActionType, event: MapPointerEvent): void {
     this.lastControlEvents.set(type, event);
-    if (this.afterRightClick) {
+    const pageEvent = event.originalEvent ?? event;
+    if (type === 'onrightclick') this.afterRightClick = this.controlTellsAll;
+    else if (type === 'onmousedown') this.afterRightClick = false;
+    else if (type === 'onmouseup' && this.afterRightClick) {
       this.afterRightClick = false;
-      // The release that ends a long press is neither a release nor a click.
-      if (type === 'onmouseup') return;
+      // The release that ends a long press is neither a release nor a click, unless the finger has gone on from there.
+      const pointer = this.pointerOf(type, pageEvent);
+      if (!pointer || this.isNearPress(this.pagePositionOf(pointer, event))) return;
     }
-    if (type === 'onrightclick' && this.controlTellsAll) this.afterRightClick = true;
-    if (this.isFromControl(event)) this.forwardLater(type, event.originalEvent ?? event, event);
+    if (this.isFromControl(event)) this.forwardLater(type, pageEvent, event);
   }
 
   /** The control's own handlers come first, and may take the event for themselves. */
-  private forwardLater(type: ActionType, pageEvent: any, mapEvent: MapPointerEvent | undefined): void {
+  private forwardLater(type: ActionType, pageEvent: any, mapEvent: MapPointerEvent): void {
     setTimeout(() => {
-      if (mapEvent?.handled !== true) this.forward(type, pageEvent, mapEvent);
+      if (mapEvent.handled !== true) this.forward(type, pageEvent, mapEvent);
     });
   }
 
-  private forward(
-    type: ActionType | 'onmousepause',
-    given: any,
-    mapEvent: MapPointerEvent | undefined,
-  ): void {
+  private forward(type: ActionType | 'onmousepause', given: any, mapEvent: MapPointerEvent): void {
     clearTimeout(this.pauseTimer);
     if (type === 'onmousedown') this.isHeld = true;
     else if (type === 'onmouseup' || type === 'onrightclick') this.isHeld = false;
@@ -165,7 +165,7 @@ export class EventManager extends TypedEventManager {
     this.lastPress = absXY;
     this.map.lastMouseDown = told;
     // A tool that takes the press still gets the moves.
-    if (mapEvent?.handled) this.isHeld = false;
+    if (mapEvent.handled) this.isHeld = false;
   }
 
   private tell(event: Omit<PointerEventRecord, 'consumed' | 'cancel'>): PointerEventRecord {
@@ -183,26 +183,32 @@ export class EventManager extends TypedEventManager {
     return { pageX: this.lastPress.x, pageY: this.lastPress.y };
   }
 
-  private pagePositionOf(pointer: any, mapEvent: MapPointerEvent | undefined): Position {
+  private pagePositionOf(pointer: any, mapEvent: MapPointerEvent): Position {
     const { clientX, clientY, pageX = clientX, pageY = clientY } = pointer;
-    if (pageX === undefined && mapEvent) {
+    if (pageX === undefined) {
       return {
         x: mapEvent.getX() + this.map.getWidth() / 2 + this.map.getPageX(),
         y: mapEvent.getY() + this.map.getHeight() / 2 + this.map.getPageY(),
       };
     }
-    if (pageX === clientX && pageY === clientY)
-      return { x: pageX + window.scrollX, y: pageY + window.scrollY };
-    return { x: pageX, y: pageY };
+    // Asking for the page's scroll lays the page out, and mouse events have it in their page position.
+    if (pointer instanceof MouseEvent || pageX !== clientX || pageY !== clientY)
+      return { x: pageX, y: pageY };
+    return { x: pageX + window.scrollX, y: pageY + window.scrollY };
   }
 
-  private isClick(pointer: any, { x, y }: Position): boolean {
-    if (!this.lastPress || pointer.button === SECONDARY_BUTTON || pointer.type === 'pointercancel')
-      return false;
+  private isClick(pointer: any, position: Position): boolean {
+    return (
+      pointer.button !== SECONDARY_BUTTON && pointer.type !== 'pointercancel' && this.isNearPress(position)
+    );
+  }
+
+  private isNearPress({ x, y }: Position): boolean {
+    if (!this.lastPress) return false;
     return Math.abs(x - this.lastPress.x) + Math.abs(y - this.lastPress.y) <= this.clickThreshold;
   }
 
-  private awaitPause(event: any, mapEvent: MapPointerEvent | undefined): void {
+  private awaitPause(event: any, mapEvent: MapPointerEvent): void {
     if (!event) return;
     const { pageX, pageY, clientX, clientY, target, srcElement } = event;
     const rest = { pageX, pageY, clientX, clientY, target, srcElement };
