@@ -38,6 +38,7 @@ function pointer(type: string, x: number, y: number, more: PointerEventInit = {}
     pointerId: 1,
     pointerType: 'mouse',
     button: 0,
+    buttons: type === 'pointerup' ? 0 : 1,
     clientX: 20 + x,
     clientY: 40 + y,
     ...more,
@@ -177,6 +178,17 @@ test('a finger lifted above an element that keeps the event for itself is not ta
   expect(map.getZoom()).toBe(12);
 });
 
+test('a mouse that comes back without its button no longer moves the map', () => {
+  makeMap();
+  const heard = listen('viewchangeend', 'mouseup', 'click');
+  pointer('pointerdown', 200, 100);
+  for (const x of [210, 260]) pointer('pointermove', x, 100);
+  const center = map.getCenter();
+  for (const x of [300, 350]) pointer('pointermove', x, 100, { buttons: 0 });
+  expect(map.getCenter()).toEqual(center);
+  expect(heard.map(({ name }) => name)).toEqual(['mouseup', 'viewchangeend']);
+});
+
 test('panning and zooming can be switched off', async () => {
   makeMap();
   map.setOptions({ disablePanning: true, disableZooming: true });
@@ -210,7 +222,7 @@ test('two fingers zoom through fractions and come to rest at a whole level, and 
   await vi.waitFor(() => expect(heard.at(-1).name).toBe('viewchangeend'));
   expect(map.getZoom()).toBe(13);
   expect(heard.map(({ name }) => name)).toEqual(['mouseup', 'viewchangestart', 'viewchangeend']);
-  expect(heard[0].originalEvent.type).toBe('pointercancel');
+  expect(heard[0].originalEvent).toMatchObject({ type: 'pointercancel', clientX: 20 + 150, pointerId: 1 });
   expect(heard[2].cause).toBe(1);
 });
 

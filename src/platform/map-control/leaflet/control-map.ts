@@ -343,7 +343,8 @@ export class LeafletMap implements contract.ControlMap, Touchable {
 
   positionOf(event: MouseEvent): contract.PixelPoint {
     const page = this.getPagePosition();
-    return { x: event.clientX + window.scrollX - page.x, y: event.clientY + window.scrollY - page.y };
+    // Not from the page's scroll, since asking for that lays the page out.
+    return { x: event.pageX - page.x, y: event.pageY - page.y };
   }
 
   isOnOverlay({ target }: Event): boolean {

@@ -124,6 +124,13 @@ export class Gestures {
   private move(event: PointerEvent): void {
     const before = this.fingers.get(event.pointerId);
     if (!before) return;
+    if (event.pointerType === 'mouse' && event.buttons === 0) {
+      // The button was released where the page didn't hear of it.
+      this.abandonPress(event);
+      this.fingers.delete(event.pointerId);
+      this.map.rest();
+      return;
+    }
     const at = this.map.positionOf(event);
     this.fingers.set(event.pointerId, at);
     if (this.fingers.size > 1) {
@@ -185,7 +192,7 @@ export class Gestures {
     });
   }
 
-  /** A second finger makes a pinch of it. Listeners hear of a release, which is marked as no tap. */
+  /** Another event ends the press, such as a second finger. Listeners hear of a release, which is marked as no tap. */
   private abandonPress(event: PointerEvent): void {
     const { press } = this;
     if (!press) return;
@@ -193,8 +200,13 @@ export class Gestures {
     clearTimeout(press.longPress);
     if (press.onOverlay) return;
     const at = this.fingers.get(press.pointerId)!;
-    const { pointerId, pointerType, clientX, clientY } = event;
-    const end = new PointerEvent('pointercancel', { pointerId, pointerType, clientX, clientY });
+    const here = this.map.positionOf(event);
+    const end = new PointerEvent('pointercancel', {
+      pointerId: press.pointerId,
+      pointerType: event.pointerType,
+      clientX: event.clientX + at.x - here.x,
+      clientY: event.clientY + at.y - here.y,
+    });
     this.map.announce('mouseup', end, at);
   }
 
