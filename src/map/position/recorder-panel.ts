@@ -177,12 +177,14 @@ export class GeoLocationRecorderPanel {
     this.view = new RecorderView(surface);
     this.view.startButton?.addEventListener('click', () => this.startOrPause());
     this.view.stopButton?.addEventListener('click', () => this.stop());
+    // Not only when the map is there: until then the user could start a second recorder.
+    this.takeUpParkedRecorder();
     this.refresh();
     this.smallMap = new ModalMap(this.mapBinding, null, this.context);
     this.smallMap.render(null, null, (baseMap) => {
       this.baseMap = baseMap;
       this.addRecorderLayer(baseMap);
-      this.takeUpParkedRecorder();
+      this.recorder?.getCurrentTrailData();
       this.centreOnNextFix();
     });
   }
@@ -204,8 +206,6 @@ export class GeoLocationRecorderPanel {
     this.recorderParams = recorder.getParams();
     if (this.view?.nameField) this.view.nameField.value = this.recorderParams.trailName;
     this.listenTo(recorder);
-    recorder.getCurrentTrailData();
-    this.refresh();
   }
 
   /** Closes the panel. A recorder that has not been stopped goes on by itself. */

@@ -154,10 +154,11 @@ export class GeoLocationSimulator {
     }
     this.timeShift ??= Date.now() - time;
     fix.timestamp = time + this.timeShift;
+    const { starts } = this;
     this.locationChangedEventHandler._notify(fix);
     debug(`${PREFIX}Simulated Point [${fix.coords.longitude}, ${fix.coords.latitude}]`);
-    // A listener may have paused or stopped the replay.
-    if (this.stage !== 'RUNNING') return;
+    // A listener may have paused or stopped the replay, and started it again.
+    if (this.stage !== 'RUNNING' || starts !== this.starts) return;
     if (points.length === 0) this.completeFragment();
     else this.schedule(points[0].timeDiff(point));
   }

@@ -181,7 +181,11 @@ describe('the simulator', () => {
 
     const simulator = new GeoLocationSimulator({ ...REMOTE, resourceName: TRAILS, trailId, speed: 2 });
     const played: PositionFix[] = [];
-    simulator.locationChangedEventHandler.addCallback((fix) => played.push(fix));
+    simulator.locationChangedEventHandler.addCallback((fix) => {
+      if (played.push(fix) !== 3) return;
+      simulator.pause();
+      simulator.start();
+    });
     const ended = new Promise((resolve) => simulator.stopEventHandler.addCallback(resolve));
     const waits = vi.spyOn(globalThis, 'setTimeout');
     const started = Date.now();
@@ -191,7 +195,8 @@ describe('the simulator', () => {
     expect(spacing).toEqual([0, 200, 10_000, 10_100, 20_000]);
     expect(played[0].timestamp).toBeGreaterThanOrEqual(started);
     const delays = waits.mock.calls.map(([, delay]) => delay);
-    expect(delays.filter((delay) => delay === 100 || delay === 50)).toEqual([100, 50]);
+    // After the pause, the next point comes at once.
+    expect(delays.filter((delay) => delay === 100 || delay === 50)).toEqual([100]);
   });
 });
 
@@ -250,11 +255,12 @@ describe('the recorder panel', () => {
     expect(find('.toast').textContent).toContain('Trail Recorder is running in background');
     goTo(30, 10);
 
-    const next = await openPanel();
+    const opening = openPanel();
     expect([status(), find<HTMLInputElement>('#txtTrailName').value]).toEqual([
       'Trail Recorder is running',
       name,
     ]);
+    const next = await opening;
     find('#btnStop').click();
     expect(status()).toBe(`Recorder is stopped. Trail [${name}] is saved.`);
     expect((await stored(name, 1))[0].seconds).toEqual([0, 10]);
