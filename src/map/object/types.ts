@@ -1,5 +1,5 @@
 import type { Memento, ViewMemento } from '../../foundation/undo/mementos.ts';
-import type { ControlMap, HandlerId } from '../../platform/map-control/types.ts';
+import type { ControlMap } from '../../platform/map-control/types.ts';
 import type { EventManager } from '../pointer/event-manager.ts';
 import type { IMapLayer } from './map-layer.ts';
 
@@ -85,5 +85,3 @@ export interface QelMap extends ControlMap {
   mapCompositionLoading?: boolean | null;
   [member: string]: any;
 }
-
-export type { HandlerId };
