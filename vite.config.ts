@@ -1,10 +1,11 @@
 import { defineConfig } from 'vite';
 import { dataService } from './dev/service/plugin.ts';
+import { bundleSizes } from './tools/bundle-sizes.ts';
 
 export default defineConfig({
   base: './',
   cacheDir: process.env.VITE_CACHE_DIR ?? 'node_modules/.vite',
-  plugins: [dataService()],
+  plugins: [dataService(), bundleSizes()],
   server: { port: 5180 },
   preview: { port: 5180 },
   worker: { format: 'es' },

@@ -1,6 +1,6 @@
 import { bench, describe } from 'vitest';
 import type { ServerJSON, ServerRow } from '../src/foundation/connection/types.ts';
-import { createPlexaGeom } from '../src/geometry/planar.ts';
+import { createPlexaGeom, loadPlanarLibrary } from '../src/geometry/planar.ts';
 import { Point } from '../src/geometry/point.ts';
 import { Polygon } from '../src/geometry/polygon.ts';
 import { loadScriptHost } from '../src/platform/scripts/script-host.ts';
@@ -8,7 +8,7 @@ import { JSON2RecordSet } from '../src/records/answer-reader.ts';
 import { Record } from '../src/records/record.ts';
 import { RecordSet } from '../src/records/record-set.ts';
 
-await loadScriptHost();
+await Promise.all([loadScriptHost(), loadPlanarLibrary()]);
 
 /** A record set takes 2,000 records, so 10,000 rows come as five answers. */
 const ANSWERS = 5;

@@ -1,30 +1,19 @@
 /** Opens the built product once in Chromium, and fails when the page reports an error or never becomes usable. */
-import { chromium } from 'playwright';
-import { preview } from 'vite';
-import { findChromium } from './chromium.mjs';
-import { prepareChromium, projectFolder } from './prepare.mjs';
+import { serveBuiltPage } from './built-page.mjs';
 
-prepareChromium();
-const server = await preview({
-  root: projectFolder,
-  preview: { port: 0, host: '127.0.0.1' },
-  logLevel: 'warn',
-});
-const address = server.resolvedUrls.local[0];
-const browser = await chromium.launch({ executablePath: findChromium() });
+const { address, browser, close } = await serveBuiltPage();
 const page = await browser.newPage({ viewport: { width: 390, height: 844 } });
 const errors = [];
 page.on('pageerror', (error) => errors.push(String(error)));
 let failure;
 try {
   await page.goto(address);
-  await page.waitForSelector('[data-ready="true"]', { timeout: 60_000 });
+  await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 60_000 });
   if (errors.length > 0) failure = errors.join('\n');
 } catch (error) {
   failure = [String(error), ...errors].join('\n');
 }
-await browser.close();
-await server.close();
+await close();
 if (failure) {
   console.error(`The built page does not start:\n${failure}`);
   process.exit(1);

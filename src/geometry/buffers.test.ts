@@ -1,12 +1,14 @@
-import { expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { addBuffer, buffer, DistanceUnit } from './buffers.ts';
 import { ComplexPolygon, MultiPolygon } from './multi-part.ts';
-import { createPlexaGeom, type PlanarGeometry, planar, planarFactory } from './planar.ts';
+import { createPlexaGeom, loadPlanarLibrary, type PlanarGeometry, planar } from './planar.ts';
 import { Point } from './point.ts';
 import { Polygon } from './polygon.ts';
 import { LineString } from './polyline.ts';
 import { distanceBetweenLatLongs } from './sphere.ts';
 import { readWkt } from './wkt.ts';
+
+beforeAll(loadPlanarLibrary);
 
 const LINE = 'LINESTRING(-117.1 33.2,-117.09 33.2)';
 const COURTYARD =
@@ -20,7 +22,7 @@ test.each([
   `MULTIPOLYGON(((5 5,5 6,6 6,5 5)),${COURTYARD.slice(7)})`,
   'MULTILINESTRING((0 0,1 1),(2 2,3 3))',
 ])('the planar library gets %s unchanged', (text) => {
-  const converted = String(createPlexaGeom(readWkt(text)!, planarFactory));
+  const converted = String(createPlexaGeom(readWkt(text)!));
   expect(converted.replace(/ \(/g, '(').replace(/, /g, ',')).toBe(text);
 });
 
@@ -31,14 +33,15 @@ test('a box becomes its corner ring, a circle nothing', () => {
 });
 
 test('the library takes plain coordinates, and what it makes is its own', () => {
-  const factory = new planar.GeometryFactory();
-  const place = new planar.Coordinate(1, 2) as unknown as { x: number; y: number };
-  const point = new planar.Point(place, factory);
-  expect(point).toBeInstanceOf(planar.Point);
-  expect(factory.createPoint(place)).toBeInstanceOf(planar.Point);
+  const { Coordinate, GeometryFactory, LineString, Point } = planar();
+  const factory = new GeometryFactory();
+  const place = new Coordinate(1, 2) as unknown as { x: number; y: number };
+  const point = new Point(place, factory);
+  expect(point).toBeInstanceOf(Point);
+  expect(factory.createPoint(place)).toBeInstanceOf(Point);
   expect(point).toMatchObject({ coordinate: { x: 1, y: 2 } });
-  const end = new planar.Coordinate(3, 4);
-  expect(String(new planar.LineString([place, end], factory))).toBe('LINESTRING (1 2, 3 4)');
+  const end = new Coordinate(3, 4);
+  expect(String(new LineString([place, end], factory))).toBe('LINESTRING (1 2, 3 4)');
 });
 
 test.each([

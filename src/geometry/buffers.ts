@@ -1,12 +1,6 @@
 import { Circle } from './circle.ts';
 import { ComplexPolygon, MultiPolygon } from './multi-part.ts';
-import {
-  coordinatesOf,
-  createPlexaGeom,
-  type PlanarGeometry,
-  type PlanarPolygon,
-  planarFactory,
-} from './planar.ts';
+import { coordinatesOf, createPlexaGeom, type PlanarGeometry, type PlanarPolygon, planar } from './planar.ts';
 import { Point } from './point.ts';
 import { Polygon } from './polygon.ts';
 import { Polyline } from './polyline.ts';
@@ -49,15 +43,16 @@ function ringsOf(polygon: PlanarPolygon): PlanePoint[][] {
 
 /** The same polygon, line or point with every coordinate moved to another plane. */
 function moved(geometry: PlanarGeometry, move: (place: PlanePoint) => PlanePoint): PlanarGeometry {
+  const { factory } = planar();
   const type = geometry.getGeometryType();
   if (type === 'Polygon') {
     const [shell, ...holes] = ringsOf(geometry as PlanarPolygon).map((ring) =>
-      planarFactory.createLinearRing(coordinatesOf(ring.map(move))),
+      factory.createLinearRing(coordinatesOf(ring.map(move))),
     );
-    return planarFactory.createPolygon(shell, holes);
+    return factory.createPolygon(shell, holes);
   }
   const places = coordinatesOf(geometry.getCoordinates().map(move));
-  return type === 'Point' ? planarFactory.createPoint(places[0]) : planarFactory.createLineString(places);
+  return type === 'Point' ? factory.createPoint(places[0]) : factory.createLineString(places);
 }
 
 /** The buffer of one part, measured in the UTM zone of its centroid; several polygons when it falls apart. */
@@ -81,7 +76,7 @@ export function buffer(
   if (!geometry || !Number.isFinite(distance) || geometry.isEmpty()) return geometry;
   const metres = distance * (METRES_PER_UNIT.get(String(unit ?? DistanceUnit.METER).toUpperCase()) ?? 1);
   const polygons = partsOf(geometry).flatMap((part) => bufferPart(part, metres));
-  return polygons.length === 1 ? polygons[0] : planarFactory.createMultiPolygon(polygons);
+  return polygons.length === 1 ? polygons[0] : planar().factory.createMultiPolygon(polygons);
 }
 
 function ownPolygon(polygon: PlanarGeometry): Polygon {

@@ -1,21 +1,23 @@
-import 'jsts/org/locationtech/jts/monkey.js';
-import Coordinate from 'jsts/org/locationtech/jts/geom/Coordinate.js';
-import Geometry from 'jsts/org/locationtech/jts/geom/Geometry.js';
-import GeometryFactory from 'jsts/org/locationtech/jts/geom/GeometryFactory.js';
-import LibraryLinearRing from 'jsts/org/locationtech/jts/geom/LinearRing.js';
-import LibraryLineString from 'jsts/org/locationtech/jts/geom/LineString.js';
-import LibraryPoint from 'jsts/org/locationtech/jts/geom/Point.js';
-import Polygon from 'jsts/org/locationtech/jts/geom/Polygon.js';
-import GeoJSONWriter from 'jsts/org/locationtech/jts/io/GeoJSONWriter.js';
-import WKTReader from 'jsts/org/locationtech/jts/io/WKTReader.js';
 import type { Bounds } from './bounds.ts';
 import type { ComplexPolygon, MultiLineString, MultiPolygon } from './multi-part.ts';
+import type * as Library from './planar-library.ts';
 import type { Geometry as OwnGeometry, PlanePoint } from './types.ts';
 
+let library: typeof Library | undefined;
+
 /**
- * The planar geometry library: predicates, buffers and distances. It is large, so only import this module where
- * such an operation is needed; the geometry classes do without it.
+ * Loads the planar geometry library: predicates, buffers and distances. It is large, and the geometry classes do without
+ * it. Once this is done, everything that needs it is synchronous.
  */
+export async function loadPlanarLibrary(): Promise<void> {
+  library ??= await import('./planar-library.ts');
+}
+
+/** The library's classes, and a factory. */
+export function planar(): typeof Library {
+  if (!library) throw new Error('The planar geometry library is not loaded: wait for loadPlanarLibrary()');
+  return library;
+}
 
 /** A geometry of the library, as far as the client calls it. */
 export interface PlanarGeometry {
@@ -53,58 +55,16 @@ export interface PlanarFactory {
   createMultiLineString(lines: PlanarGeometry[]): PlanarGeometry;
 }
 
-type LibraryClass = new (coordinates: any, factory: any) => PlanarGeometry;
-
-/**
- * The class with a constructor that also takes plain coordinates when it is given a factory. What it makes are
- * instances of the library's own class, and the library keeps its constructor.
- */
-function acceptingPlainCoordinates(Class: LibraryClass): LibraryClass {
-  function Accepting(coordinates: unknown, factory?: any): PlanarGeometry {
-    const plain = coordinates instanceof Coordinate ? [coordinates] : coordinates;
-    const sequence =
-      factory && Array.isArray(plain) ? factory.getCoordinateSequenceFactory().create(plain) : coordinates;
-    return new Class(sequence, factory);
-  }
-  Accepting.prototype = Class.prototype;
-  return Object.setPrototypeOf(Accepting, Class);
-}
-
-Object.defineProperty(LibraryPoint.prototype, 'coordinate', {
-  configurable: true,
-  get(this: { getCoordinate(): PlanePoint }) {
-    return this.getCoordinate();
-  },
-});
-
-const LinearRing = acceptingPlainCoordinates(LibraryLinearRing as unknown as LibraryClass);
-const LineString = acceptingPlainCoordinates(LibraryLineString as unknown as LibraryClass);
-const Point = acceptingPlainCoordinates(LibraryPoint as unknown as LibraryClass);
-
-export const planar = {
-  Coordinate,
-  Geometry,
-  GeometryFactory,
-  GeoJSONWriter,
-  LinearRing,
-  LineString,
-  Point,
-  Polygon,
-  WKTReader,
-};
-
-/** The factory that serves wherever a caller needs no settings of its own. */
-export const planarFactory = new GeometryFactory() as unknown as PlanarFactory;
-
 /** The places as coordinates of the library. */
 export function coordinatesOf(points: readonly PlanePoint[]): PlanePoint[] {
+  const { Coordinate } = planar();
   return points.map(({ x, y }) => new Coordinate(x, y) as unknown as PlanePoint);
 }
 
 /** Turns one of our geometries into one of the library; null for a circle, which the library doesn't know. */
 export function createPlexaGeom(
   geometry: OwnGeometry | null | undefined,
-  factory: PlanarFactory = planarFactory,
+  factory: PlanarFactory = planar().factory,
 ): PlanarGeometry | null {
   const ringOf = (points: readonly PlanePoint[]) => factory.createLinearRing(coordinatesOf(points));
   switch (geometry?.TYPE) {

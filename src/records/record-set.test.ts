@@ -1,9 +1,11 @@
-import { afterEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
+import { loadPlanarLibrary } from '../geometry/planar.ts';
 import { readWkt } from '../geometry/wkt.ts';
 import { Record } from './record.ts';
 import { RecordSet } from './record-set.ts';
 
+beforeAll(loadPlanarLibrary);
 afterEach(() => vi.restoreAllMocks());
 
 function recordOf(id: unknown, values: { [name: string]: unknown } = {}): Record {

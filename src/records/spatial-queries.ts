@@ -5,7 +5,6 @@ import {
   type PlanarFactory,
   type PlanarGeometry,
   type PlanarPolygon,
-  planarFactory,
 } from '../geometry/planar.ts';
 import { Point } from '../geometry/point.ts';
 import { Polygon } from '../geometry/polygon.ts';
@@ -68,7 +67,7 @@ export function nearestRecord(records: Record[], subject: Geometry, range?: numb
 /** The geometry on the plane of the map, in metres; areas by their outline. */
 function toMercator(geometry: Geometry): PlanarGeometry {
   const points = latLongToMercator(geometry.getPoints()).map(({ x, y }) => new Point(x, y, true));
-  if (geometry.TYPE === 'POINT') return createPlexaGeom(points[0], planarFactory)!;
+  if (geometry.TYPE === 'POINT') return createPlexaGeom(points[0])!;
   const shape = geometry.TYPE === 'LINESTRING' ? new LineString(points) : new Polygon(points);
-  return createPlexaGeom(shape, planarFactory)!;
+  return createPlexaGeom(shape)!;
 }

@@ -2,7 +2,9 @@ import { errorMessage } from '../foundation/connection/types.ts';
 import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { error as logError } from '../foundation/util/log.ts';
+import { loadPlanarLibrary } from '../geometry/planar.ts';
 import { setupHilite } from '../map/selection/highlight.ts';
+import { loadScriptHost } from '../platform/scripts/script-host.ts';
 import { type ApplicationContext, setupApplicationPaths } from '../state/application-context.ts';
 import { closeStartupScreen } from '../state/startup-card.ts';
 import { LoadingProcess } from './loading-process.ts';
@@ -37,6 +39,12 @@ function answerOf(
   return new Promise(start);
 }
 
+/** What the first screen does without, and records and configured code can count on from now on. */
+async function loadEngines(): Promise<void> {
+  // Without the script host only the fields and commands fail that need a script.
+  await Promise.all([loadPlanarLibrary(), loadScriptHost().catch(logError)]);
+}
+
 async function loadMap(applicationObjects: ObjectRegistry, context: ApplicationContext): Promise<void> {
   setupRemoteConnection(applicationObjects);
   setupLocalConnection(applicationObjects, context);
@@ -50,7 +58,10 @@ async function loadMap(applicationObjects: ObjectRegistry, context: ApplicationC
   setupAppLayers(applicationObjects);
   setupImageryManager(applicationObjects);
 
-  await answerOf((done, fail) => setupMapComposition(applicationObjects, done, fail));
+  await Promise.all([
+    loadEngines(),
+    answerOf((done, fail) => setupMapComposition(applicationObjects, done, fail)),
+  ]);
   await answerOf((done, fail) => getConfig(applicationObjects, done, fail));
   await answerOf((done) => setupOnDemandLayers(applicationObjects, done));
   await answerOf((done, fail) => setupTransactions(applicationObjects, done, fail));

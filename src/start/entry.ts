@@ -3,7 +3,8 @@ import '../records/transactions/names.ts';
 import { Connection } from '../foundation/connection/remote-connection.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { windowAddressSettings } from '../foundation/registries/window-addresses.ts';
-import { debug } from '../foundation/util/log.ts';
+import { debug, error as logError } from '../foundation/util/log.ts';
+import { loadMapControl } from '../platform/map-control/map-control.ts';
 import { isShellPresent, whenDeviceReady } from '../platform/shell/runtime.ts';
 import { REMOTE_CONNECTION_ID } from '../state/application-context.ts';
 import { startSession } from './login/session.ts';
@@ -14,18 +15,41 @@ import { type VersionCheckResult, verifyAppVersion } from './version-check.ts';
 export async function startApp(): Promise<void> {
   debug('document ready');
   Object.assign(windowAddressSettings, settings.windowAddresses);
-  const rooms = import('./rooms.ts');
   Connections[REMOTE_CONNECTION_ID] = new Connection(
     `${settings.serviceAddress}InitSession.aspx`,
     settings.imageHosts,
     { ID: REMOTE_CONNECTION_ID },
   );
+  try {
+    const [hasSession, { vantuSetup }] = await Promise.all([
+      openSession(),
+      // The bulk of the app, which loads while the user logs in.
+      import('./rooms.ts'),
+      loadMapControl({ mapKey: settings.mapKey, baseMap: settings.baseMap }),
+    ]);
+    if (hasSession) await vantuSetup();
+  } catch (failure) {
+    logError(failure);
+    offerRestart();
+  }
+}
+
+/** False when the installed app has to be updated first. */
+async function openSession(): Promise<boolean> {
   if (isShellPresent()) {
     await whenDeviceReady();
     const { isUpToDate } = await new Promise<VersionCheckResult>(verifyAppVersion);
-    if (!isUpToDate) return;
+    if (!isUpToDate) return false;
   }
-  await new Promise<void>((resolve) => startSession(REMOTE_CONNECTION_ID, resolve));
-  const { vantuSetup } = await rooms;
-  await vantuSetup();
+  await new Promise<void>((resolve, reject) => {
+    startSession(REMOTE_CONNECTION_ID, resolve, () => reject(new Error('The login has brought no session.')));
+  });
+  return true;
+}
+
+/** The splash says that nothing more will come, and has the button that begins anew. */
+function offerRestart(): void {
+  const splash = document.querySelector('.splash');
+  splash?.classList.add('is-stopped');
+  splash?.querySelector('button')?.addEventListener('click', () => location.reload());
 }

@@ -10,10 +10,11 @@ export class LoadingProcess {
   private timer: ReturnType<typeof setTimeout> | undefined;
   /** Waits for the rest of the least time. */
   private waiting: (() => void) | undefined;
+  private startTime = 0;
 
   constructor(
     readonly id: string,
-    name: string,
+    readonly name: string,
   ) {
     StoreManager.getStore().dispatch(addProcess(id, name));
   }
@@ -25,10 +26,13 @@ export class LoadingProcess {
       this.waiting?.();
     }, LEAST_TIME);
     this.show('RUNNING');
+    this.startTime = performance.now();
   }
 
   /** Calls back when the step has also been on the card for its least time. */
   done(callback?: () => void): void {
+    // How long the work itself took, for the browser's profiler and the benchmark.
+    performance.measure(this.name, { start: this.startTime });
     this.show('DONE');
     if (!callback) clearTimeout(this.timer);
     else if (this.timer === undefined) callback();

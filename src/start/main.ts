@@ -1,5 +1,4 @@
-import { error } from '../foundation/util/log.ts';
 import { startApp } from './entry.ts';
 
 // A module runs when the page's document is ready.
-startApp().catch(error);
+startApp();

@@ -20,7 +20,7 @@ beforeEach(async () => {
     loginAddress: `${address}login.aspx?`,
     loginReturnAddress: `${address}login-successful.html`,
   });
-  document.body.innerHTML = '<div id="root"><p>Splash</p></div>';
+  document.body.innerHTML = '<div id="root"><div class="splash">Splash</div></div>';
   delete document.documentElement.dataset.ready;
   await loginToken.forget();
 });
@@ -74,6 +74,13 @@ test('in a desktop browser it logs in by itself; a step that fails ends the star
     /^Alert!\s*Please Try To Restart The Application\s*Restart Application$/,
   );
   expect(isReady()).toBe(false);
+});
+
+test('when the login fails, the splash offers a new start', async () => {
+  await world.control({ fail: { page: 'getsik' } });
+  await startApp();
+  expect(document.querySelector('.splash.is-stopped')).toBeTruthy();
+  expect(card()).toBeNull();
 });
 
 test('an expired session asks once, logs in again and goes on; after a no or a failed login it asks again', async () => {

@@ -1,11 +1,5 @@
-import variant from '@jitl/quickjs-wasmfile-release-sync';
 import engineAddress from '@jitl/quickjs-wasmfile-release-sync/wasm?url';
-import {
-  newQuickJSWASMModuleFromVariant,
-  newVariant,
-  type QuickJSContext,
-  type QuickJSWASMModule,
-} from 'quickjs-emscripten-core';
+import type { QuickJSContext, QuickJSWASMModule } from 'quickjs-emscripten-core';
 
 /** Bytes that all scripts together may use. The engine can't tell how much each of its realms holds. */
 const MEMORY_LIMIT = 128 * 1024 * 1024;
@@ -20,12 +14,27 @@ let loading: Promise<void> | null = null;
  */
 export const broken: { engine: QuickJSWASMModule | null } = { engine: null };
 
+/** The library that the engine runs in; undefined before it is first needed. */
+let library: Awaited<ReturnType<typeof importLibrary>> | undefined;
+
+function importLibrary() {
+  return Promise.all([import('quickjs-emscripten-core'), import('@jitl/quickjs-wasmfile-release-sync')]);
+}
+
+async function loadLibrary(): Promise<void> {
+  library = await importLibrary();
+}
+
+function startEngine(): Promise<QuickJSWASMModule> {
+  const [{ newQuickJSWASMModuleFromVariant, newVariant }, { default: variant }] = library!;
+  const wasmMemory = new WebAssembly.Memory({ initial: 256, maximum: MEMORY_LIMIT / MEMORY_PAGE });
+  return newQuickJSWASMModuleFromVariant(newVariant(variant, { wasmLocation: engineAddress, wasmMemory }));
+}
+
 export function loadEngine(): Promise<void> {
   dropBroken();
   if (loading) return loading;
-  const wasmMemory = new WebAssembly.Memory({ initial: 256, maximum: MEMORY_LIMIT / MEMORY_PAGE });
-  const ownVariant = newVariant(variant, { wasmLocation: engineAddress, wasmMemory });
-  loading = newQuickJSWASMModuleFromVariant(ownVariant).then(
+  loading = (library ? startEngine() : loadLibrary().then(startEngine)).then(
     (engine) => {
       current = engine;
     },

@@ -1,0 +1,23 @@
+import { chromium } from 'playwright';
+import { preview } from 'vite';
+import { findChromium } from './chromium.mjs';
+import { prepareChromium, projectFolder } from './prepare.mjs';
+
+/** Serves the built product, with its data service, to a Chromium. `close` ends both. */
+export async function serveBuiltPage() {
+  prepareChromium();
+  const server = await preview({
+    root: projectFolder,
+    preview: { port: 0, host: '127.0.0.1' },
+    logLevel: 'warn',
+  });
+  const browser = await chromium.launch({ executablePath: findChromium() });
+  return {
+    address: server.resolvedUrls.local[0],
+    browser,
+    async close() {
+      await browser.close();
+      await server.close();
+    },
+  };
+}
