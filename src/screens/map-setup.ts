@@ -7,6 +7,7 @@ import { getMap, type MapParameters } from '../map/facade/view.ts';
 import type { QelMap } from '../map/object/types.ts';
 import { initEventManager } from '../map/pointer/event-manager.ts';
 import { setupSmartSelector } from '../map/selection/highlight.ts';
+import { watchNetwork } from '../platform/shell/network.ts';
 
 /** How far beside a thing a finger may land, in pixels. */
 const TAP_TOLERANCE = 20;
@@ -37,5 +38,9 @@ export function setupMap(
   showCurrentIndicator(map);
   autoPanning.init(map);
   setupSmartSelector({ mapObject: map, tolerance: TAP_TOLERANCE });
+  // What could not be drawn without a network is drawn when it is back.
+  watchNetwork((isOnline) => {
+    if (isOnline) map.refresh();
+  });
   return map;
 }

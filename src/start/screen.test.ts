@@ -92,3 +92,13 @@ test('beyond the last level of the map control, the data service draws the base 
   setView(map(), { zoom: 17 });
   await vi.waitFor(() => expect(map().getMapTypeId()).toBe('aerial'));
 });
+
+test('what the map could not show without a network comes when it is back', () => {
+  const redraw = vi.spyOn(map(), 'refresh');
+  const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+  dispatchEvent(new Event('offline'));
+  expect(redraw).not.toHaveBeenCalled();
+  network.mockRestore();
+  dispatchEvent(new Event('online'));
+  expect(redraw).toHaveBeenCalledOnce();
+});

@@ -80,11 +80,7 @@ describe('a tap', () => {
       () => addLayer('Notes', 3, 1, { search: false }),
       'Notes 0',
     ],
-    [
-      'what is there at once, if a layer keeps it waiting',
-      () => addLayer('Notes', 3, 1, { delay: 900 }),
-      'Parcels 0',
-    ],
+    ['the topmost layer even if it answers later', () => addLayer('Notes', 3, 1, { delay: 600 }), 'Notes 0'],
   ])('finds %s', async (_what, addOther, key) => {
     addLayer('Parcels', 2, 1);
     addOther();
@@ -95,6 +91,17 @@ describe('a tap', () => {
     tap();
     expect(searching).toHaveBeenCalledOnce();
     expect(await found).toBe(key);
+  });
+
+  test('finds what lies below a layer that goes on without an answer', async () => {
+    vi.useFakeTimers();
+    addLayer('Parcels', 2, 1);
+    addLayer('Notes', 3, 1, { delay: 60_000 });
+    const found = answer();
+    tap();
+    await vi.advanceTimersByTimeAsync(5000);
+    vi.useRealTimers();
+    expect(await found).toBe('Parcels 0');
   });
 
   test('waits for a slow layer when nothing else is there; a newer tap makes its answer void', async () => {

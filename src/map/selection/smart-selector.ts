@@ -23,8 +23,11 @@ export interface SelectionEntry {
 /** Where the pointer was, as the map's pointer events tell it. */
 type PointerPosition = Pick<PointerEventRecord, 'xy' | 'eventType' | 'cancel' | 'mapEvent'>;
 
-/** Milliseconds after which a layer that asks the data service no longer keeps those below it waiting. */
-const PATIENCE = 400;
+/**
+ * Milliseconds after which a layer no longer keeps those below it waiting. A layer that asks the data service needs
+ * some time on a phone, and what it shows must stay within reach above parcels that answer at once.
+ */
+const PATIENCE = 2500;
 
 /**
  * Finds what lies under a tap. "rlsSearching" is raised when a tap begins a search, "rlsFound" with the records of the

@@ -28,6 +28,8 @@ export function setupRemoteConnection(applicationObjects: ObjectRegistry): void 
       connectionId,
       () => {
         endRefresh();
+        // What the map asked for meanwhile has not come.
+        applicationObjects.getObjectByName(ApplicationObjectNames.MAP)?.refresh();
         showToast('Session is refreshed. Orvanta Mobile is ready.', { header: 'Login' });
         debug('Re-Authenticate complete');
       },

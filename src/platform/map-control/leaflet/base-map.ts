@@ -1,4 +1,5 @@
 import type * as L from 'leaflet';
+import { watchNetwork } from '../../shell/network.ts';
 import type { BaseMapSettings } from '../map-control.ts';
 import { LABEL_PANE } from './panes.ts';
 import { TileGrid } from './tiles.ts';
@@ -39,6 +40,17 @@ export class BaseMap {
       return tileAddress.replace(/\{(type|x|y|z)\}/g, (_, name: string) => String(values[name]));
     };
     const supply = { minZoom: 0, maxZoom, denser: false, enlarged: true, downloadTimeout: 90_000, addressOf };
-    return new TileGrid(supply, { ...options, attribution }).addTo(this.map);
+    const grid = new TileGrid(supply, { ...options, attribution }).addTo(this.map);
+
+    let hasGaps = false;
+    const stopWatching = watchNetwork((isOnline) => {
+      if (!isOnline || !hasGaps) return;
+      hasGaps = false;
+      grid.redraw();
+    });
+    grid.on('remove', stopWatching).on('tileerror', () => {
+      hasGaps = true;
+    });
+    return grid;
   }
 }
