@@ -43,8 +43,12 @@ export function isOlder(version: string, other: string): boolean {
   return differing >= 0 && (own[differing] ?? 0) < wanted[differing];
 }
 
+/** Milliseconds that a store may keep the user waiting. */
+const STORE_PATIENCE = 5000;
+
 async function ask(address: string, parameter: string, value: string): Promise<Response> {
-  const answer = await fetch(`${address}?${parameter}=${encodeURIComponent(value)}`);
+  const signal = AbortSignal.timeout(STORE_PATIENCE);
+  const answer = await fetch(`${address}?${parameter}=${encodeURIComponent(value)}`, { signal });
   if (!answer.ok) throw new Error(`the store answers with status ${answer.status}`);
   return answer;
 }

@@ -101,7 +101,7 @@ export class Authentication {
     };
 
     const browser = openInAppBrowser(loginUrl + query.join('&'), {
-      isHidden: token !== null,
+      isHidden: Boolean(token),
       onLoaded(address) {
         if (isOver) return;
         if (!address.startsWith(dummyUrl)) {
