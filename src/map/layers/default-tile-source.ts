@@ -1,3 +1,4 @@
+import type { IConnection } from '../../foundation/connection/types.ts';
 import { getZoomLevel } from '../../foundation/util/basics.ts';
 import type { TileId, TileSource } from '../../platform/map-control/types.ts';
 import { IMapLayer } from '../object/map-layer.ts';
@@ -6,6 +7,7 @@ import type { QelMap } from '../object/types.ts';
 import type { ResourceReference } from '../resources/resource-reference.ts';
 import type { ZoomRange } from '../resources/visibility.ts';
 import { type RequestPair, requestText } from './request-text.ts';
+import { imageAddressOf } from './server-layer.ts';
 import { controlTileSource } from './tile-sources.ts';
 
 /** Pairs whose value isn't empty. */
@@ -44,11 +46,12 @@ export class DefaultTileSource {
     const { reference } = this;
     const resourceName = reference.getDisplayResourceName(quadKey.length);
     // Several resources drawn as one have no common entry in the registry, and data on the device has no images.
+    const addressOn = (connection?: IConnection | null) =>
+      imageAddressOf(connection, resourceName, quadKey.at(-1));
     const connection = [reference.getResource(resourceName)?.connectionObj, reference.connectionObj].find(
-      (candidate) => candidate?.getDomainUrl(resourceName, quadKey.at(-1)),
+      addressOn,
     );
     if (!connection) return IMapLayer.defaultImage;
-    const address = `${connection.getDomainUrl(resourceName, quadKey.at(-1))}GetMap.aspx`;
     const pairs: RequestPair[] = [
       ['layers', resourceName],
       ['tileId', quadKey],
@@ -61,7 +64,7 @@ export class DefaultTileSource {
         ['date', reference.date],
       ),
     ];
-    return connection.finalizeUrl(`${address}?${requestText(pairs)}`);
+    return connection.finalizeUrl(`${addressOn(connection)}GetMap.aspx?${requestText(pairs)}`);
   }
 
   private stylePairs(): RequestPair[] {

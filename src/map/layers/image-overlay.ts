@@ -77,7 +77,8 @@ export class ImageOverlay implements LayerOverlay {
   ) {
     this.map = layer._map!;
     this.element.id = `${layer.id}_MAPLAYER`;
-    this.element.style.cssText = 'display: block; position: absolute; left: 0; top: 0; pointer-events: none';
+    this.element.style.cssText =
+      'display: block; position: absolute; left: 0; top: 0; transform-origin: 0 0; will-change: transform; pointer-events: none';
     if (zIndex != null) this.element.style.zIndex = String(zIndex);
   }
 
@@ -151,6 +152,9 @@ export class ImageOverlay implements LayerOverlay {
     image.decoding = 'sync';
     image.onload = () => {
       if (this.isRemoved || this.requestedView !== view) return;
+      // From now on it is the image on show, which stays when the next one is asked for.
+      this.stopLoading = undefined;
+      image.style.cssText = `display: block; width: ${view.width}px; height: ${view.height}px`;
       this.image.replaceWith(image);
       this.image = image;
       this.shownView = view;
@@ -161,17 +165,17 @@ export class ImageOverlay implements LayerOverlay {
     this.stopLoading = load(image, this.layer.srcUrl);
   }
 
-  /** Puts the image on its ground. Runs with every step of a moving view, so it reads nothing from the page. */
+  /** Puts the image on its ground. Runs with every step of a moving view, so the page is neither read nor laid out. */
   private place(): void {
     if (!this.shownView) return;
-    const { xMin, xMax, yMin, yMax } = this.shownView;
+    const { xMin, xMax, yMin, yMax, width, height } = this.shownView;
     const { Location } = mapControl();
     const northwest = this.map.tryLocationToPixel(new Location(yMax, xMin), PixelReference.Control);
     const southeast = this.map.tryLocationToPixel(new Location(yMin, xMax), PixelReference.Control);
     if (!northwest || !southeast) return;
-    const width = `${southeast.x - northwest.x}px`;
-    const height = `${southeast.y - northwest.y}px`;
-    Object.assign(this.element.style, { left: `${northwest.x}px`, top: `${northwest.y}px`, width, height });
-    Object.assign(this.image.style, { width, height });
+    // An image at rest lies exactly on the screen's pixels, else it would be blurred.
+    const position = [northwest.x, northwest.y].map((pixels) => `${pixels.toFixed(2)}px`);
+    const stretch = [(southeast.x - northwest.x) / width, (southeast.y - northwest.y) / height];
+    this.element.style.transform = `translate(${position}) scale(${stretch.map((part) => part.toFixed(6))})`;
   }
 }

@@ -6,7 +6,7 @@ import { MXDataResourceReference } from '../resources/mxdata-resource-reference.
 import type { ResourceReference } from '../resources/resource-reference.ts';
 import { readSourceAddress } from './query-source.ts';
 import { type RequestPair, requestText } from './request-text.ts';
-import { whenReady } from './server-layer.ts';
+import { imageAddressOf, whenReady } from './server-layer.ts';
 
 /** A layer whose references can be drawn as one image. */
 export interface ImageSource {
@@ -73,8 +73,7 @@ export function getImageRequest(
   // Default styles lie in the folder of the session's user, so the references are read once the session is there.
   whenReady(layer.connectionObj, () => {
     const content = contentOf(layer, map);
-    const address = content && layer.connectionObj?.getDomainUrl(content.temporaryName);
-    // Data on the device has no address, and nobody there who draws images.
+    const address = content && imageAddressOf(layer.connectionObj, content.temporaryName);
     callback(address ? requestFor(layer, address, content, parameters) : undefined);
   });
 }

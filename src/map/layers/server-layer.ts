@@ -19,6 +19,19 @@ export function whenReady(connection: IConnection | null | undefined, work: () =
   else connection._loadArray.push(work);
 }
 
+/** Where a connection has images drawn; empty for data on the device, which nobody draws there. */
+export function imageAddressOf(
+  connection: IConnection | null | undefined,
+  resourceName?: string,
+  n?: string,
+): string {
+  // A bare connection to an address has no further hosts for images.
+  const address = connection?.getDomainUrl
+    ? connection.getDomainUrl(resourceName, n)
+    : connection?.getBaseUrl(resourceName);
+  return address ?? '';
+}
+
 export function isElement(value: unknown): value is Element {
   return (value as Node | null | undefined)?.nodeType === Node.ELEMENT_NODE;
 }
@@ -175,6 +188,12 @@ export class ServerLayer extends IMapLayer {
     this._addition = null;
     addition?.callback?.();
     return addition !== null;
+  }
+
+  /** Puts the layer into the map's list; one that is added again stays there once. */
+  _joinMap(map: QelMap): void {
+    this._isAdded = true;
+    if (!map.qelLayers.includes(this)) map.qelLayers.push(this);
   }
 
   /** Takes the layer out of its map's list; answers whether it was there. */

@@ -145,6 +145,7 @@ test('the layer is hot while its reference shows tooltips', () => {
     'Cold',
     { oldVal: 'Hot', val: 'Cold' },
   ]);
+  layer.addChild(layer.getResourceReference()!);
   const written = layer.toXml();
   expect(written).toContain("Class='Qel.Layer.TileJsonLayer'");
   expect(new TileJsonLayer(elementOf(written)).toXml()).toBe(written);

@@ -21,7 +21,7 @@ import {
   TileJsonSource,
   tileOrigin,
 } from './tile-json-source.ts';
-import { controlTileLayer, TileLayer } from './tile-layer.ts';
+import { controlTileLayer, isTileSource, TileLayer } from './tile-layer.ts';
 import type { AbstractTileSource } from './tile-sources.ts';
 import { firstCellAt, type GridCell, type GridTile } from './utf-grid.ts';
 
@@ -88,27 +88,20 @@ export class TileJsonLayer extends TileLayer {
     return this._gridSource;
   }
 
-  override addChild(
-    child: string | Element | ResourceReference | AbstractTileSource,
-    resourceName?: string | null,
-    style?: any,
-    params?: object | null,
-  ): void {
-    const former = this._reference;
-    super.addChild(child, resourceName, style, params);
-    const reference = this._reference;
-    const added = reference !== former ? reference! : this._tileSource!;
-    added.addCallback('onPropertyChange', ({ property, val }) => {
-      if (property.toLowerCase() === 'tooltip') this._tellState(added, Boolean(val));
+  /** Whoever asks the reference what lies at a place gets the answer from the grids. */
+  override _childOf(...args: Parameters<TileLayer['_childOf']>): ResourceReference | AbstractTileSource {
+    const child = super._childOf(...args);
+    child.addCallback('onPropertyChange', ({ property, val }) => {
+      if (property.toLowerCase() === 'tooltip') this._tellState(child, Boolean(val));
     });
-    if (added !== reference) return;
-    // Whoever asks the reference what lies at a place gets the answer from the grids.
+    if (isTileSource(child)) return child;
     const layer = this;
-    reference.search = function (this: unknown, params: any, callback: SearchCallback<any>) {
+    child.search = function (this: unknown, params: any, callback: SearchCallback<any>) {
       layer._search(this, params, callback);
     };
-    reference.locate = (position, map, fields, callback) =>
+    child.locate = (position, map, fields, callback) =>
       this.locate(position, map, fields, callback as (answer: any) => void);
+    return child;
   }
 
   _tellState(child: ResourceReference | AbstractTileSource, isHot: boolean): void {

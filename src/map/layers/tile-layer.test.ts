@@ -57,6 +57,14 @@ test('a tile of the data service is asked for with all that the reference says',
   ]);
 });
 
+test('a bare connection to an address draws tiles too', () => {
+  const layer = new TileLayer('Roads', 'https://other.test/maps');
+  layer.addChild('Acct/Roads');
+  expect(controlOptions(layer).uriConstructor(tile(4))).toMatch(
+    /^https:\/\/other.test\/maps\/GetMap.aspx\?layers=/,
+  );
+});
+
 test('below its zoom levels a resource is not asked for tiles of its first level', () => {
   const layer = new TileLayer('Roads', 'MX', null, map);
   layer.addChild(new ResourceReference('Acct/Roads', 'MX', { zoomRange: { min: 15, max: 21 } }));
@@ -98,6 +106,8 @@ test('a layer is drawn anew with every refresh, and not after it was removed', a
   layer.addChild('Acct/Roads');
   map.addEntity(layer);
   await vi.waitFor(() => expect(tilesOnMap(layer)).toEqual([true]));
+  map.addEntity(layer);
+  expect(map.qelLayers).toEqual([layer]);
   const first = layer._tiles!;
   expect([first.getZIndex(), first.getVisible()]).toEqual([1001, true]);
   layer.attr('zIndex', 5);

@@ -115,6 +115,7 @@ export class TileLayer extends ServerLayer {
     this._defaultSource = new DefaultTileSource(added);
   }
 
+  /** The object to be added. */
   _childOf(
     child: string | Element | ResourceReference | AbstractTileSource,
     resourceName?: string | null,
@@ -170,8 +171,7 @@ export class TileLayer extends ServerLayer {
     whenReady(this.connectionObj, () =>
       finishAdding(() => {
         if (this._reference) this.connectionObj = this._reference.connectionObj ?? null;
-        this._isAdded = true;
-        map.qelLayers.push(this);
+        this._joinMap(map);
         this.draw();
       }),
     );
@@ -267,6 +267,6 @@ function isReferenceOrSource(child: any): child is ResourceReference | AbstractT
   return typeof child?.isVisible === 'function' || typeof child?.getType === 'function';
 }
 
-function isTileSource(child: ResourceReference | AbstractTileSource): child is AbstractTileSource {
+export function isTileSource(child: ResourceReference | AbstractTileSource): child is AbstractTileSource {
   return typeof (child as AbstractTileSource).getType === 'function';
 }

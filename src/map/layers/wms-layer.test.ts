@@ -59,6 +59,7 @@ test('the image of a view stays on its ground until that of the next view has co
   // The map tells of the change when the call has returned.
   await Promise.resolve();
   expect(box()).toMatchObject({ x: -150, y: -100, width: 600, height: 400 });
+  expect(first.src).toContain('GetMap.aspx');
   await vi.waitFor(() => expect(shownImage()).not.toBe(first));
   expect(shownImage()!.getBoundingClientRect()).toMatchObject({ x: 0, y: 0, width: 300, height: 200 });
 

@@ -273,8 +273,7 @@ export class WmsLayer extends ServerLayer {
     this._qualifyStyles(map, () =>
       finishAdding(() => {
         this._map = map;
-        this._isAdded = true;
-        map.qelLayers.push(this);
+        this._joinMap(map);
         this.draw();
       }),
     );
