@@ -7,6 +7,7 @@ import type {
   ServerResults,
   ServerRow,
 } from '../foundation/connection/types.ts';
+import { listOf } from '../foundation/connection/types.ts';
 import { error } from '../foundation/util/log.ts';
 import { Bounds } from '../geometry/bounds.ts';
 import { ValueMap } from './field-table.ts';
@@ -38,12 +39,6 @@ interface Reading {
   resourceName?: string;
   /** The sets by name, in the order in which the names first appear. */
   sets: Map<string, RecordSet>;
-}
-
-/** Answers hold one thing as it is, and several as a list. */
-export function listOf<Item>(items: Item | Item[] | null | undefined): Item[] {
-  if (items == null) return [];
-  return Array.isArray(items) ? items : [items];
 }
 
 /** Turns an answer of the data service, remote or on the device, into typed and linked record sets. */

@@ -1,6 +1,6 @@
-import type { ServerJSON, ServerRow } from '../foundation/connection/types.ts';
+import { listOf, type ServerJSON, type ServerRow } from '../foundation/connection/types.ts';
 import { xmlToObject } from '../foundation/util/xml.ts';
-import { JSON2RecordSet, listOf } from './answer-reader.ts';
+import { JSON2RecordSet } from './answer-reader.ts';
 import type { Record } from './record.ts';
 import { RecordSet } from './record-set.ts';
 

@@ -33,7 +33,7 @@ import type {
   SessionParameters,
   SuccessCallback,
 } from './types.ts';
-import { isSessionExpired, OFFLINE_MESSAGE } from './types.ts';
+import { isSessionExpired, listOf, OFFLINE_MESSAGE } from './types.ts';
 
 /** The longest address that is sent as a GET request. */
 const MAX_GET_CHARACTERS_ALLOWED = 2000;
@@ -56,11 +56,6 @@ export interface ConnectionParameters {
 type Session = Pick<ConnectionData, 'UserId' | 'Candy' | 'SessionId' | 'Login' | 'Group' | 'Account'> & {
   AccountSettings?: AccountSetting | AccountSetting[] | null;
 };
-
-function asList<Item>(value: Item | Item[] | null | undefined): Item[] {
-  if (value == null) return [];
-  return Array.isArray(value) ? value : [value];
-}
 
 function domainsOf(text: unknown): string[] {
   return typeof text === 'string' ? text.split(',').filter(Boolean) : [];
@@ -208,7 +203,7 @@ export class Connection implements IRemoteConnection {
       const session = answer?.Response;
       if (!session?.Candy) throw `${this.initPage}: the answer holds no session.`;
       this.takeSession(session);
-      this.domains = asList(session.Domains).flatMap(domainsOf);
+      this.domains = listOf(session.Domains).flatMap(domainsOf);
       this.useCandy = true;
       this.prepare(params);
       saveSession(this.toConnectionData()).catch(logError);
@@ -271,7 +266,7 @@ export class Connection implements IRemoteConnection {
     this.login = session.Login ?? null;
     this.group = session.Group ?? null;
     this.account = session.Account ?? null;
-    this.accountSettings = asList(session.AccountSettings);
+    this.accountSettings = listOf(session.AccountSettings);
     this.accountSettingsMap = Object.create(null);
     for (const setting of this.accountSettings) this.accountSettingsMap[setting.Name] = setting;
   }

@@ -249,6 +249,12 @@ export interface ServerLink {
   recordTo?: string | number;
 }
 
+/** Answers hold one thing as it is, and several as a list. */
+export function listOf<Item>(items: Item | Item[] | null | undefined): Item[] {
+  if (items == null) return [];
+  return Array.isArray(items) ? items : [items];
+}
+
 // Errors.
 
 export interface ServiceErrorText {

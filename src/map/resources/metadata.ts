@@ -1,4 +1,4 @@
-import type { ServerAttribute, ServerElementType } from '../../foundation/connection/types.ts';
+import { listOf, type ServerAttribute, type ServerElementType } from '../../foundation/connection/types.ts';
 
 /** Kinds of geometry, combined as bits. */
 export const GeometryType = {
@@ -45,12 +45,6 @@ export interface LayerMetadata {
 /** The key field of a layer whose schema names none. */
 export const DEFAULT_KEYFIELD = '_QEL_ID';
 
-/** One field or layer comes alone, several come as a list. */
-export function asList<Item>(value: Item | Item[] | null | undefined): Item[] {
-  if (value == null) return [];
-  return Array.isArray(value) ? value : [value];
-}
-
 /** The member of that name, in any case; an inherited name is none. */
 function memberOf<Table extends object>(table: Table, name: unknown): Table[keyof Table] | undefined {
   const key = String(name ?? '').toUpperCase();
@@ -74,7 +68,7 @@ export function keyFieldsOf(metadata: LayerMetadata): string[] | null {
 }
 
 export function attributesOf(metadata: LayerMetadata | null): ServerAttribute[] {
-  return asList(metadata?.Schema?.ElementType?.AttributeType);
+  return listOf(metadata?.Schema?.ElementType?.AttributeType);
 }
 
 /** A drawable layer without classes of its own is streamed while it shows tooltips, and else drawn by the service. */
@@ -98,7 +92,7 @@ export interface AttributeLink {
 
 /** The first attribute linker that starts at a key field. */
 export function baseLinkOf(metadata: LayerMetadata | null, keyFields: string[] | null): AttributeLink | null {
-  for (const { Type, Params } of asList(metadata?.RecordProcessor)) {
+  for (const { Type, Params } of listOf(metadata?.RecordProcessor)) {
     if (String(Type).toLowerCase() !== 'attributelinker' || !Params?.ToResource) continue;
     const fields = String(Params.Pk ?? '').split(',');
     if (!fields.some((field) => keyFields?.includes(field))) continue;

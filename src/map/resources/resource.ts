@@ -1,5 +1,5 @@
 import type { IConnection, RequestParameters, ServerAttribute } from '../../foundation/connection/types.ts';
-import { errorMessage } from '../../foundation/connection/types.ts';
+import { errorMessage, listOf } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { resolveName } from '../../foundation/names/names.ts';
@@ -14,7 +14,6 @@ import type { TransactionClient } from '../../records/transactions/transaction-c
 import { distanceBetweenPoints } from './ground-distance.ts';
 import {
   addLayerClasses,
-  asList,
   attributesOf,
   baseLinkOf,
   DEFAULT_KEYFIELD,
@@ -326,7 +325,7 @@ export class Resource implements IStateful {
     givenCallback?: MetadataCallback,
   ): void {
     const callback = typeof given === 'function' ? given : givenCallback;
-    const metadata = typeof given === 'function' ? null : asList(given)[0];
+    const metadata = typeof given === 'function' ? null : listOf(given)[0];
     if (this.metadata && !this.isLoading) {
       callback?.(this.metadata);
       return;
@@ -358,7 +357,7 @@ export class Resource implements IStateful {
       `${connection.getBaseUrl(this.resourceName)}BrowseLayers.aspx`,
       params,
       (answer) => {
-        const metadata = asList<LayerMetadata>(answer?.Layers?.Layer)[0];
+        const metadata = listOf<LayerMetadata>(answer?.Layers?.Layer)[0];
         if (metadata) this.describeBy(metadata);
         this.completeMetadata(callback);
       },

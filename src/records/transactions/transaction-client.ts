@@ -1,4 +1,9 @@
-import { type ErrorCallback, errorMessage, type ServerRow } from '../../foundation/connection/types.ts';
+import {
+  type ErrorCallback,
+  errorMessage,
+  listOf,
+  type ServerRow,
+} from '../../foundation/connection/types.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
 import { getConnectionId } from '../../foundation/util/basics.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
@@ -13,11 +18,6 @@ const KEY_DELIMITER = '+*+';
 /** Hears the service's answer, the number of rows sent and the number of rows written. */
 export type CommitSuccess = (answer: any, attempted: number, written: number) => void;
 export type CommitError = (error: Parameters<ErrorCallback>[0], written: 0) => void;
-
-function asList<Item>(value: Item | Item[] | null | undefined): Item[] {
-  if (value == null) return [];
-  return Array.isArray(value) ? value : [value];
-}
 
 /** Folders whose first part ends in "_T" and a number hold temporary resources, and have an address of their own. */
 function isTemporary(resourceName: string): boolean {
@@ -191,8 +191,8 @@ function countRows(answer: any): { attempted: number; written: number } {
   let failureText = '';
   for (const [name, member] of Object.entries(answer?.Response ?? {})) {
     if (name === 'versionId') continue;
-    for (const entry of asList(member as any)) {
-      for (const row of asList<ServerRow>(entry?.Row)) {
+    for (const entry of listOf(member as any)) {
+      for (const row of listOf<ServerRow>(entry?.Row)) {
         attempted += 1;
         if (row.status !== 'fail') continue;
         failures += 1;
