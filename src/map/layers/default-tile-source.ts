@@ -6,12 +6,9 @@ import { _checkRenderOptions } from '../object/render-options.ts';
 import type { QelMap } from '../object/types.ts';
 import type { ResourceReference } from '../resources/resource-reference.ts';
 import type { ZoomRange } from '../resources/visibility.ts';
-import { type RequestPair, requestText } from './request-text.ts';
+import { isGiven, type RequestPair, requestText } from './request-text.ts';
 import { imageAddressOf } from './server-layer.ts';
 import { controlTileSource } from './tile-sources.ts';
-
-/** Pairs whose value isn't empty. */
-const given = (...pairs: RequestPair[]) => pairs.filter(([, value]) => value != null && value !== '');
 
 /** Tiles of a resource, drawn by the data service. */
 export class DefaultTileSource {
@@ -55,16 +52,16 @@ export class DefaultTileSource {
     const pairs: RequestPair[] = [
       ['layers', resourceName],
       ['tileId', quadKey],
-      ...given(...Object.entries(_checkRenderOptions(this.layer))),
+      ...Object.entries(_checkRenderOptions(this.layer)),
       ...this.stylePairs(),
-      ...given(
-        ['query', reference.attr('filter')],
-        ['viewInTime', reference.attr('viewInTime')],
-        ['featureId', reference.featureId],
-        ['date', reference.date],
-      ),
+      ['query', reference.attr('filter')],
+      ['viewInTime', reference.attr('viewInTime')],
+      ['featureId', reference.featureId],
+      ['date', reference.date],
     ];
-    return connection.finalizeUrl(`${addressOn(connection)}GetMap.aspx?${requestText(pairs)}`);
+    return connection.finalizeUrl(
+      `${addressOn(connection)}GetMap.aspx?${requestText(pairs.filter(isGiven))}`,
+    );
   }
 
   private stylePairs(): RequestPair[] {
@@ -77,6 +74,6 @@ export class DefaultTileSource {
       pairs.push(['sld', style.getStyleValue()]);
       if (style.useStagingFolder) pairs.push(['folder_location', 'staging'], ['rnd', style.id]);
     } else pairs.push(...Object.entries(style).filter(([, value]) => typeof value !== 'function'));
-    return [...pairs, ...given(['attributeLinks', style.getAttributeLink?.()])];
+    return [...pairs, ['attributeLinks', style.getAttributeLink?.()]];
   }
 }

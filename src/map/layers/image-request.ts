@@ -5,7 +5,7 @@ import type { QelMap } from '../object/types.ts';
 import { MXDataResourceReference } from '../resources/mxdata-resource-reference.ts';
 import type { ResourceReference } from '../resources/resource-reference.ts';
 import { readSourceAddress } from './query-source.ts';
-import { type RequestPair, requestText } from './request-text.ts';
+import { isGiven, type RequestPair, requestText } from './request-text.ts';
 import { imageAddressOf, whenReady } from './server-layer.ts';
 
 /** A layer whose references can be drawn as one image. */
@@ -218,8 +218,6 @@ function requestFor(
     method: isQueried && content.displayInfo ? 'POST' : 'GET',
   };
 }
-
-const isGiven = ([, value]: RequestPair) => value != null && value !== '';
 
 /** Fields joined by ";", and as many groups of values. */
 function recordPairs(

@@ -114,9 +114,8 @@ export class TileJsonSource extends AbstractTileSource {
   declare _canvas: HTMLCanvasElement | null;
   /** The parcel number of the outlined entry. */
   declare _parcelNumber: unknown;
-  /** The key and the entry under the pointer. */
+  /** The key under the pointer. */
   declare _currentKey: string | null;
-  declare _entry: any;
   /** Takes down what `init` has set up. */
   declare _stop: (() => void) | null;
 
@@ -133,7 +132,6 @@ export class TileJsonSource extends AbstractTileSource {
     this._canvas = null;
     this._parcelNumber = null;
     this._currentKey = null;
-    this._entry = null;
     this._stop = null;
   }
 
@@ -210,7 +208,6 @@ export class TileJsonSource extends AbstractTileSource {
     }
     const parcelNumber = entry?.APN;
     if (entry && parcelNumber != null && parcelNumber === this._parcelNumber) return;
-    this._entry = entry;
     if (isOutlined && parcelNumber) {
       if (!this._outline(map, cell)) return;
       this._parcelNumber = parcelNumber;
