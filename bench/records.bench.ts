@@ -78,6 +78,31 @@ describe('2,000 rows with a calculated field', () => {
   });
 });
 
+/** The records that stay are numbered anew once, not once for each one that goes. */
+describe('half of 2,000 records removed by their keys', () => {
+  const [records] = JSON2RecordSet(answerOf(0), 'FIELD_0');
+  const members = records.toArray();
+  const keys = records.getKeys().filter((_, i) => i % 2);
+  const byKey = new Map(members.map((record) => [String(record.getKey()), record]));
+
+  bench('removeRecordCollection', () => {
+    const set = new RecordSet(['FIELD_0']);
+    set.addRecordCollection(members);
+    if (set.removeRecordCollection(keys).length !== ROWS / 2) throw new Error('Not all were removed');
+  });
+
+  bench('removeRecord for each', () => {
+    const set = new RecordSet(['FIELD_0']);
+    set.addRecordCollection(members);
+    for (const key of keys) set.removeRecord(key, true);
+  });
+
+  bench('a Map of the same records', () => {
+    const map = new Map(byKey);
+    for (const key of keys) map.delete(key);
+  });
+});
+
 /** A tap among parcels: only those whose box it touches are worth a closer look. */
 describe('one place among 2,000 parcels of 30 vertices', () => {
   const parcels = new RecordSet();

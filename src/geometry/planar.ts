@@ -13,6 +13,10 @@ export async function loadPlanarLibrary(): Promise<void> {
   library ??= await import('./planar-library.ts');
 }
 
+export function isPlanarLibraryLoaded(): boolean {
+  return library !== undefined;
+}
+
 /** The library's classes, and a factory. */
 export function planar(): typeof Library {
   if (!library) throw new Error('The planar geometry library is not loaded: wait for loadPlanarLibrary()');

@@ -5,7 +5,6 @@ import { readWkt } from '../geometry/wkt.ts';
 import { Record } from './record.ts';
 import { RecordSet } from './record-set.ts';
 
-beforeAll(loadPlanarLibrary);
 afterEach(() => vi.restoreAllMocks());
 
 function recordOf(id: unknown, values: { [name: string]: unknown } = {}): Record {
@@ -166,7 +165,16 @@ test('undo takes back an addition, a replacement and a removal', () => {
   expect(set.getKeys()).toEqual(['a', 'b', 'c']);
 });
 
+test('as long as the planar library is not there, nothing is found', () => {
+  const point = readWkt('POINT(1 1)');
+  const set = new RecordSet();
+  set.setRecord(recordOf(1, { GEOMETRY: point }));
+  expect([set.getIntersectedRecords(point), set.nearest(point)]).toEqual([[], null]);
+});
+
 describe('spatial queries', () => {
+  beforeAll(loadPlanarLibrary);
+
   function setOfShapes(shapes: { [id: string]: string | null }): RecordSet {
     const set = new RecordSet();
     for (const [id, wkt] of Object.entries(shapes)) set.setRecord(recordOf(id, { GEOMETRY: readWkt(wkt) }));

@@ -2,6 +2,7 @@ import { warn } from '../foundation/util/log.ts';
 import { latLongToMercator, mercatorToLatLong } from '../geometry/mercator.ts';
 import {
   createPlexaGeom,
+  isPlanarLibraryLoaded,
   type PlanarFactory,
   type PlanarGeometry,
   type PlanarPolygon,
@@ -23,12 +24,16 @@ export interface NearestRecord {
   distance: number;
 }
 
-/** Turns a point, line or simple polygon into a geometry of the planar library; null for anything else. */
+/**
+ * Turns a point, line or simple polygon into a geometry of the planar library; null for anything else, and as long
+ * as the library isn't there.
+ */
 export function toPlanarGeometry(
   geometry: Geometry | null | undefined,
   factory?: PlanarFactory,
 ): PlanarGeometry | null {
-  return geometry && SEARCHABLE_TYPES.has(geometry.TYPE) ? createPlexaGeom(geometry, factory) : null;
+  if (!geometry || !SEARCHABLE_TYPES.has(geometry.TYPE) || !isPlanarLibraryLoaded()) return null;
+  return createPlexaGeom(geometry, factory);
 }
 
 /** The records whose geometry touches or crosses the subject's. Unreadable shapes are passed over. */
@@ -50,6 +55,7 @@ export function intersectedRecords(records: Record[], subject: Geometry | null |
 }
 
 export function nearestRecord(records: Record[], subject: Geometry, range?: number): NearestRecord | null {
+  if (!isPlanarLibraryLoaded()) return null;
   const planarSubject = toMercator(subject);
   const area = planarSubject.buffer(range || DEFAULT_RANGE) as PlanarPolygon;
   const outline = mercatorToLatLong(area.getExteriorRing().getCoordinates());

@@ -134,6 +134,7 @@ test.each([
 
 test('the addresses of pages, temporary layers and image hosts', () => {
   const connection = newConnection();
+  expect(connection.getHostName()).toBe('data.test');
   expect(connection.getBaseUrl('Parcels/Tracts')).toBe('https://data.test/');
   expect(connection.getBaseUrl('x_t5y/Tracts')).toBe('https://data.test/x_t5y/');
   expect(connection.getDomainUrl('_T12/Tracts', 3)).toBe('https://t3.data.test/_T12/');

@@ -304,6 +304,11 @@ export class Connection implements IRemoteConnection {
     return baseAddressFor(this.base, resourceName);
   }
 
+  /** Host of the data service, with its port where it has one; lookups that the service runs name it. */
+  getHostName(): string {
+    return hostOf(this.base) ?? '';
+  }
+
   /** Without `n`, the hosts take turns, so that requests spread over them. */
   getDomainUrl(resourceName?: string | null, n?: number | string): string {
     const count = this.subdomains.length;

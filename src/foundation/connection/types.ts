@@ -337,6 +337,7 @@ export interface IRemoteConnection extends IConnection {
   /** The session token. */
   _candy: string | null;
   useCandy: boolean;
+  getHostName(): string;
   init(sessionKey: string, callback?: () => void, params?: SessionParameters, error?: ErrorCallback): void;
   checkConnectionStatus(
     params: RequestParameters | null | undefined,
