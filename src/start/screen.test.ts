@@ -9,6 +9,9 @@ import type { QelMap } from '../map/object/types.ts';
 import { startApp } from './entry.ts';
 import { settings } from './settings.ts';
 
+/** Milliseconds, on a busy machine. */
+const SLOWEST_ANSWER = 10_000;
+
 /** The app as its user sees it, against the data service. */
 let world: TestWorld;
 /** The marks at the card's rows, one line for each change. */
@@ -60,10 +63,8 @@ test('the card walks through its steps, and then the map of the default composit
 });
 
 test('a tap finds the parcel under the finger and marks it; a tap on nothing takes the mark away', async () => {
-  const answer = await world.ask('GetQuery.aspx', {
-    datasource: 'Wrenford.Public.Property/Parcels',
-    query: "APN = '11-115-02'",
-  });
+  const datasource = 'Wrenford.Public.Property/Parcels';
+  const answer = await world.ask('GetQuery.aspx', { datasource, query: "APN = '11-115-02'" });
   const { _X_COORD, _Y_COORD, SITE_ADDR } = answer.Response.Results.Data.Row;
   const location = { latitude: Number(_Y_COORD), longitude: Number(_X_COORD) };
   const { x, y } = latLngToPixel(map(), location, PixelReference.Control);
@@ -72,10 +73,14 @@ test('a tap finds the parcel under the finger and marks it; a tap on nothing tak
   const panel = () => StoreManager.get('QEL.OVV.DetailPanel');
   const mark = () => map().getQelLayerById('HiliteParcels')!._imgTag;
 
-  await vi.waitFor(async () => {
-    await tap({ x, y });
-    expect(panel().recordSet?.getByIndex(0).val('SITE_ADDR')).toBe(SITE_ADDR);
-  });
+  const parcels = map().getByKey('resourceName', datasource)!.resourceReference;
+  await vi.waitFor(() => expect(parcels.isIdentifiable()).toBe(true), SLOWEST_ANSWER);
+  // A second tap would end the search of the first.
+  await tap({ x, y });
+  await vi.waitFor(
+    () => expect(panel().recordSet?.getByIndex(0).val('SITE_ADDR')).toBe(SITE_ADDR),
+    SLOWEST_ANSWER,
+  );
   expect(panel().status).toBe('DETAILPANEL_SHOW');
   expect(mark()).toBeTruthy();
 

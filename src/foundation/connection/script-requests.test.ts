@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { loadScriptHost } from '../../platform/scripts/script-host.ts';
 import type { FakeRequest } from './fake-service.ts';
 import { fakeService } from './fake-service.ts';
@@ -13,6 +13,7 @@ import {
 } from './page-requests.ts';
 import { getJson } from './script-requests.ts';
 
+beforeAll(loadScriptHost);
 afterEach(() => vi.unstubAllGlobals());
 
 const answerWith = (call: (params: Record<string, string>) => string) => (request: FakeRequest) =>
@@ -45,7 +46,6 @@ test('the answer calls the function that the request named, and can do nothing e
 });
 
 test('an answer that does not come is a time-out, and is delivered all the same when it comes late', async () => {
-  await loadScriptHost();
   let late = '';
   fakeService({
     'slow.aspx': answerWith(({ obssuccessmethod }) => {
