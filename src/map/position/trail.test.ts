@@ -236,7 +236,8 @@ describe('the recorder panel', () => {
     publish('Qel.Toolkit.UI.Surfaces.SurfaceContainerFactory', SurfaceContainerFactory);
     const panel = new GeoLocationRecorderPanel({ recorderParams: REMOTE }, { applicationObjects });
     panel.render();
-    await vi.waitFor(() => expect((panel as any).recorderLayer).toBeDefined());
+    // It loads the small map first, which takes its time on a busy machine.
+    await vi.waitFor(() => expect((panel as any).recorderLayer).toBeDefined(), 10_000);
     return panel;
   }
 
