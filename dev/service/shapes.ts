@@ -217,6 +217,19 @@ export function isWithin(a: Shape, b: Shape, metres = 0): boolean {
   return boxesMeet(grown, b.box) && distanceBetween(a, b) <= metres;
 }
 
+/** Where a horizontal line enters and leaves the rings, from left to right. */
+export function crossingsAt(rings: number[][], y: number): number[] {
+  const crossings: number[] = [];
+  for (const ring of rings) {
+    for (let i = 0, j = ring.length - 2; i < ring.length; j = i, i += 2) {
+      if (ring[i + 1] > y !== ring[j + 1] > y) {
+        crossings.push(((ring[j] - ring[i]) * (y - ring[i + 1])) / (ring[j + 1] - ring[i + 1]) + ring[i]);
+      }
+    }
+  }
+  return crossings.sort((a, b) => a - b);
+}
+
 /** A point inside the first part: the middle of the widest stretch on the middle line. */
 export function innerPoint(shape: Shape): [number, number] {
   const first = shape.parts[0];
@@ -227,15 +240,7 @@ export function innerPoint(shape: Shape): [number, number] {
   }
   const [, south, , north] = boxOf([first]);
   const y = south + (north - south) * 0.5001;
-  const crossings: number[] = [];
-  for (const ring of first) {
-    for (let i = 0, j = ring.length - 2; i < ring.length; j = i, i += 2) {
-      if (ring[i + 1] > y !== ring[j + 1] > y) {
-        crossings.push(((ring[j] - ring[i]) * (y - ring[i + 1])) / (ring[j + 1] - ring[i + 1]) + ring[i]);
-      }
-    }
-  }
-  crossings.sort((a, b) => a - b);
+  const crossings = crossingsAt(first, y);
   let best = 0;
   for (let i = 0; i + 1 < crossings.length; i += 2) {
     if (crossings[i + 1] - crossings[i] > crossings[best + 1] - crossings[best]) best = i;
@@ -275,16 +280,6 @@ export const mercatorX = (longitude: number) => (longitude + 180) / 360;
 
 export function latitudeAt(y: number): number {
   return (Math.atan(Math.sinh(Math.PI * (1 - 2 * y))) * 180) / Math.PI;
-}
-
-export function tileBox(zoom: number, column: number, row: number): Box {
-  const count = 2 ** zoom;
-  return [
-    (column / count) * 360 - 180,
-    latitudeAt((row + 1) / count),
-    ((column + 1) / count) * 360 - 180,
-    latitudeAt(row / count),
-  ];
 }
 
 /** Column, row and zoom of the tile that a quadkey names. */

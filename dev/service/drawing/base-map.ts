@@ -1,5 +1,5 @@
 import { type County, type CountyParcel, entriesIn } from '../county/county.ts';
-import type { Box, Shape } from '../shapes.ts';
+import { type Box, isInRings, type Shape } from '../shapes.ts';
 import { encodeXml } from '../xml.ts';
 import { boxAround, type Frame, pathOf, pathOfPoints, pixelX, pixelY, svg } from './frame.ts';
 
@@ -298,21 +298,7 @@ const TREES: Partial<Record<CountyParcel['use'], number>> = {
 };
 
 function isOpenLand({ shape, buildings }: CountyParcel, x: number, y: number): boolean {
-  const inside = (rings: number[][]) => {
-    let result = false;
-    for (const ring of rings) {
-      for (let i = 0, j = ring.length - 2; i < ring.length; j = i, i += 2) {
-        if (
-          ring[i + 1] > y !== ring[j + 1] > y &&
-          x < ((ring[j] - ring[i]) * (y - ring[i + 1])) / (ring[j + 1] - ring[i + 1]) + ring[i]
-        ) {
-          result = !result;
-        }
-      }
-    }
-    return result;
-  };
-  if (!shape.parts.some(inside)) return false;
+  if (!shape.parts.some((rings) => isInRings(rings, x, y))) return false;
   const room = 2.5 / METRES_PER_DEGREE;
   return buildings.every(
     ({ box }) => x < box[0] - room || x > box[2] + room || y < box[1] - room || y > box[3] + room,

@@ -1,5 +1,5 @@
 import type { Row } from '../database.ts';
-import type { Shape } from '../shapes.ts';
+import { crossingsAt, type Shape } from '../shapes.ts';
 import { type Frame, pixelX, pixelY } from './frame.ts';
 
 const CELLS = 64;
@@ -56,16 +56,7 @@ function fillCells(cells: Int32Array, rings: number[][], index: number): void {
     }
   }
   for (let row = Math.max(0, Math.floor(top)); row < Math.min(CELLS, Math.ceil(bottom)); row++) {
-    const y = row + 0.5;
-    const crossings: number[] = [];
-    for (const ring of rings) {
-      for (let i = 0, j = ring.length - 2; i < ring.length; j = i, i += 2) {
-        if (ring[i + 1] > y !== ring[j + 1] > y) {
-          crossings.push(((ring[j] - ring[i]) * (y - ring[i + 1])) / (ring[j + 1] - ring[i + 1]) + ring[i]);
-        }
-      }
-    }
-    crossings.sort((a, b) => a - b);
+    const crossings = crossingsAt(rings, row + 0.5);
     for (let i = 0; i + 1 < crossings.length; i += 2) {
       const from = Math.max(0, Math.ceil(crossings[i] - 0.5));
       const to = Math.min(CELLS - 1, Math.floor(crossings[i + 1] - 0.5));

@@ -1,3 +1,4 @@
+import { normalName } from '../database.ts';
 import { Failure } from '../failure.ts';
 import { jsonAnswer, oneOrList, type Page, type ServiceRequest, success, textAnswer } from '../request.ts';
 import type { ServiceFile } from '../sample-files.ts';
@@ -83,9 +84,9 @@ const permissionsOf = (folder: string) => (/^app\b/i.test(folder) ? 'R' : 'RWS')
 
 async function hasFolder(request: ServiceRequest, folder: string): Promise<boolean> {
   if (request.world.files.hasFolder(folder)) return true;
-  const wanted = `${folder.toLowerCase().replaceAll('/', '.')}.`;
+  const wanted = `${normalName(folder)}.`;
   const database = await request.world.database();
-  return database.resources().some(({ name }) => name.toLowerCase().replaceAll('/', '.').startsWith(wanted));
+  return database.resources().some(({ name }) => normalName(name).startsWith(wanted));
 }
 
 export const createDirectory: Page = async (request) => {

@@ -1,5 +1,5 @@
 import { type Database, normalName, type Row, type Table } from '../database.ts';
-import { drawBaseMap, drawImagery, IMAGERY } from '../drawing/base-map.ts';
+import { type BaseMap, drawBaseMap, drawImagery, IMAGERY } from '../drawing/base-map.ts';
 import { boxAround, type Frame, frameOfBox, frameOfTile } from '../drawing/frame.ts';
 import { colouredSymbol, drawLayers, drawLegend, type LayerContent } from '../drawing/layer-image.ts';
 import { plainStyle, readStyle, type Style, withOverrides } from '../drawing/style.ts';
@@ -23,17 +23,20 @@ export const baseMapTile: Page = ({ page }) => {
   if (!match) throw new Failure(`There is no base map at "${page}"`);
   const [zoom, column, row] = match.slice(2).map(Number);
   const frame = frameOfTile(zoom, column, row);
-  return image(drawBaseMap(sampleCounty(), match[1] as 'road', frame), { 'Cache-Control': 'max-age=600' });
+  return image(drawBaseMap(sampleCounty(), match[1] as BaseMap, frame), { 'Cache-Control': 'max-age=600' });
 };
 
 // Styles.
+
+/** The layer whose own style file has that path, in lower case. */
+const layerOfStyle = (path: string) => /Styles\/([^/]+)\/Default\.sld\.xml$/i.exec(path)?.[1].toLowerCase();
 
 /** The text of a style file. A layer without a style in its user's folder has one beside it, or a plain one. */
 function styleText(request: ServiceRequest, path: string, table?: Table): string {
   const folder = table?.resource.name.slice(0, table.resource.name.lastIndexOf('/'));
   const file = request.world.files.read(request.path(path, folder));
   if (file) return file.text;
-  const layer = /Styles\/([^/]+)\/Default\.sld\.xml$/i.exec(path)?.[1].toLowerCase();
+  const layer = layerOfStyle(path);
   if (layer) {
     const suffix = `.styles.${layer}`;
     const beside = request.world.files
@@ -53,7 +56,7 @@ export const getStyleRules: Page = (request) => {
   const body = request.get('sld_body');
   if (body) return success({ Sld: body });
   const path = request.need('sld');
-  const layer = /Styles\/([^/]+)\/Default\.sld\.xml$/i.exec(path)?.[1].toLowerCase();
+  const layer = layerOfStyle(path);
   return request.world.database().then((database) => {
     const resource = database.resources().find(({ name }) => name.toLowerCase().endsWith(`/${layer}`));
     return success({ Sld: styleText(request, path, resource && database.table(resource.name)) });
@@ -329,8 +332,8 @@ export const legend: Page = async (request) => {
 
 // Symbols.
 
-function symbolOf(request: ServiceRequest): string {
-  const path = request.need('url');
+function symbolOf(request: ServiceRequest, parameter = 'url'): string {
+  const path = request.need(parameter);
   const text = symbolsOf(request)(path);
   if (!text) throw new Failure(`File not found: ${path}`, 'FILE_NOT_FOUND');
   return text;
@@ -366,9 +369,4 @@ export const symbolImage: Page = (request) => {
 };
 
 /** A picture file; only SVG ones are among the samples. */
-export const getImage: Page = (request) => {
-  const path = request.path(request.need('file'));
-  const text = symbolsOf(request)(path);
-  if (!text) throw new Failure(`File not found: ${path}`, 'FILE_NOT_FOUND');
-  return image(text);
-};
+export const getImage: Page = (request) => image(symbolOf(request, 'file'));
