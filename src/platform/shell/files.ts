@@ -1,18 +1,24 @@
 import { isAndroid } from './device.ts';
 import { findPlugin, MissingAbilityError } from './runtime.ts';
 
-function readBlob(blob: Blob): Promise<string> {
+/** The shell's own file objects can be read in no other way. */
+function readBlob(blob: Blob, form: 'readAsText' | 'readAsDataURL'): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(reader.result as string);
     reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
+    reader[form](blob);
   });
 }
 
-/** The shell reports failures as records that hold only a code. */
-function fileError(what: string, failure: any): Error {
-  return new Error(`${what} (code ${failure?.code ?? failure}).`);
+/** Calls the shell, which reports a failure as a record that holds only a code; `complaint` says what went wrong. */
+function askShell<Result>(
+  complaint: string,
+  call: (done: (result: Result) => void, fail: (failure: any) => void) => void,
+): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    call(resolve, (failure) => reject(new Error(`${complaint} (code ${failure?.code ?? failure}).`)));
+  });
 }
 
 /** The file at a local address, as the camera and the recorder give it, as a data address with its whole content. */
@@ -21,13 +27,12 @@ export async function readAsDataAddress(address: string): Promise<string> {
   if (/^(data|blob):/i.test(address) || !resolveAddress) {
     const answer = await fetch(address);
     if (!answer.ok) throw new Error(`The file ${address} can not be read (status ${answer.status}).`);
-    return readBlob(await answer.blob());
+    return readBlob(await answer.blob(), 'readAsDataURL');
   }
-  const file = await new Promise<Blob>((resolve, reject) => {
-    const fail = (failure: any) => reject(fileError(`The file ${address} can not be read`, failure));
-    resolveAddress(address, (entry: any) => entry.file(resolve, fail), fail);
-  });
-  return readBlob(file);
+  const file = await askShell<Blob>(`The file ${address} can not be read`, (done, fail) =>
+    resolveAddress(address, (entry: any) => entry.file(done, fail), fail),
+  );
+  return readBlob(file, 'readAsDataURL');
 }
 
 /** Address of the folder for recordings in the making, with "/" at the end. */
@@ -55,35 +60,32 @@ export function canKeepFiles(): boolean {
 /** Opens a kept file, which is made when it is missing. */
 export async function openKeptFile(name: string): Promise<KeptFile> {
   if (!canKeepFiles()) throw new MissingAbilityError('storage for files of the app');
-  const entry = await new Promise<any>((resolve, reject) => {
-    const fail = (failure: any) => reject(fileError(`The file ${name} can not be opened`, failure));
+  const entry = await askShell<any>(`The file ${name} can not be opened`, (done, fail) =>
     findPlugin('resolveLocalFileSystemURL')(
       findPlugin('cordova.file.dataDirectory'),
-      (folder: any) => folder.getFile(name, { create: true }, resolve, fail),
+      (folder: any) => folder.getFile(name, { create: true }, done, fail),
       fail,
-    );
-  });
+    ),
+  );
+  const notWritten = `The file ${name} can not be written`;
   return {
-    read: () =>
-      new Promise((resolve, reject) => {
-        entry.file((file: Blob) => {
-          const reader = new FileReader();
-          reader.onload = () => resolve(reader.result as string);
-          reader.onerror = () => reject(reader.error);
-          reader.readAsText(file);
-        }, reject);
-      }),
-    write: (text) =>
-      new Promise((resolve, reject) => {
-        entry.createWriter((writer: any) => {
-          writer.onerror = () => reject(fileError(`The file ${name} can not be written`, writer.error));
-          writer.onwriteend = () => {
-            writer.onwriteend = () => resolve();
-            writer.write(new Blob([text], { type: 'text/plain' }));
-          };
-          writer.truncate(0);
-        }, reject);
-      }),
+    async read() {
+      const file = await askShell<Blob>(`The file ${name} can not be read`, (done, fail) =>
+        entry.file(done, fail),
+      );
+      return readBlob(file, 'readAsText');
+    },
+    async write(text) {
+      const writer = await askShell<any>(notWritten, (done, fail) => entry.createWriter(done, fail));
+      const finish = (start: () => void) =>
+        askShell<void>(notWritten, (done, fail) => {
+          writer.onerror = () => fail(writer.error);
+          writer.onwriteend = () => done();
+          start();
+        });
+      await finish(() => writer.truncate(0));
+      await finish(() => writer.write(new Blob([text], { type: 'text/plain' })));
+    },
   };
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { confirmNatively } from './dialogs.ts';
+import { openKeptFile } from './files.ts';
 import { watchHeading } from './motion.ts';
 import { watchNetwork } from './network.ts';
 import { type PositionFix, watchPosition } from './position.ts';
@@ -97,6 +98,41 @@ describe('the in-app browser in place of the shell', () => {
     });
     expect(failure).toMatchObject({ address: elsewhere, message: expect.stringContaining('another host') });
   });
+});
+
+test('a kept file is replaced as a whole, and left alone when it can not be emptied', async () => {
+  let content = 'a longer text';
+  let isLocked = false;
+  const writer: any = {
+    truncate: () => end(() => (content = '')),
+    write: vi.fn(async (blob: Blob) => {
+      const text = await blob.text();
+      end(() => (content = text + content.slice(text.length)));
+    }),
+  };
+  /** The phone's writer says that it has ended also after a failure. */
+  const end = (change: () => void) =>
+    setTimeout(() => {
+      writer.error = isLocked ? { code: 6 } : null;
+      if (isLocked) writer.onerror();
+      else change();
+      writer.onwriteend();
+    });
+  const entry = {
+    file: (done: (file: Blob) => void) => done(new Blob([content])),
+    createWriter: (done: (made: unknown) => void) => done(writer),
+  };
+  const folder = { getFile: (_name: string, _options: object, done: (file: unknown) => void) => done(entry) };
+  vi.stubGlobal('cordova', { file: { dataDirectory: 'file:///data/' } });
+  vi.stubGlobal('resolveLocalFileSystemURL', (_address: string, done: (found: unknown) => void) =>
+    done(folder),
+  );
+  const file = await openKeptFile('log.txt');
+  await file.write('short');
+  expect(await file.read()).toBe('short');
+  isLocked = true;
+  await expect(file.write('new')).rejects.toThrow('log.txt can not be written (code 6)');
+  expect(writer.write).toHaveBeenCalledOnce();
 });
 
 test.each([
