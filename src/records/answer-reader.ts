@@ -96,8 +96,7 @@ function readResult(
 
   const columns = columnNames(attributes);
   if (reading.isNumbered && !columns.includes(keyFields[0])) columns.unshift(keyFields[0]);
-  const set = new RecordSet(keyFields, columns);
-  set.addRecordCollection(records.filter((record) => record !== undefined));
+  const set = setOf(records, keyFields, columns);
   const { xMin, yMin, xMax, yMax } = result;
   if (xMin) {
     set.bounds = new Bounds([]);
@@ -106,6 +105,13 @@ function readResult(
   reading.sets.set(name, set);
   if (chainedSets) chainedSets[name] = set;
   return { name, rows, records };
+}
+
+/** A set of the records that there are; gaps between them are left out. */
+function setOf(records: (Record | undefined)[], keyFields?: string[], columns?: string[]): RecordSet {
+  const set = new RecordSet(keyFields, columns);
+  set.addRecordCollection(records.filter((record) => record !== undefined));
+  return set;
 }
 
 function columnNames(attributes: ServerAttribute[]): string[] {
@@ -133,9 +139,7 @@ function readBareRows(
   const records = reader.read(rows);
   const columns = columnNames(attributes);
   if (isNumbered && !columns.includes(keyFields[0])) columns.push(keyFields[0]);
-  const set = new RecordSet(keyFields, columns);
-  set.addRecordCollection(records.filter((record) => record !== undefined));
-  return set;
+  return setOf(records, keyFields, columns);
 }
 
 /** Turns rows that are nested in the rows of the root into one result per resource, the root first. */
@@ -202,9 +206,7 @@ function linkRecord(
       : String(link.value)
           .split(',')
           .map((position) => target.records[Number.parseInt(position, 10)]);
-  const linkedSet = new RecordSet();
-  linkedSet.addRecordCollection(linked.filter((candidate) => candidate != null));
-  record.addLink(link.Name, linkedSet, true);
+  record.addLink(link.Name, setOf(linked), true);
 }
 
 /** Finds the records by the key of the rows, or by the rows themselves: not all have a key, or a place in the set. */

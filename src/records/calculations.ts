@@ -30,16 +30,10 @@ class Calculation {
       return this.script;
     } catch (failure) {
       // A text that can't be read won't get better; a script host that is still loading will.
-      if ((failure as Error).cause instanceof SyntaxError || causeName(failure) === 'SyntaxError') {
-        this.failure = failure;
-      }
+      if (((failure as Error).cause as Error | undefined)?.name === 'SyntaxError') this.failure = failure;
       throw failure;
     }
   }
-}
-
-function causeName(failure: unknown): string | undefined {
-  return ((failure as Error).cause as Error | undefined)?.name;
 }
 
 const calculations = new Map<string, Calculation>();

@@ -105,8 +105,9 @@ function overrideDomainConnection(id: string, connectionUrl: string): IConnectio
       Connections[id].getJson(absoluteAddress(connectionUrl, address), second, third, fourth);
     },
     finalizeUrl(url: string) {
+      const { _candy, userId } = copy;
       const useCandy = copy.useCandy && (copy.ownsAddress?.(url) ?? true);
-      return appendSessionParameters(url, { ...copy, useCandy }, connection.getTransactionClient?.());
+      return appendSessionParameters(url, { useCandy, _candy, userId }, connection.getTransactionClient?.());
     },
   });
 }

@@ -2,18 +2,17 @@ import {
   type ErrorCallback,
   errorMessage,
   listOf,
+  type RequestParameters,
   type ServerRow,
 } from '../../foundation/connection/types.ts';
-import { Resources } from '../../foundation/registries/resources.ts';
+import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
 import { getConnectionId } from '../../foundation/util/basics.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import { getNodeXml, getXmlDom } from '../../foundation/util/xml.ts';
+import { Record } from '../record.ts';
 import { type ActionEntry, EditVersions } from './edit-versions.ts';
 import { inlineMedia } from './media.ts';
-
-/** Joins the values of several key fields to one key. */
-const KEY_DELIMITER = '+*+';
 
 /** Hears the service's answer, the number of rows sent and the number of rows written. */
 export type CommitSuccess = (answer: any, attempted: number, written: number) => void;
@@ -78,7 +77,7 @@ export class TransactionClient extends EditVersions {
   }
 
   private findResource(resourceName: string, connectionId: string): any {
-    return (Resources as Record<string, any>)[`${resourceName.toUpperCase()}_${connectionId.toUpperCase()}`];
+    return Resources[resourceKey(resourceName, connectionId)];
   }
 
   getTransactionXml(): string | undefined {
@@ -128,7 +127,7 @@ export class TransactionClient extends EditVersions {
 
     const send = (xml: string) => {
       debug(xml);
-      const params: Record<string, string> = { xml, _qel_debug: 'true', method: 'POST' };
+      const params: RequestParameters = { xml, _qel_debug: 'true', method: 'POST' };
       if (isStaged) params.Folder_Location = 'STAGING';
       this.connection.getJson(
         address,
@@ -182,7 +181,7 @@ function keyOfRow(row: Element, keyFields: string[]): string {
         ? `${row.getAttribute('_SESSIONID')}_${row.getAttribute('_RECSEQ')}`
         : String(row.getAttribute(field)),
     )
-    .join(KEY_DELIMITER);
+    .join(Record.FIELD_DELIMITER);
 }
 
 function countRows(answer: any): { attempted: number; written: number } {
