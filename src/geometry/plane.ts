@@ -10,6 +10,17 @@ export function pathLength(path: readonly PlanePoint[]): number {
   return length;
 }
 
+/** The mean of the first so many points. */
+export function meanOf(points: readonly PlanePoint[], count: number): PlanePoint {
+  let x = 0;
+  let y = 0;
+  for (let i = 0; i < count; i++) {
+    x += points[i].x;
+    y += points[i].y;
+  }
+  return { x: x / count, y: y / count };
+}
+
 /**
  * Twice the area of a ring, positive when it runs counter-clockwise. Counted from the first point, which keeps the
  * digits of a small ring far from the origin.

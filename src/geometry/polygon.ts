@@ -1,5 +1,5 @@
 import { type Handle, HandleMaker } from './handles.ts';
-import { doubleRingArea, insidePointNear, insideSpans, ringArea } from './plane.ts';
+import { doubleRingArea, insidePointNear, insideSpans, meanOf, ringArea } from './plane.ts';
 import { clonePoints, Point, pointsText } from './point.ts';
 import { Polyline } from './polyline.ts';
 import type { Geometry, GeometryType, PlanePoint } from './types.ts';
@@ -55,13 +55,8 @@ export class Polygon extends Polyline {
   getAveragePosition(): Point | null {
     const count = this.points.length - 1;
     if (count < 1) return null;
-    let x = 0;
-    let y = 0;
-    for (let i = 0; i < count; i++) {
-      x += this.points[i].x;
-      y += this.points[i].y;
-    }
-    return new Point(x / count, y / count, true);
+    const { x, y } = meanOf(this.points, count);
+    return new Point(x, y, true);
   }
 
   getCentroid(): Point | null {

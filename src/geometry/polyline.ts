@@ -2,7 +2,7 @@ import { error } from '../foundation/util/log.ts';
 import { Bounds } from './bounds.ts';
 import { type Handle, HandleMaker } from './handles.ts';
 import { LineSegment } from './line-segment.ts';
-import { pathLength } from './plane.ts';
+import { meanOf, pathLength } from './plane.ts';
 import { clonePoints, Point, pointsText } from './point.ts';
 import type { Geometry, GeometryType, PlanePoint } from './types.ts';
 import { projectPath } from './utm.ts';
@@ -144,14 +144,9 @@ export class LineString extends Polyline {
     const last = points.length - 1;
     if (last < 0) return null;
     const count = last > 0 && points[0].equals(points[last]) ? last : points.length;
-    let x = 0;
-    let y = 0;
-    for (let i = 0; i < count; i++) {
-      x += points[i].x;
-      y += points[i].y;
-    }
+    const { x, y } = meanOf(points, count);
     const unbounded = points.some((point) => point.unbounded);
-    return new Point(x / count, y / count, unbounded);
+    return new Point(x, y, unbounded);
   }
 
   override getClone(): LineString {

@@ -46,11 +46,12 @@ function isObjectLike(value: unknown): value is Namespace {
 }
 
 /** Gives the namespace of that dotted name, and makes each missing step of it. What exists is kept. */
-export function namespace(dottedName: string): Namespace {
-  let current = globalRoot;
+export function namespace(dottedName: string, root = globalRoot): Namespace {
+  let current = root;
   for (const step of dottedName.split('.')) {
     if (!Object.hasOwn(current, step) || current[step] == null) current[step] = {};
     current = current[step];
+    if (!isObjectLike(current)) break;
   }
   return current;
 }
@@ -71,12 +72,7 @@ export function createNamespace(dottedName: string, root?: Namespace): void {
     if (steps[0] in globalRoot) return;
     publishedGlobals.add(steps[0]);
   }
-  let current = root ?? globalRoot;
-  for (const step of steps) {
-    if (!Object.hasOwn(current, step) || current[step] == null) current[step] = {};
-    current = current[step];
-    if (!isObjectLike(current)) return;
-  }
+  namespace(dottedName, root);
 }
 
 /** Publishes a value under a dotted name that begins with `Qel.`; a later definition replaces an earlier one. */
