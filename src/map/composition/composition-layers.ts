@@ -31,7 +31,7 @@ export function loadLayers(
     outstanding--;
     if (outstanding === 0) done();
   };
-  const below: IMapLayer[] = [];
+  const below = inDrawingOrder(map.qelLayers);
   for (const layerNode of [...composition.getElementsByTagName('Layer')]) {
     const layer = layerFrom(layerNode);
     if (!layer || lacksConnection(layer)) {
@@ -44,6 +44,13 @@ export function loadLayers(
   }
   if (missing.some(isWaiting)) awaitConnections(map, missing);
   settle();
+}
+
+/** The layers that can change places, from the lowest up. */
+function inDrawingOrder(layers: IMapLayer[]): IMapLayer[] {
+  return layers
+    .filter(({ _staticZIndex }) => !_staticZIndex)
+    .sort((one, other) => (one.zIndex ?? 0) - (other.zIndex ?? 0));
 }
 
 const isWaiting = ({ layer }: MissingLayer) => layer !== null;
@@ -76,11 +83,15 @@ function firstTileSource(layer: IMapLayer): any {
   return layer.getTileSources?.()[0];
 }
 
-/** Tiles from outside need no connection, unless the layer names one. */
+/**
+ * Whether the connection isn't there, or has no session yet; some never get one. Tiles from outside need no connection,
+ * unless the layer names one.
+ */
 function lacksConnection(layer: IMapLayer): boolean {
   const reference = firstReference(layer);
-  if (!reference) return Boolean(layer.connectionId) && !layer.connectionObj;
-  return !layer.connectionObj || !reference.getResource()?.connectionObj;
+  if (!layer.connectionObj) return Boolean(reference || layer.connectionId);
+  if (layer.connectionObj.isReady?.() === false) return true;
+  return Boolean(reference) && !reference.getResource()?.connectionObj;
 }
 
 function waitsFor(layer: IMapLayer, connectionId: string): boolean {
@@ -98,11 +109,34 @@ function awaitConnections(map: QelMap, missing: MissingLayer[]): void {
       if (!layer) continue;
       entry.layer = layer;
       if (lacksConnection(layer)) continue;
-      missing.splice(missing.indexOf(entry), 1);
-      map.addEntity(layer);
+      leaveMissing(missing, entry, layer);
+      map.addEntity(layer, () => putInPlace(map, layer, entry.below));
     }
     if (!missing.some(isWaiting)) connectionAdded.removeCallback(listener);
   });
+}
+
+/** From now on, the layer lies below those that follow it in the composition and are missing still. */
+function leaveMissing(missing: MissingLayer[], entry: MissingLayer, layer: IMapLayer): void {
+  const index = missing.indexOf(entry);
+  missing.splice(index, 1);
+  if (layer.zIndex != null) return;
+  for (const { below } of missing.slice(index)) below.splice(entry.below.length, 0, layer);
+}
+
+function highestOnMap(map: QelMap, layers: IMapLayer[]): number {
+  return layers.findLast((layer) => map.qelLayers.includes(layer))?.zIndex ?? 0;
+}
+
+/** Moves a layer that has come late from the top to where the composition has it. */
+function putInPlace(map: QelMap, layer: IMapLayer, below: IMapLayer[]): void {
+  if (layer._staticZIndex) return;
+  const place = highestOnMap(map, below) + 1;
+  for (const other of map.qelLayers) {
+    const { zIndex, _staticZIndex: isFixed } = other;
+    if (other !== layer && !isFixed && zIndex! >= place) other.attr('zIndex', zIndex! + 1);
+  }
+  layer.attr('zIndex', place);
 }
 
 /** A layer to be written, with its place in the drawing order. */
@@ -124,8 +158,8 @@ function placedLayers(map: QelMap, missing: MissingLayer[]): PlacedLayer[] {
     .filter(({ layer }) => !layer || layer.isSerialized)
     .map(({ layerNode, below }) => ({
       xml: () => getNodeXml(layerNode),
-      zIndex: below.findLast((lower) => map.qelLayers.includes(lower))?.zIndex ?? 0,
-      isFixed: layerNode.hasAttribute('ZIndex'),
+      zIndex: highestOnMap(map, below),
+      isFixed: false,
     }));
   return [...shown, ...others];
 }

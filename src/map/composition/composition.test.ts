@@ -112,6 +112,31 @@ test('a layer whose connection is missing keeps its settings and its place, and 
   expect([shownTags(), map.layersNotLoaded]).toEqual(['a b late', []]);
   const [reference] = map.qelLayers[2].getResourceReferences();
   expect([map.qelLayers[2].groupName, reference.filter]).toEqual(['Own', "NAME <> 'x'"]);
+  expect(tagsOf(map.save())).toBe('a late b');
+});
+
+test('layers that come late take their places, in whatever order they come', async () => {
+  const late = (tag: string, source: string) => tiles(tag, '', source);
+  const layers = [late('1', 'FIRST'), late('2', 'SECOND'), tiles('3'), late('4', 'FIRST'), late('5', 'SECOND')];
+  await load(`<Layers>${layers.join('')}${tiles('fixed', "ZIndex='2'", 'FIRST')}${tiles('6')}</Layers>`);
+  for (const id of ['SECOND', 'FIRST']) {
+    expect(tagsOf(map.save())).toBe('1 2 3 4 5 fixed 6');
+    Connections[id] = Connections.MX;
+    delete Connections[id];
+  }
+  const moving = map.qelLayers.filter(({ id }) => id !== 'fixed').sort((a, b) => a.zIndex! - b.zIndex!);
+  expect(moving.map(({ id }) => id).join(' ')).toBe('1 2 3 4 5 6');
+});
+
+test('a connection without a session holds up nothing but its own layers', async () => {
+  const idle = new Connection(world.address('InitSession.aspx').split('?')[0], null, { ID: 'IDLE' });
+  Connections.IDLE = idle;
+  await load(`<Layers>${tiles('a')}${tiles('idle', '', 'IDLE')}${tiles('b')}</Layers>`);
+  expect([shownTags(), tagsOf(map.save())]).toEqual(['a b', 'a idle b']);
+  const key = (await world.ask('admin/getsik.aspx')).Response.Success.message;
+  await new Promise<void>((resolve, reject) => idle.init(key, resolve, undefined, reject));
+  delete Connections.IDLE;
+  expect([shownTags(), tagsOf(map.save())]).toEqual(['a b idle', 'a idle b']);
 });
 
 test('layers are written from the lowest to the highest, and those with a fixed place last', async () => {
