@@ -117,7 +117,13 @@ test('a layer whose connection is missing keeps its settings and its place, and 
 
 test('layers that come late take their places, in whatever order they come', async () => {
   const late = (tag: string, source: string) => tiles(tag, '', source);
-  const layers = [late('1', 'FIRST'), late('2', 'SECOND'), tiles('3'), late('4', 'FIRST'), late('5', 'SECOND')];
+  const layers = [
+    late('1', 'FIRST'),
+    late('2', 'SECOND'),
+    tiles('3'),
+    late('4', 'FIRST'),
+    late('5', 'SECOND'),
+  ];
   await load(`<Layers>${layers.join('')}${tiles('fixed', "ZIndex='2'", 'FIRST')}${tiles('6')}</Layers>`);
   for (const id of ['SECOND', 'FIRST']) {
     expect(tagsOf(map.save())).toBe('1 2 3 4 5 fixed 6');
