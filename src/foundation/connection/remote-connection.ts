@@ -127,13 +127,15 @@ export class Connection implements IRemoteConnection {
   _loadArray: (() => void)[] = [];
   readonly sessionExpired = new QelEvent<RequestError>();
 
-  private base: string;
+  private base = '';
   /** The address above all data centres, from which the sub-domain hosts are made. */
-  private commonBase: string;
+  private commonBase = '';
   private initPage: string;
   private readonly subdomains: string[];
   private nextSubdomain = 0;
   private domains: string[] = [];
+  /** The hosts of all these addresses. Every image that is asked for is looked up here. */
+  private ownHosts: ReadonlySet<string | null> = new Set();
   private ready = false;
   private instantActive = false;
   private transactionClient: ConnectionTransactionClient | null = null;
@@ -144,10 +146,9 @@ export class Connection implements IRemoteConnection {
   constructor(initUrl: string, subdomains?: string[] | null, initParams?: ConnectionParameters | null) {
     connectionValues.NumberOfConnections = (connectionValues.NumberOfConnections ?? 0) + 1;
     const service = readServiceAddress(initUrl);
-    this.base = service.base;
-    this.commonBase = service.base;
     this.initPage = service.page;
     this.subdomains = subdomains ?? [];
+    this.setAddresses({ base: service.base, commonBase: service.base });
     this.id = initParams?.ID ?? null;
     this.speedCheck = new SpeedCheck(this, initParams?.connectionCheckTimeout);
     const TransactionClient = resolveName('Qel.TransactionClient');
@@ -203,7 +204,7 @@ export class Connection implements IRemoteConnection {
       const session = answer?.Response;
       if (!session?.Candy) throw `${this.initPage}: the answer holds no session.`;
       this.takeSession(session);
-      this.domains = listOf(session.Domains).flatMap(domainsOf);
+      this.setAddresses({ domains: listOf(session.Domains).flatMap(domainsOf) });
       this.useCandy = true;
       this.prepare(params);
       saveSession(this.toConnectionData()).catch(logError);
@@ -223,11 +224,9 @@ export class Connection implements IRemoteConnection {
     const start = (record: ConnectionData | null) => {
       if (!record) throw new Error(OFFLINE_MESSAGE);
       this.takeSession(record);
-      this.domains = domainsOf(record.Domains);
-      if (this.domains.length > 0) {
-        this.base = trimSlashes(this.domains[0]);
-        this.commonBase = withoutFirstLabel(this.base);
-      }
+      const domains = domainsOf(record.Domains);
+      const base = domains[0] && trimSlashes(domains[0]);
+      this.setAddresses({ base, commonBase: base && withoutFirstLabel(base), domains });
       this.prepare(params);
       this.initPage = record._initService;
       this.ready = true;
@@ -247,10 +246,8 @@ export class Connection implements IRemoteConnection {
   ): void {
     const start = (record: ConnectionData | null) => {
       const [firstDomain] = domainsOf(record?.Domains);
-      if (firstDomain) {
-        this.base = withoutFirstLabel(firstDomain);
-        this.commonBase = this.base;
-      }
+      const commonBase = firstDomain && withoutFirstLabel(firstDomain);
+      this.setAddresses({ base: commonBase, commonBase });
       this.initOnline(sessionKey, callback, params, error);
     };
     readSavedSession()
@@ -300,6 +297,23 @@ export class Connection implements IRemoteConnection {
 
   // Addresses.
 
+  /** What isn't given stays as it is. */
+  private setAddresses({
+    base = this.base,
+    commonBase = this.commonBase,
+    domains = this.domains,
+  }: {
+    base?: string;
+    commonBase?: string;
+    domains?: string[];
+  }): void {
+    this.base = base;
+    this.commonBase = commonBase;
+    this.domains = domains;
+    const subdomainBases = this.subdomains.map((name) => withLabel(commonBase, name));
+    this.ownHosts = new Set([base, commonBase, ...domains, ...subdomainBases].map(hostOf));
+  }
+
   getBaseUrl(resourceName?: string | null): string {
     return baseAddressFor(this.base, resourceName);
   }
@@ -333,9 +347,7 @@ export class Connection implements IRemoteConnection {
     const host = hostOf(url);
     if (host === '') return true;
     if (host === null) return false;
-    const subdomainBases = this.subdomains.map((name) => withLabel(this.commonBase, name));
-    const ownBases = [this.base, this.commonBase, ...this.domains, ...subdomainBases];
-    return ownBases.some((base) => hostOf(base) === host) || isOverrideHost(url);
+    return this.ownHosts.has(host) || isOverrideHost(url);
   }
 
   // Requests.
