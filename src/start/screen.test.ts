@@ -56,6 +56,7 @@ test('the card walks through its steps, and then the map of the default composit
   expect(map().getCenter().latitude).toBeCloseTo(38.42, 2);
   expect(Object.keys(StoreManager.get('QEL.OVV.LegendPanel.qelLayers'))).toEqual([
     'FloodZone',
+    'Parks',
     'Parcels',
     'HouseNumbers',
     'MyWork',

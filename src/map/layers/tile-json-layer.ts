@@ -1,7 +1,6 @@
 import type { DrawingSurface } from '../../drawing/surface/drawing-surface.ts';
 import type { ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
 import { resolveName } from '../../foundation/names/names.ts';
-import { getGuid } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
 import type { TileLayer as ControlTileLayer, HandlerId, Location } from '../../platform/map-control/types.ts';
 import { buildJsonResponse, evaluateCalculatedFields } from '../../records/answer-rows.ts';
@@ -13,7 +12,6 @@ import type { PointerEventRecord } from '../pointer/event-manager.ts';
 import { DEFAULT_KEYFIELD } from '../resources/metadata.ts';
 import type { ResourceReference } from '../resources/resource-reference.ts';
 import { cellsOfFeature, fillCells } from './grid-highlight.ts';
-import type { LayerParameters } from './server-layer.ts';
 import {
   DefaultTileJsonSource,
   gridLevels,
@@ -57,14 +55,6 @@ export class TileJsonLayer extends TileLayer {
   declare _highlighted: Location | null;
   declare _surface: DrawingSurface | null;
   declare _surfaceHandlers: HandlerId[];
-
-  constructor(
-    tagOrXml?: string | Element | null,
-    connectionId?: string | null,
-    params?: LayerParameters | null,
-  ) {
-    super(tagOrXml ?? `TileJsonLayer_${getGuid()}`, connectionId, params);
-  }
 
   override _setDefaults(): void {
     super._setDefaults();

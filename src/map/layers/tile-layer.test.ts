@@ -166,6 +166,12 @@ test('a layer of outside tiles reads its element and writes the same settings', 
   expect(new TileLayer(elementOf(withResource)).getTileSource()).toBeNull();
 });
 
+test('layers whose elements have no tag can be told apart', () => {
+  const untagged = () => new TileLayer(elementOf("<Layer Source='MX'/>"));
+  expect(untagged().id).toMatch(/^TileLayer_\d+$/);
+  expect(untagged().id).not.toBe(untagged().id);
+});
+
 test('the reference added last gives the tiles', () => {
   const layer = new TileLayer('Two', 'MX');
   layer.addChild('A', 'Acct/A');

@@ -54,7 +54,9 @@ export class TileLayer extends ServerLayer {
     map?: QelMap | null,
   ) {
     super();
-    if (!isElement(tagOrXml)) this.id = String(tagOrXml ?? `TileLayer_${getGuid()}`);
+    const isTag = tagOrXml != null && !isElement(tagOrXml);
+    // An element may bring its own.
+    this.id = isTag ? String(tagOrXml) : `${this.getClassName()}_${getGuid()}`;
     this._construct(tagOrXml, connectionId, params, map);
   }
 
