@@ -40,9 +40,8 @@ function styleByHand({ CLASS, AREA }: (typeof rows)[number]): object {
 }
 
 describe('a style with two ramps for 10,000 rows', () => {
-  const style = new CompiledStyle(sld(RAMPS));
-
-  bench('compiled once', () => {
+  bench('compiled once, then applied', () => {
+    const style = new CompiledStyle(sld(RAMPS));
     for (const row of rows) style.allocateSymbolizer(row);
   });
 
