@@ -194,6 +194,12 @@ test('the base map and its labels are there when the map is loaded', async () =>
   expect([map.getMapTypeId(), imagery.getMapType()]).toEqual([mapControl().MapTypeId.road, MapType.ROAD]);
   expect(map.save(true)).toContain(view);
   expect([shownTags(), tagsOf(map.save())]).toEqual(['RoadsLayer AerialLayer HybridLayer a', 'a']);
+
+  // Here the control's own map is blank, and its labels are still those of the roads.
+  map.setView({ zoom: 20 });
+  imagery.setMapType(MapType.AERIAL);
+  await load(map.save(true));
+  expect(imagery.getMapType()).toBe(MapType.AERIAL);
 });
 
 describe('the view', () => {

@@ -69,12 +69,20 @@ function nameOf(values: Record<string, any>, value: unknown): string | undefined
 /** What the map shows now. Its type is the one that the user chose, also where own imagery has taken its place. */
 export function currentMapView(map: QelMap): MapView {
   const imagery = registryOf(map)?.getObjectByName(ApplicationObjectNames.IMAGERY_MANAGER);
+  const mapType: number | undefined = imagery?.getMapType();
   return {
     center: map.getCenter(),
     zoom: map.getZoom(),
-    mapTypeId: imagery ? controlTypeOf(imagery.getMapType()) : map.getMapTypeId(),
-    labelOverlay: map.getLabelOverlay(),
+    mapTypeId: mapType === undefined ? map.getMapTypeId() : controlTypeOf(mapType),
+    labelOverlay: labelsOf(mapType) ?? map.getLabelOverlay(),
   };
+}
+
+/** Labels are all that tells the two aerial types apart, and the control's may still be those of the type before. */
+function labelsOf(mapType: number | undefined): LabelOverlayValue | undefined {
+  const { LabelOverlay } = mapControl();
+  if (mapType === MapType.AERIAL) return LabelOverlay.hidden;
+  return mapType === MapType.HYBRID ? LabelOverlay.visible : undefined;
 }
 
 function controlTypeOf(mapType: number): string {
