@@ -14,6 +14,8 @@ export class ServiceRequest {
     readonly session: Session | null,
     /** For conditional requests: the time that the caller's copy is from. */
     readonly modifiedSince?: string,
+    /** Whether the answer goes straight onto the screen, as an image of the page. */
+    readonly isForScreen = false,
   ) {}
 
   /** The first of these parameters that is given and not empty. */

@@ -384,10 +384,10 @@ describe('pictures', () => {
   }
 
   test.each(['road', 'aerial'])('of the %s map fill their tile and stay small', async (kind) => {
-    const address = world.address(`basemap/${kind}/${tile.zoom}/${tile.column}/${tile.row}.svg`);
+    const address = world.address(`basemap/${kind}/${tile.zoom}/${tile.column}/${tile.row}`);
     expect((await (await fetch(address)).text()).length).toBeLessThan(80_000);
-    const image = await picture(`basemap/${kind}/${tile.zoom}/${tile.column}/${tile.row}.svg`, {});
-    expect([image.naturalWidth, paintedShare(image)]).toEqual([256, 1]);
+    const image = await picture(`basemap/${kind}/${tile.zoom}/${tile.column}/${tile.row}`, {});
+    expect([image.naturalWidth, paintedShare(image)]).toEqual([512, 1]);
   });
 
   test('of the map are layers of the service too, for the deepest levels', async () => {
@@ -415,7 +415,7 @@ describe('pictures', () => {
       layers,
       query: "APN IN ('11-100-01','x'),BODY IS NOT NULL",
     });
-    expect([both.naturalWidth, both.naturalHeight]).toEqual([400, 300]);
+    expect([both.naturalWidth, both.naturalHeight]).toEqual([800, 600]);
     const nothing = await picture('GetMap.aspx', { ...view, layers: PARCELS, query: "APN = 'none'" });
     expect([nothing.naturalWidth, nothing.naturalHeight]).toEqual([1, 1]);
   });

@@ -206,6 +206,7 @@ export async function serve(message: IncomingMessage, response: ServerResponse):
     address,
     session,
     message.headers['if-modified-since'],
+    message.headers.accept?.startsWith('image/'),
   );
 
   if (Object.hasOwn(TEST_PAGES, page)) {

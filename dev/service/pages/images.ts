@@ -2,6 +2,7 @@ import { type Database, normalName, type Row, type Table } from '../database.ts'
 import { type BaseMap, drawBaseMap, drawImagery, IMAGERY } from '../drawing/base-map.ts';
 import { boxAround, type Frame, frameOfBox, frameOfTile } from '../drawing/frame.ts';
 import { colouredSymbol, drawLayers, drawLegend, type LayerContent } from '../drawing/layer-image.ts';
+import { rasterize } from '../drawing/raster.ts';
 import { plainStyle, readStyle, type Style, withOverrides } from '../drawing/style.ts';
 import { drawGrid } from '../drawing/utf-grid.ts';
 import { Failure } from '../failure.ts';
@@ -11,19 +12,32 @@ import { type Answer, jsonAnswer, oneOrList, type Page, type ServiceRequest, suc
 import { type Box, isWithin, type Shape, tileOfQuadkey } from '../shapes.ts';
 import { sampleCounty } from '../worlds.ts';
 
-const image = (text: string, headers?: Record<string, string>): Answer => ({
-  type: 'image/svg+xml; charset=utf-8',
-  body: text,
-  headers,
-});
+const image = (text: string): Answer => ({ type: 'image/svg+xml; charset=utf-8', body: text });
 
-/** basemap/{road, aerial, labels or flood}/{zoom}/{column}/{row}.svg */
-export const baseMapTile: Page = ({ page }) => {
-  const match = /^basemap\/(road|aerial|labels|flood)\/(\d+)\/(\d+)\/(\d+)(?:\.svg)?$/.exec(page);
-  if (!match) throw new Failure(`There is no base map at "${page}"`);
+/** Phones have two or three pixels where a map counts one. */
+const DENSE = 2;
+
+/** A piece of the map: pixels for an image of the page, and the drawing itself for everybody else. */
+async function mapImage(
+  { isForScreen }: ServiceRequest,
+  drawing: string,
+  density: number,
+  headers?: Record<string, string>,
+): Promise<Answer> {
+  const answer = isForScreen
+    ? { type: 'image/png', body: await rasterize(drawing, density) }
+    : image(drawing);
+  return { ...answer, headers: { ...headers, Vary: 'Accept' } };
+}
+
+/** basemap/{road, aerial, labels or flood}/{zoom}/{column}/{row} */
+export const baseMapTile: Page = (request) => {
+  const match = /^basemap\/(road|aerial|labels|flood)\/(\d+)\/(\d+)\/(\d+)$/.exec(request.page);
+  if (!match) throw new Failure(`There is no base map at "${request.page}"`);
+  const kind = match[1] as BaseMap;
   const [zoom, column, row] = match.slice(2).map(Number);
-  const frame = frameOfTile(zoom, column, row);
-  return image(drawBaseMap(sampleCounty(), match[1] as BaseMap, frame), { 'Cache-Control': 'max-age=600' });
+  const drawing = drawBaseMap(sampleCounty(), kind, frameOfTile(zoom, column, row));
+  return mapImage(request, drawing, kind === 'flood' ? 1 : DENSE, { 'Cache-Control': 'max-age=600' });
 };
 
 // Styles.
@@ -181,7 +195,9 @@ export const getMap: Page = async (request) => {
   const frame = frameOf(request);
   const names = request.need('layers').split(',');
   const imagery = IMAGERY.get(normalName(names[0]));
-  if (imagery) return image(drawImagery(sampleCounty(), imagery, frame));
+  // On dense screens the map takes its tiles from one level deeper, but a view is one picture on every screen.
+  const density = request.get('tileId') ? 1 : DENSE;
+  if (imagery) return mapImage(request, drawImagery(sampleCounty(), imagery, frame), density);
   const database = await request.world.database();
   const listed = (name: string, separator?: string) => places(request.get(name), names.length, separator);
   const [styles, overrides, queries, times] = ['sld', 'styleOverrides', 'query', 'viewInTime'].map((name) =>
@@ -218,8 +234,8 @@ export const getMap: Page = async (request) => {
     return { style, records };
   });
   const drawn = drawLayers(frame, layers, symbolsOf(request));
-  if (drawn) return image(drawn);
-  return image(request.get('tileId') ? NOTHING.replaceAll('"1"', '"256"') : NOTHING);
+  if (drawn) return mapImage(request, drawn, density);
+  return mapImage(request, request.get('tileId') ? NOTHING.replaceAll('"1"', '"256"') : NOTHING, 1);
 };
 
 // Pictures asked for with JSON.
@@ -293,7 +309,8 @@ export const mapFromJson: Page = async (request) => {
     readJsonQuery(database, request, table, jsonParameter(request, 'query'), wanted);
     return { style, records: recordsIn(database, table, frame, request.versionId, wanted) };
   });
-  return image(drawLayers(frame, layers, symbolsOf(request)) ?? NOTHING);
+  const drawn = drawLayers(frame, layers, symbolsOf(request));
+  return drawn ? mapImage(request, drawn, DENSE) : mapImage(request, NOTHING, 1);
 };
 
 /** Which record lies under which cell of a tile, with its values. */

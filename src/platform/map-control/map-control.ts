@@ -23,7 +23,7 @@ export interface MapControlSettings {
 }
 
 const DEVELOPMENT_BASE_MAP: BaseMapSettings = {
-  tileAddress: '/service/basemap/{type}/{z}/{x}/{y}.svg',
+  tileAddress: '/service/basemap/{type}/{z}/{x}/{y}',
   maxZoom: 23,
   attribution: '',
 };
