@@ -276,56 +276,18 @@ export class UndoManager {
   }
 
   undo(silent?: boolean): boolean {
-    if (this._undoInProcess) return false;
-    if (this._currentOperation) {
-      throw new UndoError(
-        ` Outer operation is active. Can not undo. ${this._currentOperation.toString(true)}`,
-      );
-    }
-    this._undoInProcess = true;
-    try {
-      if (this._undoStack.getCount() === 0) {
-        if (!silent) showAlert('No operation to undo ');
-        return false;
-      }
-      const inverse = this.doRestore(this._undoStack);
-      if (!inverse.isOpen) this._currentGroup = null;
-      if (inverse.getCount() === 0) {
-        if (!silent) showAlert('No operations to undo ');
-        return false;
-      }
+    return this.restoreTop(this._undoStack, 'undo', silent, (inverse) => {
       if (this._undoStack.getTopElement()?.getCount() === 0) {
         this._undoStack.pop();
         this._currentGroup = null;
         this.persistence.persist(inverse);
       }
       this._redoStack.push(inverse);
-      return true;
-    } finally {
-      this._undoInProcess = false;
-    }
+    });
   }
 
   redo(): boolean {
-    if (this._undoInProcess) return false;
-    if (this._currentOperation) {
-      throw new UndoError(
-        ` Outer operation is active. Can not redo. ${this._currentOperation.toString(true)}`,
-      );
-    }
-    this._undoInProcess = true;
-    this._redoInProcess = true;
-    try {
-      if (this._redoStack.getCount() === 0) {
-        showAlert('No operation to redo ');
-        return false;
-      }
-      const inverse = this.doRestore(this._redoStack);
-      if (!inverse.isOpen) this._currentGroup = null;
-      if (inverse.getCount() === 0) {
-        showAlert('No operation to redo ');
-        return false;
-      }
+    return this.restoreTop(this._redoStack, 'redo', false, (inverse) => {
       if (this._redoStack.getTopElement()?.getCount() === 0) this._redoStack.pop();
       if (this._currentGroup) this.redoIntoOpenGroup(this._currentGroup, inverse);
       else {
@@ -333,6 +295,36 @@ export class UndoManager {
         if (inverse.isOpen) this._currentGroup = inverse;
         this._undoStack.push(inverse);
       }
+    });
+  }
+
+  /** Restores what lies on top of a stack, and has the states that it replaced filed for the way back. */
+  private restoreTop(
+    stack: NamedStack<OperationGroup>,
+    way: 'undo' | 'redo',
+    silent: boolean | undefined,
+    file: (inverse: OperationGroup) => void,
+  ): boolean {
+    if (this._undoInProcess) return false;
+    if (this._currentOperation) {
+      throw new UndoError(
+        ` Outer operation is active. Can not ${way}. ${this._currentOperation.toString(true)}`,
+      );
+    }
+    const giveUp = (text: string): false => {
+      if (!silent) showAlert(text);
+      return false;
+    };
+    this._undoInProcess = true;
+    this._redoInProcess = way === 'redo';
+    try {
+      if (stack.getCount() === 0) return giveUp(`No operation to ${way} `);
+      const inverse = this.doRestore(stack);
+      if (!inverse.isOpen) this._currentGroup = null;
+      if (inverse.getCount() === 0) {
+        return giveUp(way === 'undo' ? 'No operations to undo ' : 'No operation to redo ');
+      }
+      file(inverse);
       return true;
     } finally {
       this._undoInProcess = false;
