@@ -1,14 +1,17 @@
 import { render } from 'preact';
 import { Connections } from '../foundation/registries/connections.ts';
-import { initLog } from '../foundation/util/log.ts';
+import { StoreManager } from '../foundation/store/store-manager.ts';
+import { initLog, error as logError } from '../foundation/util/log.ts';
 import { VantuMainContainer } from '../screens/main-screen.tsx';
 import {
   buildApplicationContext,
   publishApplication,
   REMOTE_CONNECTION_ID,
 } from '../state/application-context.ts';
+import { hasError } from '../state/startup-card.ts';
 import { setupQelStore } from '../state/store-tree.ts';
 import { AppInstantiator } from './app-instantiator.ts';
+import { RESTART_MESSAGE } from './loading-process.ts';
 import { settings } from './settings.ts';
 
 /** Puts the app on the screen in place of the splash, and starts it. Session and map control are there by now. */
@@ -20,6 +23,13 @@ export async function vantuSetup(): Promise<void> {
 
   const root = document.getElementById('root')!;
   root.replaceChildren();
-  render(<VantuMainContainer isTablet={context.isTablet} />, root);
+  try {
+    render(<VantuMainContainer isTablet={context.isTablet} />, root);
+  } catch (failure) {
+    // The map could not be made, and without one the card would wait for ever.
+    logError(failure);
+    StoreManager.getStore().dispatch(hasError(true, RESTART_MESSAGE));
+    return;
+  }
   await AppInstantiator.init(applicationObjects, context, () => {});
 }

@@ -5,6 +5,9 @@ import { addProcess, hasError, type ProcessStatus, updateProcessStatus } from '.
 /** Milliseconds for which each step can be read on the card. */
 const LEAST_TIME = 1000;
 
+/** What the card says when nothing but a new start can help. */
+export const RESTART_MESSAGE = 'Please Try To Restart The Application';
+
 /** One step of the start-up, as a row of its card. */
 export class LoadingProcess {
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -40,7 +43,7 @@ export class LoadingProcess {
   }
 
   /** Turns the card into an alert. */
-  error(message = 'Please Try To Restart The Application'): void {
+  error(message = RESTART_MESSAGE): void {
     this.waiting = undefined;
     clearTimeout(this.timer);
     this.show('ERROR');

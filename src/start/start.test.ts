@@ -4,6 +4,7 @@ import type { IRemoteConnection } from '../foundation/connection/types.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
+import { mapControl } from '../platform/map-control/map-control.ts';
 import { loginToken } from '../state/login-token.ts';
 import { startApp } from './entry.ts';
 import { settings } from './settings.ts';
@@ -24,7 +25,10 @@ beforeEach(async () => {
   delete document.documentElement.dataset.ready;
   await loginToken.forget();
 });
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
 
 const waitFor = <Value>(check: () => Value | Promise<Value>) => vi.waitFor(check, { timeout: 15_000 });
 const isReady = () => document.documentElement.dataset.ready === 'true';
@@ -81,6 +85,14 @@ test('when the login fails, the splash offers a new start', async () => {
   await startApp();
   expect(document.querySelector('.splash.is-stopped')).toBeTruthy();
   expect(card()).toBeNull();
+});
+
+test('when the map can not be made, the card offers a new start', async () => {
+  vi.spyOn(mapControl(), 'Map').mockImplementation(() => {
+    throw new Error('no graphics');
+  });
+  await startApp();
+  expect(card()?.textContent).toContain('Restart Application');
 });
 
 test('an expired session asks once, logs in again and goes on; after a no or a failed login it asks again', async () => {
