@@ -8,6 +8,7 @@ import { baseFieldsIn, calculationOf } from './calculations.ts';
 import { copyOnce } from './copying.ts';
 import { isReservedName, OrderedHashtable, refuseInvalid, ValueMap } from './field-table.ts';
 import { FieldType, FieldTypes } from './field-types.ts';
+import { KEY_DELIMITER } from './key-delimiter.ts';
 import {
   linkedTemplateData,
   type ResourceMetadata,
@@ -68,8 +69,7 @@ function copyOf(value: any): any {
 
 /** One data row: typed field values with calculated fields, named properties and links to other rows. */
 export class Record extends OrderedHashtable {
-  /** Joins the values of a composite key. */
-  static readonly FIELD_DELIMITER = '+*+';
+  static readonly FIELD_DELIMITER = KEY_DELIMITER;
 
   _keyArray: string[];
   _resourceName: string | undefined;
@@ -158,7 +158,7 @@ export class Record extends OrderedHashtable {
     const names = this._keyArray;
     if (names.length === 1) return this._fieldArray[names[0]];
     if (names.length === 0) return undefined;
-    return names.map((name) => String(this._fieldArray[name])).join(Record.FIELD_DELIMITER);
+    return names.map((name) => String(this._fieldArray[name])).join(KEY_DELIMITER);
   }
 
   getCompositeKey(): ValueMap {

@@ -10,7 +10,7 @@ import { getConnectionId } from '../../foundation/util/basics.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import { getNodeXml, getXmlDom } from '../../foundation/util/xml.ts';
-import { Record } from '../record.ts';
+import { KEY_DELIMITER } from '../key-delimiter.ts';
 import { type ActionEntry, EditVersions } from './edit-versions.ts';
 import { inlineMedia } from './media.ts';
 
@@ -181,7 +181,7 @@ function keyOfRow(row: Element, keyFields: string[]): string {
         ? `${row.getAttribute('_SESSIONID')}_${row.getAttribute('_RECSEQ')}`
         : String(row.getAttribute(field)),
     )
-    .join(Record.FIELD_DELIMITER);
+    .join(KEY_DELIMITER);
 }
 
 function countRows(answer: any): { attempted: number; written: number } {
