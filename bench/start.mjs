@@ -3,12 +3,12 @@
  * The least time for which the card shows each step is left out.
  */
 import { serveBuiltPage } from '../tools/built-page.mjs';
-import { preparePackages, run } from '../tools/prepare.mjs';
+import { preparePackages, runVite } from '../tools/prepare.mjs';
 
 const RUNS = 9;
 
 preparePackages();
-if (run(process.execPath, ['node_modules/vite/bin/vite.js', 'build']) !== 0) process.exit(1);
+if (runVite('build') !== 0) process.exit(1);
 const { address, browser, close } = await serveBuiltPage();
 
 /** Milliseconds of each stretch of one start, with nothing in the browser's cache. */

@@ -19,6 +19,11 @@ export function run(command, args, env = {}) {
   return result.status ?? 1;
 }
 
+/** Runs one of Vite's commands in the same way; without arguments the dev server. */
+export function runVite(...args) {
+  return run(process.execPath, [`${projectFolder}node_modules/vite/bin/vite.js`, ...args]);
+}
+
 /** Installs the packages when there are none yet, or when the lock file has changed since the last time. */
 export function preparePackages() {
   const lock = createHash('sha256')

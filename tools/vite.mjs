@@ -1,9 +1,5 @@
-/**
- * Runs one of the project's packages after installing what is missing:
- *   node tools/vite.mjs vite --port 5199
- */
-import { preparePackages, projectFolder, run } from './prepare.mjs';
+/** Runs Vite after installing what is missing: `node tools/vite.mjs --port 5199`. */
+import { preparePackages, runVite } from './prepare.mjs';
 
-const [name, ...args] = process.argv.slice(2);
 preparePackages();
-process.exit(run(process.execPath, [`${projectFolder}node_modules/${name}/bin/${name}.js`, ...args]));
+process.exit(runVite(...process.argv.slice(2)));
