@@ -48,6 +48,7 @@ test('a menu makes each of its commands once, whatever is wrong with the others'
         children: [
           { Id: 'sites', Class, Label: 'Sites', Parameter: { Name: 'File', Value: '$(USER)/Sites' } },
           { Id: 'gone', Class: 'Qel.Cookbook.NoSuchCommand' },
+          { Id: 'garbled', Class: { Name: Class } },
           { Id: 'broken', Class, Label: 'Broken' },
         ],
       },
@@ -63,7 +64,7 @@ test('a menu makes each of its commands once, whatever is wrong with the others'
         ],
       },
     ],
-    'Map.xml': [{ Id: 'home', Class, Label: 'Home' }],
+    'Map.xml': [{ Id: 'home', Class, Label: 'Home', Parameter: null }],
     'Empty.xml': [],
   };
   const loader = vi.fn((Menu, surfaceId, mapName, fileName, templateName) => {
@@ -92,7 +93,7 @@ test('a menu makes each of its commands once, whatever is wrong with the others'
   expect(made.map(({ runs }) => runs)).toEqual([0, 2, 0]);
 
   const { menus } = StoreManager.get('QEL.OVV.VantuMenu').Settings;
-  expect(menus.Lists).toMatchObject({ isSection: true, Label: 'My lists', length: 4 });
+  expect(menus.Lists).toMatchObject({ isSection: true, Label: 'My lists', length: 5 });
   expect(StoreManager.get('QEL.OVV.VantuMenu').Empty.menus).toEqual({});
   delete Connections.MX;
 });

@@ -57,18 +57,17 @@ export class VantuMenu {
 
   /** One object serves every tap on the item. */
   private buildCommand(item: MenuItem): { exec(): void } | null {
-    const Command = getClassFromString(item.Class);
-    if (!Command) return null;
     try {
-      return new Command(this.readParameters(item), Qel.CommandContext, item.Label);
+      const Command = getClassFromString(item.Class);
+      return Command && new Command(this.readParameters(item), Qel.CommandContext, item.Label);
     } catch (failure) {
       error(failure);
       return null;
     }
   }
 
-  private readParameters({ Parameter = [] }: MenuItem): Record<string, unknown> {
-    const parameters: CommandParameter[] = [Parameter].flat();
+  private readParameters({ Parameter }: MenuItem): Record<string, unknown> {
+    const parameters: CommandParameter[] = [Parameter ?? []].flat();
     return Object.fromEntries(parameters.map((parameter) => [parameter.Name, this.valueOf(parameter)]));
   }
 
