@@ -1,4 +1,5 @@
 import { showAlert } from '../../platform/widgets/alert.ts';
+import type { TransactionClient } from '../../records/transactions/transaction-client.ts';
 import { isOffline, isRefusal, OFFLINE_MESSAGE } from '../connection/types.ts';
 import { Connections } from '../registries/connections.ts';
 import { callSafely } from '../util/call-safely.ts';
@@ -40,15 +41,16 @@ const NOT_KEPT =
   'The storage of this device is full: your last edits are lost if you close the app before they are sent. ' +
   'Free some space, then save again.';
 
-export function readRequest(client: any): TransactionRequest {
+/** The client must have an open transaction. */
+export function readRequest(client: TransactionClient): TransactionRequest {
   return {
-    xml: client.getTransactionXml(),
+    xml: client.getTransactionXml()!,
     temporaryResourceName: client.getTemporaryResourceName(),
     ...(client.useStagingFolder && { useStagingFolder: true }),
   };
 }
 
-function openRequest(client: any, request: TransactionRequest): void {
+function openRequest(client: TransactionClient, request: TransactionRequest): void {
   client.setTransactionXml(request.xml);
   client.setTemporaryResourceName(request.temporaryResourceName);
   client.useStagingFolder = request.useStagingFolder === true;
@@ -158,7 +160,7 @@ export class OfflineQueue {
     if (!entry) return this.finish(true);
     if (!entry.item) return this.setAside(entry);
     const { connectionId } = entry.item;
-    const client = (Connections as any)[connectionId]?.getTransactionClient?.();
+    const client = Connections[connectionId]?.getTransactionClient?.();
     if (!client) {
       logError(`OfflineQueue: "${connectionId}" is no registered connection; its transactions go on waiting`);
       return this.finish(false);
@@ -167,7 +169,7 @@ export class OfflineQueue {
     else this.withVersion(client, () => this.commit(client, entry));
   }
 
-  private withVersion(client: any, proceed: () => void): void {
+  private withVersion(client: TransactionClient, proceed: () => void): void {
     if (client.hasActiveVersion()) return proceed();
     client.createVersion(undefined, undefined, proceed, (failure: unknown) => {
       if (!isOffline(failure)) {
@@ -183,7 +185,7 @@ export class OfflineQueue {
    * Opens the request and commits it in one step, so that no edit made meanwhile can join it. A request that was open
    * before is open again afterwards.
    */
-  private commit(client: any, entry: Entry, isSecondTry = false): void {
+  private commit(client: TransactionClient, entry: Entry, isSecondTry = false): void {
     const open = client.hasActiveTransaction() ? readRequest(client) : null;
     openRequest(client, entry.item!);
     const isReadable = client.hasActiveTransaction();
@@ -205,7 +207,7 @@ export class OfflineQueue {
   }
 
   /** A version that has been ended elsewhere refuses every edit; then the edit goes into a new one. */
-  private checkVersion(client: any, entry: Entry, refusal: unknown): void {
+  private checkVersion(client: TransactionClient, entry: Entry, refusal: unknown): void {
     client.checkVersion(
       (isOpen: boolean) => {
         if (isOpen) this.refuse(entry, refusal);

@@ -1,4 +1,5 @@
 import { showAlert } from '../../platform/widgets/alert.ts';
+import type { TransactionClient } from '../../records/transactions/transaction-client.ts';
 import { Connection } from '../connection/remote-connection.ts';
 import { Connections, registeredConnections } from '../registries/connections.ts';
 import { callSafely } from '../util/call-safely.ts';
@@ -26,7 +27,7 @@ export class Persistence {
   ) {}
 
   persist(group: OperationGroup, onSuccess?: PersistSuccess, onError?: PersistError): void {
-    const clients = new Map<any, Written>();
+    const clients = new Map<TransactionClient, Written>();
     const changes = this.writeChanges(group, clients);
     for (const { owner } of changes) callSafely(() => this.setCheckPoint(owner, onError));
     for (const [client, { changes, failure }] of clients) {
@@ -40,13 +41,13 @@ export class Persistence {
   }
 
   /** A change that can't be written must not keep the others from the data service. */
-  private writeChanges(group: OperationGroup, clients: Map<any, Written>): Change[] {
+  private writeChanges(group: OperationGroup, clients: Map<TransactionClient, Written>): Change[] {
     const changes: Change[] = [];
     for (const operation of group.stack) {
       for (const entry of operation.stack) {
         if (entry.kind !== 'STATE' || !entry.memento.source) continue;
         const { memento, owner } = entry;
-        const client = (Connections as any)[memento.source!]?.getTransactionClient?.();
+        const client = Connections[memento.source!]?.getTransactionClient?.();
         if (client && !client.hasActiveTransaction()) {
           client.beginTransaction();
           clients.set(client, { changes: 0 });
@@ -78,7 +79,7 @@ export class Persistence {
   }
 
   /** The device's own client writes at once; what goes to the data service takes its turn in the queue. */
-  private commit(client: any, onSuccess?: PersistSuccess, onError?: PersistError): void {
+  private commit(client: TransactionClient, onSuccess?: PersistSuccess, onError?: PersistError): void {
     const connectionId = remoteConnectionId(client);
     if (connectionId === null) {
       client.commitTransaction(onSuccess, onError);
