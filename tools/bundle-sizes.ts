@@ -1,14 +1,19 @@
 import { gzipSync } from 'node:zlib';
 import type { Plugin, Rolldown } from 'vite';
 
-/** What the page waits for, by the modules with which each of its parts begins. */
-const PARTS = {
-  'First bundle, up to the login': ['src/start/main.ts'],
-  'Until the first screen': [
-    'src/start/main.ts',
-    'src/start/rooms.ts',
-    'src/platform/map-control/leaflet/control.ts',
-  ],
+interface Part {
+  /** The modules with which it begins. */
+  modules: string[];
+  /** Bytes. One import too many brings whole rooms along, and nobody would notice. */
+  limit?: number;
+}
+
+/** What the page waits for. */
+const PARTS: Record<string, Part> = {
+  'First bundle, up to the login': { modules: ['src/start/main.ts'], limit: 100_000 },
+  'Until the first screen': {
+    modules: ['src/start/main.ts', 'src/start/rooms.ts', 'src/platform/map-control/leaflet/control.ts'],
+  },
 };
 
 type Chunk = Rolldown.OutputChunk & { viteMetadata?: { importedCss: Set<string> } };
@@ -24,7 +29,7 @@ function filesWith(chunk: Chunk, bundle: Rolldown.OutputBundle, found = new Set<
 
 const kilobytes = (bytes: number) => `${(bytes / 1000).toFixed(0)} kB`;
 
-/** Says at the end of a build how much the page loads before it can be used. */
+/** Says at the end of a build how much the page loads before it can be used, and fails when that is too much. */
 export function bundleSizes(): Plugin {
   /** Told when the builder's own list of files has been printed. */
   const lines: string[] = [];
@@ -33,7 +38,7 @@ export function bundleSizes(): Plugin {
     apply: 'build',
     writeBundle(_options, bundle) {
       const chunks = Object.values(bundle).filter((file): file is Chunk => file.type === 'chunk');
-      for (const [part, modules] of Object.entries(PARTS)) {
+      for (const [part, { modules, limit = Number.POSITIVE_INFINITY }] of Object.entries(PARTS)) {
         const files = new Set<string>();
         for (const module of modules) {
           const chunk = chunks.find(({ moduleIds }) => moduleIds.some((id) => id.endsWith(module)));
@@ -45,6 +50,11 @@ export function bundleSizes(): Plugin {
           return Buffer.from(file.type === 'chunk' ? file.code : file.source);
         });
         const size = contents.reduce((sum, { length }) => sum + length, 0);
+        if (size > limit) {
+          this.error(
+            `${part}: ${kilobytes(size)}, but ${kilobytes(limit)} at most. What has it begun to import?`,
+          );
+        }
         const compressed = contents.reduce((sum, content) => sum + gzipSync(content).length, 0);
         lines.push(`${part}: ${kilobytes(size)}, compressed ${kilobytes(compressed)}`);
       }
