@@ -147,7 +147,9 @@ describe('the trail recorder', () => {
     await vi.waitFor(() => expect(logged).toHaveBeenCalled());
     goTo(50, 10);
     recorder.stop();
-    expect((await stored('Ditch', 1))[0].seconds).toEqual([0, 10]);
+    // The next fragment may already have gone out with the first point.
+    const allSeconds = async () => (await fragments('Ditch')).flatMap(({ seconds }) => seconds);
+    await vi.waitFor(async () => expect(await allSeconds()).toEqual([0, 10]), { timeout: 3000 });
   });
 
   test('that is stopped before it knows its resource stores nothing, nor does one that never learns of it', async () => {
