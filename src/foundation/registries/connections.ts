@@ -105,7 +105,8 @@ function overrideDomainConnection(id: string, connectionUrl: string): IConnectio
       Connections[id].getJson(absoluteAddress(connectionUrl, address), second, third, fourth);
     },
     finalizeUrl(url: string) {
-      const { _candy, userId } = copy;
+      // Whoever holds the copy goes on with it after an expired session has been renewed.
+      const { _candy, userId } = copy.useCandy ? connection : copy;
       const useCandy = copy.useCandy && (copy.ownsAddress?.(url) ?? true);
       return appendSessionParameters(url, { useCandy, _candy, userId }, connection.getTransactionClient?.());
     },

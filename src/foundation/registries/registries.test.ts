@@ -91,6 +91,8 @@ test('a redirected connection asks the other address and works on the state of t
   expect(redirected.finalizeUrl('x')).toBe('x');
   const withSession = Connections.getConnectionObject('TEST', 'https://other.test')!;
   expect(withSession.finalizeUrl('x?y=1')).toBe('x?y=1&MX_CANDY=a%20b&uid=u1');
+  Object.assign(connection, { _candy: 'renewed' });
+  expect(withSession.finalizeUrl('x?y=1')).toBe('x?y=1&MX_CANDY=renewed&uid=u1');
   expect([isOverrideHost('https://other.test/y'), isOverrideHost('https://third.test')]).toEqual([
     true,
     false,
