@@ -8,7 +8,8 @@ import './rooms.ts';
  */
 const PUBLISHED = {
   Qel: `Abstraction Cookbook Identify Layers Legacy UI Exception TransactionClient`,
-  'Qel.Cookbook': 'Commands',
+  'Qel.Cookbook': 'AppInstantiator CommandMenu Commands SetupMenu VantuMenu',
+  'Qel.Cookbook.CommandMenu.DefaultCommands': 'CheckIn GeoLocate HomeView Logout Redo Undo',
   'Qel.Toolkit': 'Query UI',
   'Qel.Toolkit.UI': 'CssClassToggler',
   'Qel.Env': 'ApplicationObjectNames ApplicationObjects Connections Resources',

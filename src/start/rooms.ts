@@ -9,6 +9,7 @@ import '../map/names.ts';
 import '../drawing/names.ts';
 import '../offline/names.ts';
 import '../toolkit/names.ts';
+import '../commands/names.ts';
 import './names.ts';
 
 export { vantuSetup } from './app-setup.tsx';

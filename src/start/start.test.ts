@@ -60,7 +60,10 @@ test('on a phone the user logs in, and the app starts behind its card', async ()
 
   // The configuration that the map composition names has arrived, and edits go into a version of their own.
   expect(StoreManager.get('QEL.OVV.VantuConfig')).toMatchObject({ login: 'ida', ConnectionId: 'MX' });
-  expect(StoreManager.get('QEL.OVV.VantuConfig').menusToLoad.length).toBeGreaterThan(0);
+  await waitFor(() => {
+    const items = StoreManager.get('QEL.OVV.VantuMenu')?.MapController?.menus.View;
+    expect(items?.map(({ Label }: { Label: string }) => Label)).toEqual(['Home', 'Here']);
+  });
   expect((await world.state()).versions).toMatchObject([{ name: 'Quarro App', status: 'ACTIVE' }]);
   const { applicationObjects, mapName } = resolveName('Qel.CommandContext');
   expect([mapName, applicationObjects.getObjectByName('appdb')]).toEqual([

@@ -1,7 +1,7 @@
+import { CommandMenu } from '../../commands/toolbar/command-menu.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
-import { findOptional } from '../steps/optional.ts';
 import { VantuMenu } from './menu.ts';
 
 /** A menu as the app configuration lists it. */
@@ -13,13 +13,10 @@ export interface MenuFile {
 
 /** Loads menu files. */
 export class SetupMenu {
-  /** Reads a file, finds the classes that it names, and makes the menu of them. */
-  private readonly buildMenu = findOptional('Qel.Cookbook.CommandMenu');
-
   load({ menuType = '', fileName = '' }: MenuFile): void {
     const { applicationObjects, mapName } = Qel.CommandContext;
     const connectionId = applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
-    this.buildMenu?.(VantuMenu, menuType, mapName, fileName, menuType, () => {}, connectionId);
+    CommandMenu(VantuMenu, menuType, mapName, fileName, menuType, () => {}, connectionId);
   }
 }
 

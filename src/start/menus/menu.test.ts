@@ -32,68 +32,58 @@ class ConfiguredCommand {
   }
 }
 
-test('a menu makes each of its commands once, whatever is wrong with the others', async () => {
+const Class = '<Class>Qel.Cookbook.TestCommand</Class>';
+const FILES: Record<string, string> = {
+  'Acct/ida/Config/Settings.xml': `<Commands>
+    <Section text="Lists"><Id>Lists</Id><Label>My lists</Label>
+      <Command ID="sites">${Class}<Label>Sites</Label><Parameter Name="File" Value="$(USER)/Sites"/></Command>
+      <Command ID="gone"><Class>Qel.Cookbook.NoSuchCommand</Class></Command>
+      <Command ID="broken">${Class}<Label>Broken</Label></Command>
+    </Section>
+    <Command ID="sum">${Class}<Label>Sum</Label><List>Lists</List>
+      <Parameter Name="Sum" Script="3 * 4" Value="none"/>
+      <Parameter Name="Page" Script="document.title" Value="kept"/>
+    </Command>
+  </Commands>`,
+  'Acct.Public/Config/Map.xml': `<Commands><Command ID="home">${Class}<Label>Home</Label><Parameter/></Command></Commands>`,
+  'App.Vantu/Config/Page.xml': '<html><body>Not found</body></html>',
+};
+
+test('each menu stands in the store with one object for each of its commands, whatever is wrong with the others', async () => {
   await loadScriptHost();
-  Connections.MX = { account: 'Acct', login: 'ida' };
+  Connections.MX = {
+    account: 'Acct',
+    login: 'ida',
+    getFile({ FILE }: { FILE: string }, onSuccess: (text: string) => void, onError: () => void) {
+      setTimeout(() => (FILE in FILES ? onSuccess(FILES[FILE]) : onError()));
+    },
+  };
   const registry = publishApplication(buildApplicationContext(Connections.MX), '');
   setupApplicationPaths(registry);
   publish('Qel.Cookbook.TestCommand', ConfiguredCommand);
-  const Class = 'Qel.Cookbook.TestCommand';
-  const files: Record<string, any[]> = {
-    'Settings.xml': [
-      {
-        isSection: true,
-        Id: 'Lists',
-        Label: 'My lists',
-        children: [
-          { Id: 'sites', Class, Label: 'Sites', Parameter: { Name: 'File', Value: '$(USER)/Sites' } },
-          { Id: 'gone', Class: 'Qel.Cookbook.NoSuchCommand' },
-          { Id: 'garbled', Class: { Name: Class } },
-          { Id: 'broken', Class, Label: 'Broken' },
-        ],
-      },
-      {
-        Id: 'sum',
-        List: 'Lists',
-        Class,
-        Label: 'Sum',
-        Parameter: [
-          { Name: 'Sum', Script: '3 * 4', Value: 'none' },
-          { Name: 'Page', Script: 'document.title', Value: 'kept' },
-          { Name: 'Limit', Value: 5 },
-        ],
-      },
-    ],
-    'Map.xml': [{ Id: 'home', Class, Label: 'Home', Parameter: null }],
-    'Empty.xml': [],
-  };
-  const loader = vi.fn((Menu, surfaceId, mapName, fileName, templateName) => {
-    new Menu({ mapName, surfaceId, buttons: files[fileName], templateName }).render();
-  });
-  publish('Qel.Cookbook.CommandMenu', loader);
   setupQelStore();
-  const menusToLoad = ['Settings', 'Map', 'Empty'].map((menuType) => ({
-    menuType,
-    fileName: `${menuType}.xml`,
-  }));
+  const names = ['Settings', 'Map', 'Page', 'Missing'];
+  const menusToLoad = names.map((menuType) => ({ menuType, fileName: `${menuType}.xml` }));
   StoreManager.getStore().dispatch(setConfig({ menusToLoad }));
 
   setupAppMenu();
-  expect(loader.mock.calls[0].slice(1, 5)).toEqual(['Settings', 'qelMapDiv', 'Settings.xml', 'Settings']);
-  expect(made.map(({ label, params }) => [label, params])).toEqual([
-    ['Sites', { File: 'Acct.ida/Sites' }],
-    ['Sum', { Sum: 12, Page: 'kept', Limit: 5 }],
-    ['Home', {}],
-  ]);
+  await vi.waitFor(() =>
+    expect(Object.keys(StoreManager.get('QEL.OVV.VantuMenu') ?? {}).sort()).toEqual([...names].sort()),
+  );
+  expect(Object.fromEntries(made.map(({ label, params }) => [label, params]))).toEqual({
+    Sites: { File: 'Acct.ida/Sites' },
+    Sum: { Sum: 12, Page: 'kept' },
+    Home: {},
+  });
   const actions = registry.getObjectByName('menuCommands');
-  expect(Object.keys(actions)).toEqual(['Settings', 'Map']);
+  expect(Object.keys(actions).sort()).toEqual(['Map', 'Settings']);
   expect(Object.keys(actions.Settings)).toEqual(['sites', 'sum']);
   actions.Settings.sum();
   actions.Settings.sum();
-  expect(made.map(({ runs }) => runs)).toEqual([0, 2, 0]);
+  expect(made.find(({ label }) => label === 'Sum')!.runs).toBe(2);
 
-  const { menus } = StoreManager.get('QEL.OVV.VantuMenu').Settings;
-  expect(menus.Lists).toMatchObject({ isSection: true, Label: 'My lists', length: 5 });
-  expect(StoreManager.get('QEL.OVV.VantuMenu').Empty.menus).toEqual({});
+  const menus = StoreManager.get('QEL.OVV.VantuMenu');
+  expect(menus.Settings.menus.Lists).toMatchObject({ isSection: true, Label: 'My lists', length: 3 });
+  expect([menus.Page.menus, menus.Missing.menus]).toEqual([{}, {}]);
   delete Connections.MX;
 });

@@ -67,7 +67,7 @@ export class VantuMenu {
   }
 
   private readParameters({ Parameter }: MenuItem): Record<string, unknown> {
-    const parameters: CommandParameter[] = [Parameter ?? []].flat();
+    const parameters: CommandParameter[] = [Parameter || []].flat();
     return Object.fromEntries(parameters.map((parameter) => [parameter.Name, this.valueOf(parameter)]));
   }
 

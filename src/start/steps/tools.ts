@@ -1,18 +1,9 @@
+import { COMMAND_EVENT, type CommandNotice } from '../../commands/command-event.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjects, type ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { showKeyboardBar, watchKeyboardHidden } from '../../platform/shell/screen.ts';
 import { isPhoneShell } from '../../toolkit/device-mode.ts';
 import { findOptional } from './optional.ts';
-
-/** What is announced each time the user runs a command. */
-export interface CommandNotice {
-  command: { id?: string; [member: string]: any };
-  /** Id of the button or surface that ran it. */
-  source?: string;
-  params?: unknown;
-}
-
-const COMMAND_EVENT = 'CommandExecuteEvent';
 
 /** On a phone, no field keeps its cursor when the keyboard has gone. */
 export function setupMobileKeyboard(): void {

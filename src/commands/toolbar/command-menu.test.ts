@@ -1,0 +1,130 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { QelEvent } from '../../foundation/events/event.ts';
+import { publish } from '../../foundation/names/names.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { OperationManager } from '../../foundation/undo/operation-manager.ts';
+import { loadMapControl } from '../../platform/map-control/map-control.ts';
+import { simulatePosition } from '../../platform/shell/position.ts';
+import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
+import type { MenuItem } from '../../state/branches/menu.ts';
+import { COMMAND_EVENT, type CommandNotice } from '../command-event.ts';
+import { CommandMenu } from './command-menu.ts';
+import { DefaultCommands } from './default-commands.ts';
+
+const made: ConfiguredCommand[] = [];
+
+class ConfiguredCommand {
+  runs = 0;
+
+  constructor(readonly parameters: Record<string, string>) {
+    made.push(this);
+  }
+
+  isEnabled(): boolean {
+    return this.parameters.Off === undefined;
+  }
+
+  exec(): void {
+    this.runs++;
+  }
+}
+
+const Class = '<Class>Qel.Cookbook.TestCommand</Class>';
+
+function start(file = '') {
+  const answer = (_params: object, onSuccess: (text: string) => void) => setTimeout(onSuccess, 0, file);
+  const client = {
+    publishVersion: vi.fn((published: () => void) => published()),
+    createVersion: vi.fn(),
+  };
+  Connections.MX = { account: 'Acct', login: 'ida', getFile: answer, getTransactionClient: () => client };
+  const registry = publishApplication(buildApplicationContext(Connections.MX), '');
+  registry.addObject('imgLocation', './images/');
+  publish('Qel.Cookbook.TestCommand', ConfiguredCommand);
+  return { registry, client };
+}
+
+afterEach(() => {
+  delete Connections.MX;
+  made.length = 0;
+  vi.restoreAllMocks();
+});
+
+test('a toolbar file becomes buttons that build their command with the first tap and announce each run', async () => {
+  const { registry } = start(`<Commands>
+    <Command ID="drawIcon"/>
+    <Command ID="filterIcon"/>
+    <Command ID="undoIcon"><IconFile>Undo</IconFile></Command>
+    <Command ID="redoIcon">${Class}<IconFile>$(IMAGE_LOCATION)own.png</IconFile></Command>
+    <Command ID="off">${Class}<Parameter Name="Off" Value="yes"/></Command>
+    <Command ID="nothing"/>
+    <Section text="Lists"><Id>Lists</Id>
+      <Command ID="sites">${Class}<Label>Sites</Label></Command>
+      <Command ID="gone"><Class>Qel.Cookbook.NoSuchCommand</Class></Command>
+      <Command ID="sites">${Class}<Label>Sites again</Label></Command>
+    </Section>
+  </Commands>`);
+  const undo = vi.spyOn(OperationManager, 'undo').mockReturnValue(true);
+  const heard: (string | undefined)[] = [];
+  const event = new QelEvent<CommandNotice>();
+  event.addCallback((notice) => heard.push(notice.source));
+  registry.addObject(COMMAND_EVENT, event);
+
+  class Toolbar {
+    constructor(readonly parameters: { buttons: MenuItem[] }) {}
+
+    render(drawn: () => void): void {
+      drawn();
+    }
+  }
+  const [lists, ...buttons] = await new Promise<MenuItem[]>((resolve) => {
+    CommandMenu(Toolbar, 'Tools', 'qelMapDiv', 'Tools.xml', 'Tools', resolve);
+  });
+
+  expect(registry.getObjectByName('Tools').parameters.buttons).toEqual([lists, ...buttons]);
+  expect(lists).toMatchObject({ text: 'Lists', isSection: true, Id: 'Lists', Label: null });
+  expect(lists.children!.map(({ Label }) => Label)).toEqual(['Sites', 'Sites again']);
+  expect(buttons.map(({ Id, CssClass, IconFile }) => [Id, CssClass, IconFile])).toEqual([
+    ['drawIcon', 'toolbar-draw', ''],
+    ['filterIcon', '', ''],
+    ['undoIcon', '', './images/Toolbar/Mobile/Undo.png'],
+    ['redoIcon_Custom', '', './images/own.png'],
+    ['off', '', ''],
+  ]);
+
+  for (const button of [...buttons, ...lists.children!]) button.callback();
+  expect(heard).toEqual(['filterIcon', 'undoIcon', 'redoIcon_Custom', 'sites', 'sites']);
+  expect(undo).toHaveBeenCalledOnce();
+  expect(made.map(({ parameters, runs }) => [parameters.commandId, runs])).toEqual([
+    ['redoIcon_Custom', 1],
+    ['off', 0],
+    ['sites', 2],
+  ]);
+});
+
+test('checking in publishes only once no edit waits any more', () => {
+  const { client } = start();
+  let isEmpty = false;
+  vi.spyOn(OperationManager, 'dequeue').mockImplementation((callback) => callback?.(isEmpty));
+  new DefaultCommands.CheckIn().exec();
+  expect(client.publishVersion).not.toHaveBeenCalled();
+  isEmpty = true;
+  new DefaultCommands.CheckIn().exec();
+  expect(client.createVersion.mock.calls[0][0]).toBe('MeridaxDashboard');
+  expect(document.body.textContent).toContain('Successfully published this version.');
+});
+
+test('the map goes to where the user stands, and back to its first view', async () => {
+  await loadMapControl();
+  const { registry } = start();
+  const setView = vi.fn();
+  const homeView = { center: { latitude: 1, longitude: 2 }, zoom: 14, mapTypeId: 'aerial' };
+  registry.addObject('map', { setView, homeView });
+  simulatePosition({ coords: { latitude: 44.5, longitude: -93.1, accuracy: 4 }, timestamp: 1 });
+  new DefaultCommands.GeoLocate().exec();
+  await vi.waitFor(() => expect(setView).toHaveBeenCalled());
+  simulatePosition(null);
+  expect(setView.mock.calls[0][0]).toMatchObject({ center: { latitude: 44.5, longitude: -93.1 }, zoom: 17 });
+  new DefaultCommands.HomeView().exec();
+  expect(setView.mock.calls[1][0]).toEqual({ center: homeView.center, zoom: 14 });
+});

@@ -1,0 +1,154 @@
+import { getFile } from '../../foundation/connection/files.ts';
+import type { IConnection } from '../../foundation/connection/types.ts';
+import type { QelEvent } from '../../foundation/events/event.ts';
+import { Qel } from '../../foundation/names/names.ts';
+import {
+  ApplicationObjectNames,
+  ApplicationObjects,
+  type ObjectRegistry,
+} from '../../foundation/registries/application-objects.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { debug } from '../../foundation/util/log.ts';
+import {
+  getChildNodeByName,
+  getChildNodesByName,
+  getNodeInnerXml,
+  getNodeValue,
+  getXmlDom,
+  xmlToObject,
+} from '../../foundation/util/xml.ts';
+import { type FolderTable, remoteConnectionOf } from '../../state/application-context.ts';
+import type { MenuItem } from '../../state/branches/menu.ts';
+import { type CommandDefinition, getCommand } from '../../toolkit/command-configuration.ts';
+import { COMMAND_EVENT, type CommandNotice } from '../command-event.ts';
+import { type Command, type CommandClass, DEFAULT_BUTTONS, iconAddress } from './buttons.ts';
+
+/** Draws the buttons of a toolbar. */
+export interface ToolbarView {
+  render(callback: () => void): void;
+}
+
+export type ToolbarViewClass = new (parameters: {
+  mapName: string;
+  surfaceId: string;
+  buttons: MenuItem[];
+  templateName: string;
+}) => ToolbarView;
+
+/** What the buttons of one toolbar share. */
+interface Toolbar {
+  registry: ObjectRegistry;
+  connection: IConnection;
+  /** Each command by the id of its button, from the first tap on. */
+  commands: Map<string, Command>;
+}
+
+/**
+ * Reads a toolbar file from the first "Config" folder that has it, makes a button of each of its commands, and hands
+ * them to a view, which is registered under the toolbar's id. Without a file the toolbar has no buttons.
+ */
+export function CommandMenu(
+  View: ToolbarViewClass,
+  surfaceId: string,
+  mapName: string,
+  configFileName: string,
+  templateName: string,
+  constructorCallback?: ((buttons: MenuItem[]) => void) | null,
+  connectionId?: string | null,
+): void {
+  const registry: ObjectRegistry = ApplicationObjects[mapName];
+  const connection = remoteConnectionOf(registry);
+  const folders: FolderTable = registry.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
+  const paths = [`${connection.account}/${connection.login}`, folders.PRODUCTION, folders.APPLICATION].map(
+    (folder) => `${folder}/Config/${configFileName}`,
+  );
+  const source = typeof connectionId === 'string' ? Connections[connectionId] : connection;
+  const build = async (text?: string) => {
+    if (text === undefined) debug('No custom toolbar configuration found.');
+    const buttons = await readButtons(text ?? '', { registry, connection, commands: new Map() });
+    const toolbar = new View({ mapName, surfaceId, buttons, templateName });
+    registry.addObject(surfaceId, toolbar);
+    toolbar.render(() => constructorCallback?.(buttons));
+  };
+  getFile(source, paths, build, { OutputFormat: 'xml' });
+}
+
+/** The sections of the file, then the buttons outside of them. */
+async function readButtons(text: string, toolbar: Toolbar): Promise<MenuItem[]> {
+  const root = getChildNodeByName(getXmlDom(text), 'Commands');
+  const [sections, buttons] = await Promise.all([
+    Promise.all(getChildNodesByName(root, 'Section').map((section) => readSection(section, toolbar))),
+    readCommands(getChildNodesByName(root, 'Command'), toolbar),
+  ]);
+  return [...sections, ...buttons];
+}
+
+async function readSection(section: Element, toolbar: Toolbar): Promise<MenuItem> {
+  const childText = (name: string) => getNodeValue(getChildNodeByName(section, name)) as string;
+  return {
+    text: section.getAttribute('text'),
+    isSection: true,
+    Label: childText('Label'),
+    Icon: childText('Icon'),
+    Id: childText('Id'),
+    Description: childText('Description'),
+    children: await readCommands([...section.getElementsByTagName('Command')], toolbar),
+  };
+}
+
+async function readCommands(elements: Element[], toolbar: Toolbar): Promise<MenuItem[]> {
+  const buttons = await Promise.all(elements.map((element) => readCommand(element, toolbar)));
+  return buttons.filter((button) => button !== null);
+}
+
+/** Nothing when the file names no command that the app has. */
+function readCommand(element: Element, toolbar: Toolbar): Promise<MenuItem | null> {
+  return new Promise((resolve) => {
+    getCommand(element, toolbar.connection, (OwnCommand, definition) => {
+      const button = definition && makeButton(element, definition, OwnCommand, toolbar);
+      if (!button) {
+        debug(`AppSetup: Toolbar command not defined for node '${getNodeInnerXml(element)}'`);
+      }
+      resolve(button ?? null);
+    });
+  });
+}
+
+function makeButton(
+  element: Element,
+  definition: CommandDefinition,
+  OwnCommand: CommandClass | null | undefined,
+  { registry, commands }: Toolbar,
+): MenuItem | null {
+  const standard = DEFAULT_BUTTONS.get(definition.id ?? '');
+  const Command = OwnCommand ?? standard?.Command;
+  if (!Command) return null;
+
+  // Whatever is bound to the standard button must not reach a command of the file's own.
+  const id = `${definition.id ?? ''}${OwnCommand && standard ? '_Custom' : ''}`;
+  const parameters = { ...definition.parameters, commandId: id };
+  const event: QelEvent<CommandNotice> | undefined = registry.getObjectByName(COMMAND_EVENT);
+  const notify = () => event?._notify({ command: { id: element.getAttribute('ID') }, source: id });
+
+  const run = () => {
+    const command = commands.get(id) ?? new Command(parameters, Qel.CommandContext, definition.label);
+    commands.set(id, command);
+    if (command.exec && (command.isEnabled?.() ?? true)) {
+      notify();
+      command.exec();
+    } else if (!OwnCommand && standard?.isCounted) {
+      notify();
+    }
+  };
+  return {
+    ...(xmlToObject(element) as object),
+    callback: run,
+    Id: id,
+    id,
+    CssClass: definition.cssClass ?? standard?.cssClass ?? '',
+    IconFile: iconAddress(
+      definition.iconFile,
+      registry.getObjectByName(ApplicationObjectNames.IMAGE_LOCATION),
+    ),
+  };
+}

@@ -1,0 +1,90 @@
+/** The commands that a toolbar file names by the id of a button alone, or by their dotted class name. */
+import type { ConnectionTransactionClient } from '../../foundation/connection/types.ts';
+import { errorMessage } from '../../foundation/connection/types.ts';
+import { Qel } from '../../foundation/names/names.ts';
+import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { OperationManager } from '../../foundation/undo/operation-manager.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import type { ComposedMap } from '../../map/composition/composition.ts';
+import { setView } from '../../map/facade/view.ts';
+import { getPosition, hasPositionService } from '../../platform/shell/position.ts';
+import { showAlert } from '../../platform/widgets/alert.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
+import { type CommandContext, remoteConnectionOf } from '../../state/application-context.ts';
+import { loginToken } from '../../state/login-token.ts';
+
+const POSITION_ZOOM = 17;
+
+/** By the error code of the position service. */
+const POSITION_FAILURES: Record<number, string> = {
+  1: 'Your device does not have permission to use Geolocation services.',
+  2: 'Your position is currently unavailable.',
+  3: 'Your position was not able to be determined in a timely manner.',
+};
+
+const context = (): CommandContext => Qel.CommandContext;
+const findMap = (): ComposedMap | undefined =>
+  context().applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
+
+class Undo {
+  exec(): void {
+    OperationManager.undo();
+  }
+}
+
+class Redo {
+  exec(): void {
+    OperationManager.redo();
+  }
+}
+
+/** Goes back to the view with which the map composition opens. */
+class HomeView {
+  exec(): void {
+    const map = findMap();
+    if (map?.homeView) map.setView({ center: map.homeView.center, zoom: map.homeView.zoom });
+  }
+}
+
+/** Shows the place where the user stands, once. */
+class GeoLocate {
+  exec(): void {
+    if (!hasPositionService()) {
+      showAlert('Your browser does not support this function.');
+      return;
+    }
+    getPosition(
+      ({ coords }) =>
+        setView(findMap(), { center: { x: coords.longitude, y: coords.latitude }, zoom: POSITION_ZOOM }),
+      ({ code }) => showAlert(POSITION_FAILURES[code] ?? 'An unknown error has occured'),
+    );
+  }
+}
+
+/** Sends the edits that wait, publishes everything that was edited, and opens a new edit version. */
+class CheckIn {
+  exec(): void {
+    const { applicationObjects, appName } = context();
+    const client: ConnectionTransactionClient | null =
+      remoteConnectionOf(applicationObjects).getTransactionClient();
+    OperationManager.dequeue((isEmpty) => {
+      if (!isEmpty) return;
+      client?.publishVersion(
+        () => {
+          client.createVersion(appName, undefined, undefined, logError);
+          showToast('Successfully published this version.');
+        },
+        (failure: unknown) => showToast(`Failed to publish the version. ${errorMessage(failure)}`),
+      );
+    });
+  }
+}
+
+/** Forgets who the user is; the page that loads then asks for it. */
+class Logout {
+  exec(): void {
+    loginToken.forget().then(() => location.reload(), logError);
+  }
+}
+
+export const DefaultCommands = { Undo, Redo, HomeView, GeoLocate, CheckIn, Logout };
