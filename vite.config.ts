@@ -1,11 +1,12 @@
 import { defineConfig } from 'vite';
 import { dataService } from './dev/service/plugin.ts';
 import { bundleSizes } from './tools/bundle-sizes.ts';
+import { leanIconFont } from './tools/lean-icon-font.ts';
 
 export default defineConfig({
   base: './',
   cacheDir: process.env.VITE_CACHE_DIR ?? 'node_modules/.vite',
-  plugins: [dataService(), bundleSizes()],
+  plugins: [dataService(), leanIconFont(), bundleSizes()],
   server: { port: 5180 },
   preview: { port: 5180 },
   worker: { format: 'es' },

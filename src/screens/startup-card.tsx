@@ -1,4 +1,5 @@
 import '../platform/widgets/basics.css';
+import './icons.ts';
 import './startup-card.css';
 import { connected } from '../foundation/store/connected.tsx';
 import { closeStartupScreen, type ProcessStatus, type StartupCardState } from '../state/startup-card.ts';
