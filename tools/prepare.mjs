@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { findChromium } from './chromium.mjs';
 
@@ -30,11 +30,45 @@ export function preparePackages() {
     .update(readFileSync(`${projectFolder}package-lock.json`))
     .digest('hex');
   const mark = `${projectFolder}node_modules/.installed-lock`;
-  if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
-  console.log('Installing packages ...');
-  const code = run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']);
-  if (code !== 0) process.exit(code);
-  writeFileSync(mark, lock);
+  const isInstalled = () => existsSync(mark) && readFileSync(mark, 'utf8') === lock;
+  if (isInstalled()) return;
+  const endTurn = waitForTurn(`${projectFolder}.installing`);
+  if (!isInstalled()) {
+    console.log('Installing packages ...');
+    const code = run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']);
+    if (code !== 0) {
+      endTurn();
+      process.exit(code);
+    }
+    writeFileSync(mark, lock);
+  }
+  endTurn();
+}
+
+/**
+ * The app and the tests may be started side by side on a fresh machine, and two installations would destroy each other.
+ * The file holds the number of the process whose turn it is. Gives the function that ends this one's turn.
+ */
+function waitForTurn(file) {
+  for (;;) {
+    try {
+      writeFileSync(file, String(process.pid), { flag: 'wx' });
+      return () => rmSync(file, { force: true });
+    } catch (error) {
+      if (error.code !== 'EEXIST') throw error;
+    }
+    if (!isRunning(file)) rmSync(file, { force: true });
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300);
+  }
+}
+
+/** Whether the process that the file names is still there. */
+function isRunning(file) {
+  try {
+    return process.kill(Number(readFileSync(file, 'utf8')), 0);
+  } catch {
+    return false;
+  }
 }
 
 /** Makes sure that there is a Chromium to test with: Debian's package where it can be installed. */
