@@ -162,6 +162,7 @@ export class LeafletMap implements contract.ControlMap, Touchable {
       doubleClickZoom: false,
       boxZoom: false,
       keyboard: false,
+      fadeAnimation: false,
       trackResize: false,
       minZoom: MIN_ZOOM,
       maxZoom: this.maxZoom,

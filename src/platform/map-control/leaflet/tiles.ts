@@ -18,6 +18,23 @@ export interface TileSupply {
 const NOTHING = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==';
 const DEEPEST = 30;
 
+/** Members of the library's grid that its types leave out. */
+interface GridLevel {
+  el: HTMLElement;
+  origin: L.Point;
+  zoom: number;
+}
+
+interface GridParts {
+  _container: HTMLElement;
+  _levels: Record<number, GridLevel>;
+  _setZoomTransform(level: GridLevel, center: L.LatLng, zoom: number): void;
+  _update(center?: L.LatLng): void;
+  _updateLevels(): GridLevel | undefined;
+}
+
+const libraryGrid = L.GridLayer.prototype as unknown as GridParts;
+
 /** Draws one pyramid of tiles. Its element is scaled with the view until tiles of the new level have arrived. */
 export class TileGrid extends L.GridLayer {
   private readonly supply: TileSupply;
@@ -29,50 +46,71 @@ export class TileGrid extends L.GridLayer {
       minZoom: supply.denser ? supply.minZoom - 1 : supply.minZoom,
       maxZoom: supply.enlarged ? DEEPEST : supply.maxZoom,
       updateWhenIdle: false,
+      updateWhenZooming: supply.enlarged,
     });
     this.supply = supply;
+    // The library's own way to place a tile makes a layer of graphics memory for each one.
+    this.on('tileloadstart', ({ tile }) => {
+      const { x, y } = L.DomUtil.getPosition(tile);
+      tile.style.transform = `translate(${x}px, ${y}px)`;
+    });
     this.on('tileunload', ({ tile }) => {
       (tile as HTMLImageElement).src = NOTHING;
     });
   }
 
-  /**
-   * The grid asks here for the level of its tiles: the view's zoom rounded up, and one more on dense screens. While
-   * the user zooms, the level on show stays as long as it is one of these two. The base map takes the nearest level.
-   */
+  /** The grid asks here for the level of its tiles: the one nearest to the view, and one more on dense screens. */
   _clampZoom(): number {
-    const { denser, enlarged, minZoom, maxZoom } = this.supply;
-    const zoom = this._map.getZoom();
-    const whole = enlarged ? Math.round(zoom) : Math.ceil(zoom);
-    const onShow = this._tileZoom;
-    let level = whole;
-    if (zoom === whole) level = denser ? whole + 1 : whole;
-    else if (!enlarged && onShow === whole + 1) level = onShow;
+    const { denser, minZoom, maxZoom } = this.supply;
+    const level = Math.round(this._map.getZoom()) + (denser ? 1 : 0);
     return Math.max(minZoom, Math.min(maxZoom, level));
+  }
+
+  /** While the user zooms, only the base map fills up; the other tiles come when the view is at rest at a level. */
+  _update(center?: L.LatLng): void {
+    if (this.supply.enlarged || Number.isInteger(this._map?.getZoom())) {
+      libraryGrid._update.call(this, center);
+    }
+  }
+
+  /** The library would lay the page out for each new level, to prepare a transition that this map doesn't have. */
+  _updateLevels(): GridLevel | undefined {
+    const { _map: map, _tileZoom: zoom } = this;
+    const { _levels: levels, _container: container } = this as unknown as GridParts;
+    if (zoom !== undefined && !levels[zoom]) {
+      const el = L.DomUtil.create('div', 'leaflet-tile-container leaflet-zoom-animated', container);
+      const origin = map.project(map.unproject(map.getPixelOrigin()), zoom).round();
+      levels[zoom] = { el, origin, zoom };
+      libraryGrid._setZoomTransform.call(this, levels[zoom], map.getCenter(), map.getZoom());
+    }
+    return libraryGrid._updateLevels.call(this);
   }
 
   override createTile({ x, y, z: zoom }: L.Coords, done: L.DoneCallback): HTMLElement {
     const image = document.createElement('img');
     image.alt = '';
-    image.decoding = 'async';
     const address = this.addressOf({ x, y, zoom, quadKey: quadKeyOf(x, y, zoom) });
     if (!address) {
       setTimeout(done, 0, undefined, image);
       return image;
     }
-    const timer = setTimeout(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const finish = (failure?: Error) => {
+      if (timer === undefined) return;
+      clearTimeout(timer);
+      timer = undefined;
+      done(failure, image);
+    };
+    timer = setTimeout(() => {
       image.src = NOTHING;
       finish(new Error(`No answer from ${address}`));
     }, this.supply.downloadTimeout);
-    const finish = (failure?: Error) => {
-      clearTimeout(timer);
-      image.onload = null;
-      image.onerror = null;
-      done(failure, image);
-    };
-    image.onload = () => finish();
-    image.onerror = () => finish(new Error(`No tile at ${address}`));
     image.src = address;
+    // A tile takes the place of an older one when it can be painted at once.
+    image.decode().then(
+      () => finish(),
+      () => finish(new Error(`No tile at ${address}`)),
+    );
     return image;
   }
 
