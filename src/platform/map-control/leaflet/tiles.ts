@@ -12,6 +12,8 @@ export interface TileSupply {
   denser: boolean;
   /** Views deeper than `maxZoom` show its tiles enlarged; otherwise they show none. */
   enlarged: boolean;
+  /** How many levels the tiles lie above the view's: few of them then reach far beyond it. */
+  coarser?: number;
   downloadTimeout: number;
 }
 
@@ -31,6 +33,7 @@ interface GridParts {
   _setZoomTransform(level: GridLevel, center: L.LatLng, zoom: number): void;
   _update(center?: L.LatLng): void;
   _updateLevels(): GridLevel | undefined;
+  _getTiledPixelBounds(center: L.LatLng): L.Bounds;
 }
 
 const libraryGrid = L.GridLayer.prototype as unknown as GridParts;
@@ -61,8 +64,8 @@ export class TileGrid extends L.GridLayer {
 
   /** The grid asks here for the level of its tiles: the one nearest to the view, and one more on dense screens. */
   _clampZoom(): number {
-    const { denser, minZoom, maxZoom } = this.supply;
-    const level = Math.round(this._map.getZoom()) + (denser ? 1 : 0);
+    const { denser, coarser = 0, minZoom, maxZoom } = this.supply;
+    const level = Math.round(this._map.getZoom()) + (denser ? 1 : 0) - coarser;
     return Math.max(minZoom, Math.min(maxZoom, level));
   }
 
@@ -73,11 +76,18 @@ export class TileGrid extends L.GridLayer {
     }
   }
 
-  /** The library would lay the page out for each new level, to prepare a transition that this map doesn't have. */
+  /** The part of the world that is filled with tiles: the view, or with coarse ones also its surroundings. */
+  _getTiledPixelBounds(center: L.LatLng): L.Bounds {
+    const view = libraryGrid._getTiledPixelBounds.call(this, center);
+    return this.supply.coarser ? view.pad(1) : view;
+  }
+
+  /** The library would lay the page out for each new level, also when no transition is to be prepared. */
   _updateLevels(): GridLevel | undefined {
     const { _map: map, _tileZoom: zoom } = this;
     const { _levels: levels, _container: container } = this as unknown as GridParts;
-    if (zoom !== undefined && !levels[zoom]) {
+    const isInTransition = (map as L.Map & { _animatingZoom?: boolean })._animatingZoom;
+    if (zoom !== undefined && !levels[zoom] && !isInTransition) {
       const el = L.DomUtil.create('div', 'leaflet-tile-container leaflet-zoom-animated', container);
       const origin = map.project(map.unproject(map.getPixelOrigin()), zoom).round();
       levels[zoom] = { el, origin, zoom };
