@@ -362,6 +362,21 @@ test('while the user zooms, tiles are those of the rounded-up zoom or one deeper
   pointer('pointerup', 0, 150, finger(2));
 });
 
+test('tiles on show stay where those of a new level can not be had', async () => {
+  makeMap({ zoom: 12 });
+  const picture = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>')}`;
+  const known = window.devicePixelRatio > 1 ? 13 : 12;
+  const uriConstructor = ({ zoom }: TileId) => `${zoom === known ? picture : 'data:,none'}#own`;
+  map.layers.insert(new control.TileLayer({ mercator: new control.TileSource({ uriConstructor }) }));
+  const shown = () => map.getRootElement().querySelectorAll('.leaflet-tile-loaded[src$="#own"]').length;
+  await vi.waitFor(() => expect(shown()).toBeGreaterThan(0));
+  map.setView({ zoom: 13 });
+  const failed = () => map.getRootElement().querySelectorAll('img[src^="data:,none"]').length;
+  await vi.waitFor(() => expect(failed()).toBeGreaterThan(0));
+  await frames(20);
+  expect(shown()).toBeGreaterThan(0);
+});
+
 test('a custom overlay stands in the page when it loads, and input on it is its own', () => {
   makeMap();
   const steps: string[] = [];

@@ -51,21 +51,17 @@ export class BaseMap {
       maxZoom,
       denser: false,
       enlarged: true,
+      transparent: type === 'labels',
       coarser,
       downloadTimeout: 90_000,
       addressOf,
     };
     const grid = new TileGrid(supply, { ...options, attribution }).addTo(this.map);
 
-    let hasGaps = false;
     const stopWatching = watchNetwork((isOnline) => {
-      if (!isOnline || !hasGaps) return;
-      hasGaps = false;
-      grid.redraw();
+      if (isOnline) grid.retry();
     });
-    grid.on('remove', stopWatching).on('tileerror', () => {
-      hasGaps = true;
-    });
+    grid.on('remove', stopWatching);
     return grid;
   }
 }

@@ -12,6 +12,8 @@ export interface TileSupply {
   denser: boolean;
   /** Views deeper than `maxZoom` show its tiles enlarged; otherwise they show none. */
   enlarged: boolean;
+  /** Whether tiles show what lies beneath them, such as older ones. */
+  transparent: boolean;
   /** How many levels the tiles lie above the view's: few of them then reach far beyond it. */
   coarser?: number;
   downloadTimeout: number;
@@ -30,6 +32,10 @@ interface GridLevel {
 interface GridParts {
   _container: HTMLElement;
   _levels: Record<number, GridLevel>;
+  _tiles: Record<string, { active?: boolean }>;
+  _pruneTiles(): void;
+  _tileCoordsToKey(coords: L.Coords): string;
+  _tileReady(coords: L.Coords, failure: Error | undefined, image: HTMLElement): void;
   _setZoomTransform(level: GridLevel, center: L.LatLng, zoom: number): void;
   _update(center?: L.LatLng): void;
   _updateLevels(): GridLevel | undefined;
@@ -38,9 +44,20 @@ interface GridParts {
 
 const libraryGrid = L.GridLayer.prototype as unknown as GridParts;
 
-/** Draws one pyramid of tiles. Its element is scaled with the view until tiles of the new level have arrived. */
+/** Milliseconds for which transparent tiles of a new level are held back until all have come. */
+const LONGEST_HOLD = 1500;
+
+/**
+ * Draws one pyramid of tiles. Those on show are scaled with the view until the new level has arrived, and stay where
+ * its tiles can't be had.
+ */
 export class TileGrid extends L.GridLayer {
   private readonly supply: TileSupply;
+  /** Tiles that could not be had, with the way to ask for them again. */
+  private readonly missing = new Map<HTMLElement, () => void>();
+  /** Set while a new level is held back, since names and lines of two levels over each other can't be read. */
+  private hold?: ReturnType<typeof setTimeout>;
+  private isKeepingOld = false;
 
   constructor(supply: TileSupply, options: L.GridLayerOptions) {
     super({
@@ -58,8 +75,14 @@ export class TileGrid extends L.GridLayer {
       tile.style.transform = `translate(${x}px, ${y}px)`;
     });
     this.on('tileunload', ({ tile }) => {
+      this.missing.delete(tile);
       (tile as HTMLImageElement).src = NOTHING;
     });
+  }
+
+  /** Asks once more for the tiles that could not be had. */
+  retry(): void {
+    for (const load of [...this.missing.values()]) load();
   }
 
   /** The grid asks here for the level of its tiles: the one nearest to the view, and one more on dense screens. */
@@ -92,36 +115,65 @@ export class TileGrid extends L.GridLayer {
       const origin = map.project(map.unproject(map.getPixelOrigin()), zoom).round();
       levels[zoom] = { el, origin, zoom };
       libraryGrid._setZoomTransform.call(this, levels[zoom], map.getCenter(), map.getZoom());
+      if (this.supply.transparent && Object.keys(levels).length > 1) {
+        el.style.visibility = 'hidden';
+        clearTimeout(this.hold);
+        this.hold = setTimeout(() => this.reveal(), LONGEST_HOLD);
+      }
     }
     return libraryGrid._updateLevels.call(this);
+  }
+
+  private reveal(): void {
+    clearTimeout(this.hold);
+    this.hold = undefined;
+    for (const { el } of Object.values((this as unknown as GridParts)._levels)) el.style.visibility = '';
+    this._pruneTiles();
+  }
+
+  _pruneTiles(): void {
+    if (!this.isKeepingOld && this.hold === undefined) libraryGrid._pruneTiles.call(this);
+  }
+
+  /** A tile that failed doesn't count as shown, so that the older ones in its place stay. */
+  _tileReady(coords: L.Coords, failure: Error | undefined, image: HTMLElement): void {
+    const parts = this as unknown as GridParts;
+    this.isKeepingOld = failure !== undefined;
+    libraryGrid._tileReady.call(this, coords, failure, image);
+    this.isKeepingOld = false;
+    const tile = parts._tiles[parts._tileCoordsToKey(coords)];
+    if (failure && tile) tile.active = false;
+    if (this.hold !== undefined && !this.isLoading()) this.reveal();
   }
 
   override createTile({ x, y, z: zoom }: L.Coords, done: L.DoneCallback): HTMLElement {
     const image = document.createElement('img');
     image.alt = '';
     const address = this.addressOf({ x, y, zoom, quadKey: quadKeyOf(x, y, zoom) });
-    if (!address) {
-      setTimeout(done, 0, undefined, image);
-      return image;
-    }
-    let timer: ReturnType<typeof setTimeout> | undefined;
+    if (address) this.load(image, address, done);
+    else setTimeout(done, 0, undefined, image);
+    return image;
+  }
+
+  /** A tile is done when it can be painted at once. */
+  private load(image: HTMLImageElement, address: string, done: L.DoneCallback): void {
     const finish = (failure?: Error) => {
-      if (timer === undefined) return;
       clearTimeout(timer);
-      timer = undefined;
+      // It was taken off the map, or given up before.
+      if (image.getAttribute('src') !== address) return;
+      if (failure) this.missing.set(image, () => this.load(image, address, done));
       done(failure, image);
     };
-    timer = setTimeout(() => {
-      image.src = NOTHING;
+    const timer = setTimeout(() => {
       finish(new Error(`No answer from ${address}`));
+      image.src = NOTHING;
     }, this.supply.downloadTimeout);
+    this.missing.delete(image);
     image.src = address;
-    // A tile takes the place of an older one when it can be painted at once.
     image.decode().then(
       () => finish(),
       () => finish(new Error(`No tile at ${address}`)),
     );
-    return image;
   }
 
   private addressOf(tile: contract.TileId): string {
@@ -167,6 +219,7 @@ export class TileLayer implements contract.TileLayer {
         ],
         denser: window.devicePixelRatio > 1,
         enlarged: false,
+        transparent: true,
         downloadTimeout: this.options.downloadTimeout ?? LONGEST_DOWNLOAD,
       },
       { opacity: this.getOpacity(), zIndex: this.getZIndex() },
