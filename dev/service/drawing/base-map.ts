@@ -131,6 +131,7 @@ function drawRoadMap(county: County, frame: Frame): string {
 
 /** Crops differ from field to field: a colour by the parcel's number. */
 const CROPS = ['#a9a36a', '#8f9f58', '#b8a873', '#7f9650', '#9c8c5c', '#a3ad66', '#c0b27f', '#869a5c'];
+const HOME = '#7f9560';
 const ROOFS = ['#a8705a', '#8d6353', '#9a8f86', '#b5806a', '#7d7873', '#a39a8f'];
 
 function hashOf(text: string): number {
@@ -175,6 +176,7 @@ function drawAerial(county: County, frame: Frame): string {
     )
     .join('');
   const waters = shapesOf(entriesIn(county.waters, near));
+  const hasGardens = frame.zoom >= 15;
   return svg(
     frame,
     [
@@ -183,8 +185,9 @@ function drawAerial(county: County, frame: Frame): string {
       fields,
       land('meadow', '#7f9a56'),
       land('wood', '#4c6a3c'),
-      paths(frame, shapesOf(entriesIn(county.blocks, near)), 'fill="#7d8f5e"'),
-      land('home', '#7f9560'),
+      // From far, the gardens of a block are one green.
+      paths(frame, shapesOf(entriesIn(county.blocks, near)), `fill="${hasGardens ? '#7d8f5e' : HOME}"`),
+      hasGardens ? land('home', HOME) : '',
       land('vacant', '#a09a72'),
       land('shop', '#a5a199'),
       land('public', '#98a07c'),
@@ -362,9 +365,11 @@ function drawNames(county: County, frame: Frame): string {
     }
   }
   const least = { main: 13.5, collector: 15, street: 16, country: 15 };
+  // The deepest tiles are shown at half their size on dense screens.
+  const growth = Math.max(0, Math.min(3, zoom - 17)) + Math.max(0, zoom - 19) * 5;
   for (const street of entriesIn(county.streets, boxAround(frame, 150))) {
     if (zoom < least[street.rank]) continue;
-    const size = (street.rank === 'main' ? 12.5 : 11) + Math.max(0, Math.min(4, zoom - 17));
+    const size = (street.rank === 'main' ? 12.5 : 11) + growth;
     const look = `fill="#4a463c"${street.rank === 'main' ? ' font-weight="600"' : ''}`;
     names.push(...alongLine(frame, street.shape.parts[0][0], street.name, size, 520, look));
   }
