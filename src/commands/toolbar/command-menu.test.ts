@@ -3,8 +3,10 @@ import { QelEvent } from '../../foundation/events/event.ts';
 import { publish } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
+import { autoPanning } from '../../map/facade/device-position.ts';
 import { loadMapControl } from '../../platform/map-control/map-control.ts';
 import { simulatePosition } from '../../platform/shell/position.ts';
+import { TransactionClient } from '../../records/transactions/transaction-client.ts';
 import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
 import type { MenuItem } from '../../state/branches/menu.ts';
 import { COMMAND_EVENT, type CommandNotice } from '../command-event.ts';
@@ -33,15 +35,11 @@ const Class = '<Class>Qel.Cookbook.TestCommand</Class>';
 
 function start(file = '') {
   const answer = (_params: object, onSuccess: (text: string) => void) => setTimeout(onSuccess, 0, file);
-  const client = {
-    publishVersion: vi.fn((published: () => void) => published()),
-    createVersion: vi.fn(),
-  };
-  Connections.MX = { account: 'Acct', login: 'ida', getFile: answer, getTransactionClient: () => client };
+  Connections.MX = { account: 'Acct', login: 'ida', getFile: answer };
   const registry = publishApplication(buildApplicationContext(Connections.MX), '');
   registry.addObject('imgLocation', './images/');
   publish('Qel.Cookbook.TestCommand', ConfiguredCommand);
-  return { registry, client };
+  return { registry };
 }
 
 afterEach(() => {
@@ -102,24 +100,47 @@ test('a toolbar file becomes buttons that build their command with the first tap
   ]);
 });
 
-test('checking in publishes only once no edit waits any more', () => {
-  const { client } = start();
+test('checking in publishes once no edit waits any more, and a second tap meanwhile does nothing', async () => {
+  start();
+  const asked: (string | null)[][] = [];
+  const connection = Object.assign(Connections.MX, {
+    getBaseUrl: () => 'https://data.test/',
+    getJson(address: string, onSuccess: (answer: object) => void) {
+      const { searchParams } = new URL(address);
+      asked.push(['action', 'versionid', 'name'].map((name) => searchParams.get(name)));
+      setTimeout(onSuccess, 0, { Response: { versionId: '8' } });
+    },
+  });
+  const client = new TransactionClient(connection);
+  client.setVersionId('7');
+  connection.getTransactionClient = () => client;
   let isEmpty = false;
   vi.spyOn(OperationManager, 'dequeue').mockImplementation((callback) => callback?.(isEmpty));
-  new DefaultCommands.CheckIn().exec();
-  expect(client.publishVersion).not.toHaveBeenCalled();
+  const checkIn = new DefaultCommands.CheckIn();
+  checkIn.exec();
+  expect(asked).toEqual([]);
+
   isEmpty = true;
-  new DefaultCommands.CheckIn().exec();
-  expect(client.createVersion.mock.calls[0][0]).toBe('MeridaxDashboard');
+  checkIn.exec();
+  checkIn.exec();
+  await vi.waitFor(() => expect(client.getVersionId()).toBe('8'));
+  expect(asked).toEqual([
+    ['publish', '7', null],
+    ['create', null, 'MeridaxDashboard'],
+  ]);
   expect(document.body.textContent).toContain('Successfully published this version.');
 });
 
-test('the map goes to where the user stands, and back to its first view', async () => {
+test('the map goes to where the user stands, and back to its first view, where it stays', async () => {
   await loadMapControl();
   const { registry } = start();
   const setView = vi.fn();
   const homeView = { center: { latitude: 1, longitude: 2 }, zoom: 14, mapTypeId: 'aerial' };
-  registry.addObject('map', { setView, homeView });
+  const map: any = { setView, homeView };
+  registry.addObject('map', map);
+  const fixes = new QelEvent();
+  publish('Qel.Toolkit.GeoLocationManager', { locationChangedEventHandler: fixes });
+  autoPanning.init(map);
   simulatePosition({ coords: { latitude: 44.5, longitude: -93.1, accuracy: 4 }, timestamp: 1 });
   new DefaultCommands.GeoLocate().exec();
   await vi.waitFor(() => expect(setView).toHaveBeenCalled());
@@ -127,4 +148,6 @@ test('the map goes to where the user stands, and back to its first view', async 
   expect(setView.mock.calls[0][0]).toMatchObject({ center: { latitude: 44.5, longitude: -93.1 }, zoom: 17 });
   new DefaultCommands.HomeView().exec();
   expect(setView.mock.calls[1][0]).toEqual({ center: homeView.center, zoom: 14 });
+  fixes._notify({ coords: { latitude: 44.5, longitude: -93.1 } });
+  expect(setView).toHaveBeenCalledTimes(2);
 });

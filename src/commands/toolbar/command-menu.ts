@@ -8,7 +8,7 @@ import {
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { debug } from '../../foundation/util/log.ts';
+import { debug, error } from '../../foundation/util/log.ts';
 import {
   getChildNodeByName,
   getChildNodesByName,
@@ -65,7 +65,11 @@ export function CommandMenu(
   const source = typeof connectionId === 'string' ? Connections[connectionId] : connection;
   const build = async (text?: string) => {
     if (text === undefined) debug('No custom toolbar configuration found.');
-    const buttons = await readButtons(text ?? '', { registry, connection, commands: new Map() });
+    const file = getXmlDom(text ?? '<Commands/>');
+    if (file.querySelector('parsererror')) {
+      error(`${configFileName} is no valid XML; what stands behind the fault is missing on the toolbar.`);
+    }
+    const buttons = await readButtons(file, { registry, connection, commands: new Map() });
     const toolbar = new View({ mapName, surfaceId, buttons, templateName });
     registry.addObject(surfaceId, toolbar);
     toolbar.render(() => constructorCallback?.(buttons));
@@ -74,8 +78,8 @@ export function CommandMenu(
 }
 
 /** The sections of the file, then the buttons outside of them. */
-async function readButtons(text: string, toolbar: Toolbar): Promise<MenuItem[]> {
-  const root = getChildNodeByName(getXmlDom(text), 'Commands');
+async function readButtons(file: XMLDocument, toolbar: Toolbar): Promise<MenuItem[]> {
+  const root = getChildNodeByName(file, 'Commands');
   const [sections, buttons] = await Promise.all([
     Promise.all(getChildNodesByName(root, 'Section').map((section) => readSection(section, toolbar))),
     readCommands(getChildNodesByName(root, 'Command'), toolbar),
@@ -133,7 +137,7 @@ function makeButton(
   const run = () => {
     const command = commands.get(id) ?? new Command(parameters, Qel.CommandContext, definition.label);
     commands.set(id, command);
-    if (command.exec && (command.isEnabled?.() ?? true)) {
+    if (command.exec && (!command.isEnabled || command.isEnabled())) {
       notify();
       command.exec();
     } else if (!OwnCommand && standard?.isCounted) {

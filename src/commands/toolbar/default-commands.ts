@@ -1,11 +1,12 @@
 /** The commands that a toolbar file names by the id of a button alone, or by their dotted class name. */
 import type { ConnectionTransactionClient } from '../../foundation/connection/types.ts';
-import { errorMessage } from '../../foundation/connection/types.ts';
+import { errorMessage, isOffline } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import type { ComposedMap } from '../../map/composition/composition.ts';
+import { autoPanning } from '../../map/facade/device-position.ts';
 import { setView } from '../../map/facade/view.ts';
 import { getPosition, hasPositionService } from '../../platform/shell/position.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
@@ -42,7 +43,10 @@ class Redo {
 class HomeView {
   exec(): void {
     const map = findMap();
-    if (map?.homeView) map.setView({ center: map.homeView.center, zoom: map.homeView.zoom });
+    if (!map?.homeView) return;
+    // The next fix would take the map back to the user.
+    autoPanning.deactivate();
+    map.setView({ center: map.homeView.center, zoom: map.homeView.zoom });
   }
 }
 
@@ -68,13 +72,17 @@ class CheckIn {
     const client: ConnectionTransactionClient | null =
       remoteConnectionOf(applicationObjects).getTransactionClient();
     OperationManager.dequeue((isEmpty) => {
-      if (!isEmpty) return;
-      client?.publishVersion(
+      // While an earlier tap publishes the version there is none. The first edit that misses one opens it.
+      if (!isEmpty || !client?.hasActiveVersion()) return;
+      client.publishVersion(
         () => {
           client.createVersion(appName, undefined, undefined, logError);
           showToast('Successfully published this version.');
         },
-        (failure: unknown) => showToast(`Failed to publish the version. ${errorMessage(failure)}`),
+        (failure: unknown) => {
+          const reason = isOffline(failure) ? 'There is no network.' : errorMessage(failure);
+          showToast(`Failed to publish the version. ${reason}`);
+        },
       );
     });
   }

@@ -45,7 +45,7 @@ const FILES: Record<string, string> = {
       <Parameter Name="Page" Script="document.title" Value="kept"/>
     </Command>
   </Commands>`,
-  'Acct.Public/Config/Map.xml': `<Commands><Command ID="home">${Class}<Label>Home</Label><Parameter/></Command></Commands>`,
+  'Acct.Public/Config/Map.xml': `<Commands><Command ID="home"><Class>Qel.Cookbook.TestCommand, Field</Class><Label>Home</Label><Parameter/></Command></Commands>`,
   'App.Vantu/Config/Page.xml': '<html><body>Not found</body></html>',
 };
 

@@ -58,7 +58,8 @@ export class VantuMenu {
   /** One object serves every tap on the item. */
   private buildCommand(item: MenuItem): { exec(): void } | null {
     try {
-      const Command = getClassFromString(item.Class);
+      // A comma ends the name, as it does for the toolbar that put the item here.
+      const Command = getClassFromString(item.Class?.split(',', 1)[0]);
       return Command && new Command(this.readParameters(item), Qel.CommandContext, item.Label);
     } catch (failure) {
       error(failure);
