@@ -105,6 +105,14 @@ describe('the position source', () => {
     ]);
   });
 
+  test('who asks once for a followed position need not wait until the device moves', () => {
+    const asked = vi.spyOn(navigator.geolocation, 'getCurrentPosition').mockImplementation(() => {});
+    getPosition(vi.fn(), vi.fn());
+    GeoLocationManager.start();
+    getPosition(vi.fn(), vi.fn());
+    expect(asked.mock.calls.map(([, , options]) => options?.maximumAge)).toEqual([undefined, Infinity]);
+  });
+
   test('in simulation mode an injected position reaches also those who ask the device', async () => {
     const asked = vi.spyOn(navigator.geolocation, 'getCurrentPosition').mockImplementation(() => {});
     GeoLocationManager.runSimulation(fixAt(47, 7));

@@ -92,7 +92,10 @@ function watchDevice(
   return () => navigator.geolocation.clearWatch(watch);
 }
 
-/** Asks once for the position. */
+/**
+ * Asks once for the position. While somebody follows it, the newest fix is the answer: a browser would otherwise wait
+ * for the next one, which doesn't come as long as the device lies still.
+ */
 export function getPosition(
   onFix: (fix: PositionFix) => void,
   onFailure: (failure: PositionFailure) => void,
@@ -109,6 +112,6 @@ export function getPosition(
   navigator.geolocation.getCurrentPosition(
     (fix) => onFix(plainFix(fix)),
     (failure) => onFailure(plainFailure(failure)),
-    options,
+    watches.size > 0 ? { maximumAge: Number.POSITIVE_INFINITY, ...options } : options,
   );
 }
