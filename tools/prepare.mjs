@@ -35,7 +35,7 @@ export function preparePackages() {
   const endTurn = waitForTurn(`${projectFolder}.installing`);
   if (!isInstalled()) {
     console.log('Installing packages ...');
-    const code = run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']);
+    const code = run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error']);
     if (code !== 0) {
       endTurn();
       process.exit(code);
@@ -50,6 +50,7 @@ export function preparePackages() {
  * The file holds the number of the process whose turn it is. Gives the function that ends this one's turn.
  */
 function waitForTurn(file) {
+  let isTold = false;
   for (;;) {
     try {
       writeFileSync(file, String(process.pid), { flag: 'wx' });
@@ -58,14 +59,19 @@ function waitForTurn(file) {
       if (error.code !== 'EEXIST') throw error;
     }
     if (!isRunning(file)) rmSync(file, { force: true });
+    else if (!isTold) {
+      isTold = true;
+      console.log(`Packages are being installed already; waiting for that. If they are not, delete ${file}`);
+    }
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300);
   }
 }
 
-/** Whether the process that the file names is still there. */
+/** Whether another process that the file names is still there. In a container each start may get the same number. */
 function isRunning(file) {
   try {
-    return process.kill(Number(readFileSync(file, 'utf8')), 0);
+    const id = Number(readFileSync(file, 'utf8'));
+    return id !== process.pid && process.kill(id, 0);
   } catch {
     return false;
   }
