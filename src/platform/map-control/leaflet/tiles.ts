@@ -44,6 +44,21 @@ interface GridParts {
 
 const libraryGrid = L.GridLayer.prototype as unknown as GridParts;
 
+/** Milliseconds of each frame for sending requests for tiles. A new level has a hundred of them, on all layers. */
+const SENDING_TIME = 8;
+const waiting: (() => void)[] = [];
+
+/** Runs a request when its turn has come, so that no gesture waits until all are sent. */
+function sendInTurn(request: () => void): void {
+  if (waiting.push(request) === 1) requestAnimationFrame(sendSome);
+}
+
+function sendSome(): void {
+  const end = performance.now() + SENDING_TIME;
+  while (waiting.length > 0 && performance.now() < end) waiting.shift()!();
+  if (waiting.length > 0) requestAnimationFrame(sendSome);
+}
+
 /** Milliseconds for which transparent tiles of a new level are held back until all have come. */
 const LONGEST_HOLD = 1500;
 
@@ -150,8 +165,12 @@ export class TileGrid extends L.GridLayer {
     const image = document.createElement('img');
     image.alt = '';
     const address = this.addressOf({ x, y, zoom, quadKey: quadKeyOf(x, y, zoom) });
-    if (address) this.load(image, address, done);
-    else setTimeout(done, 0, undefined, image);
+    if (address) {
+      sendInTurn(() => {
+        // It may have been taken off the map meanwhile.
+        if (!image.hasAttribute('src')) this.load(image, address, done);
+      });
+    } else setTimeout(done, 0, undefined, image);
     return image;
   }
 
