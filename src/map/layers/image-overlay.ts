@@ -148,9 +148,9 @@ export class ImageOverlay implements LayerOverlay {
   private loadImage(view: View): void {
     const image = new Image();
     image.alt = '';
-    // The new image replaces the old one within a frame.
+    // The new image replaces the old one within a frame, and is unpacked before, beside the page's work.
     image.decoding = 'sync';
-    image.onload = () => {
+    const show = () => {
       if (this.isRemoved || this.requestedView !== view) return;
       // From now on it is the image on show, which stays when the next one is asked for.
       this.stopLoading = undefined;
@@ -162,6 +162,7 @@ export class ImageOverlay implements LayerOverlay {
       const isEmpty = image.naturalWidth === 1 && image.naturalHeight === 1;
       this.layer._notify('onDisplayComplete', { success: !isEmpty });
     };
+    image.onload = () => image.decode().then(show, show);
     this.stopLoading = load(image, this.layer.srcUrl);
   }
 
