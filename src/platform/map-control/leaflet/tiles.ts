@@ -164,6 +164,8 @@ export class TileGrid extends L.GridLayer {
   override createTile({ x, y, z: zoom }: L.Coords, done: L.DoneCallback): HTMLElement {
     const image = document.createElement('img');
     image.alt = '';
+    // On a slow line the ground comes before what lies on it.
+    if (!this.supply.transparent) image.fetchPriority = 'high';
     const address = this.addressOf({ x, y, zoom, quadKey: quadKeyOf(x, y, zoom) });
     if (address) {
       sendInTurn(() => {
