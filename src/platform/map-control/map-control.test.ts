@@ -167,7 +167,7 @@ test.each([
 
 test('a flung map runs on until it has slowed down, or until the next touch', async () => {
   makeMap();
-  const heard = listen('viewchangeend');
+  const heard = listen('viewchangeend', 'click');
   const finger = { pointerId: 1, pointerType: 'touch' };
   const fling = async () => {
     pointer('pointerdown', 100, 100, finger);
@@ -190,6 +190,7 @@ test('a flung map runs on until it has slowed down, or until the next touch', as
   await frames(5);
   expect(map.getCenter()).toEqual(center);
   pointer('pointerup', 200, 100, finger);
+  expect(heard.map(({ name }) => name)).toEqual(['viewchangeend', 'viewchangeend']);
 });
 
 test('a finger lifted above an element that keeps the event for itself is not taken for one more', () => {

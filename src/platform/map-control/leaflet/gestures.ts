@@ -105,7 +105,8 @@ export class Gestures {
     const at = this.map.positionOf(event);
     this.lastPointerType = event.pointerType;
     this.finishGlide();
-    if (this.flingFrame !== undefined) {
+    const wasRunning = this.flingFrame !== undefined;
+    if (wasRunning) {
       this.stop();
       this.map.rest();
     }
@@ -124,7 +125,8 @@ export class Gestures {
       isSecondary,
       onOverlay,
       isTaken: onOverlay ? () => true : this.map.announce('mousedown', event, at, isSecondary),
-      phase: 'still',
+      // A touch that only stops the map is no tap.
+      phase: wasRunning ? 'long' : 'still',
       trail: [],
     };
     this.press = press;
