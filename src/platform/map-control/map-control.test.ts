@@ -167,7 +167,7 @@ test.each([
 
 test('a flung map runs on until it has slowed down, or until the next touch', async () => {
   makeMap();
-  const heard = listen('viewchangeend', 'click');
+  const heard = listen('viewchangeend');
   const finger = { pointerId: 1, pointerType: 'touch' };
   const fling = async () => {
     pointer('pointerdown', 100, 100, finger);
@@ -189,8 +189,10 @@ test('a flung map runs on until it has slowed down, or until the next touch', as
   const center = map.getCenter();
   await frames(5);
   expect(map.getCenter()).toEqual(center);
+
+  const releases = listen('mouseup', 'click');
   pointer('pointerup', 200, 100, finger);
-  expect(heard.map(({ name }) => name)).toEqual(['viewchangeend', 'viewchangeend']);
+  expect(releases.map(({ originalEvent }) => originalEvent.type)).toEqual(['pointercancel']);
 });
 
 test('a finger lifted above an element that keeps the event for itself is not taken for one more', () => {

@@ -26,6 +26,8 @@ interface Press {
   onOverlay: boolean;
   isTaken: () => boolean;
   phase: 'still' | 'long' | 'pan';
+  /** Whether it stopped a map that was running on. */
+  hasStopped: boolean;
   /** Where the finger was of late, while it moves the map. */
   trail: { time: number; at: PixelPoint }[];
   longPress?: ReturnType<typeof setTimeout>;
@@ -105,8 +107,8 @@ export class Gestures {
     const at = this.map.positionOf(event);
     this.lastPointerType = event.pointerType;
     this.finishGlide();
-    const wasRunning = this.flingFrame !== undefined;
-    if (wasRunning) {
+    const hasStopped = this.flingFrame !== undefined;
+    if (hasStopped) {
       this.stop();
       this.map.rest();
     }
@@ -125,8 +127,8 @@ export class Gestures {
       isSecondary,
       onOverlay,
       isTaken: onOverlay ? () => true : this.map.announce('mousedown', event, at, isSecondary),
-      // A touch that only stops the map is no tap.
-      phase: wasRunning ? 'long' : 'still',
+      phase: 'still',
+      hasStopped,
       trail: [],
     };
     this.press = press;
@@ -180,6 +182,8 @@ export class Gestures {
   private up(event: PointerEvent): void {
     const at = this.fingers.get(event.pointerId);
     if (!at) return;
+    // A touch that only stops the map is no tap.
+    if (this.press?.hasStopped && this.press.phase !== 'pan') this.abandonPress(event);
     this.fingers.delete(event.pointerId);
     if (this.fingers.size > 0) return;
     const { press } = this;
