@@ -165,36 +165,6 @@ test.each([
   expect(map.getCenter()).toEqual(center);
 });
 
-test('a flung map runs on until it has slowed down, or until the next touch', async () => {
-  makeMap();
-  const heard = listen('viewchangeend');
-  const finger = { pointerId: 1, pointerType: 'touch' };
-  const fling = async () => {
-    pointer('pointerdown', 100, 100, finger);
-    for (let x = 120; x <= 240; x += 20) {
-      pointer('pointermove', x, 100, finger);
-      await frames(1);
-    }
-    pointer('pointerup', 240, 100, finger);
-  };
-  await fling();
-  const { longitude } = map.getCenter();
-  expect(heard).toHaveLength(0);
-  await vi.waitFor(() => expect(heard).toHaveLength(1), 5000);
-  expect(map.getCenter().longitude).toBeLessThan(longitude);
-
-  await fling();
-  pointer('pointerdown', 200, 100, finger);
-  expect(heard).toHaveLength(2);
-  const center = map.getCenter();
-  await frames(5);
-  expect(map.getCenter()).toEqual(center);
-
-  const releases = listen('mouseup', 'click');
-  pointer('pointerup', 200, 100, finger);
-  expect(releases.map(({ originalEvent }) => originalEvent.type)).toEqual(['pointercancel']);
-});
-
 test('a finger lifted above an element that keeps the event for itself is not taken for one more', () => {
   makeMap();
   const panel = document.body.appendChild(document.createElement('div'));

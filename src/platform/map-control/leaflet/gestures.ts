@@ -26,10 +26,6 @@ interface Press {
   onOverlay: boolean;
   isTaken: () => boolean;
   phase: 'still' | 'long' | 'pan';
-  /** Whether it stopped a map that was running on. */
-  hasStopped: boolean;
-  /** Where the finger was of late, while it moves the map. */
-  trail: { time: number; at: PixelPoint }[];
   longPress?: ReturnType<typeof setTimeout>;
 }
 
@@ -42,11 +38,6 @@ const WHEEL = { level: 100, pause: 120 };
 const LINE_HEIGHT = 33;
 /** Time in which a zoom glides two thirds of the way that is left. */
 const GLIDE = 55;
-/**
- * A map that is let go in motion runs on. Its speed, in pixels per millisecond, is that of the last moves, and falls to
- * a third in the time given.
- */
-const FLING = { memory: 80, hold: 40, slowing: 300, fastest: 4, slowest: 0.05, least: 0.3 };
 
 function distance(one: PixelPoint, other: PixelPoint): number {
   return Math.hypot(one.x - other.x, one.y - other.y);
@@ -65,7 +56,6 @@ export class Gestures {
   /** Zoom at which the last pinch began. */
   private pinchedFrom?: number;
   private glide?: { anchor: PixelPoint; goal: number; frame: number; time: number };
-  private flingFrame?: number;
   private wheelPause?: ReturnType<typeof setTimeout>;
   private readonly listening = new AbortController();
 
@@ -94,24 +84,17 @@ export class Gestures {
     clearTimeout(this.press?.longPress);
   }
 
-  /** Ends a gliding zoom or a running map where it is; the program sets the view now. */
+  /** Ends a gliding zoom where it is; the program sets the view now. */
   stop(): void {
     clearTimeout(this.wheelPause);
     if (this.glide) cancelAnimationFrame(this.glide.frame);
     this.glide = undefined;
-    if (this.flingFrame !== undefined) cancelAnimationFrame(this.flingFrame);
-    this.flingFrame = undefined;
   }
 
   private down(event: PointerEvent): void {
     const at = this.map.positionOf(event);
     this.lastPointerType = event.pointerType;
     this.finishGlide();
-    const hasStopped = this.flingFrame !== undefined;
-    if (hasStopped) {
-      this.stop();
-      this.map.rest();
-    }
     this.fingers.set(event.pointerId, at);
     if (this.fingers.size > 1) {
       this.abandonPress(event);
@@ -128,8 +111,6 @@ export class Gestures {
       onOverlay,
       isTaken: onOverlay ? () => true : this.map.announce('mousedown', event, at, isSecondary),
       phase: 'still',
-      hasStopped,
-      trail: [],
     };
     this.press = press;
     if (press.isTouch && !onOverlay) {
@@ -165,7 +146,6 @@ export class Gestures {
     if (!press.onOverlay) this.map.announce('mousemove', event, at, press.isSecondary);
     if (press.phase === 'pan') {
       if (!press.isTaken()) {
-        press.trail = [...press.trail.slice(-9), { time: event.timeStamp, at }];
         this.map.drag(before, at);
         return;
       }
@@ -182,8 +162,6 @@ export class Gestures {
   private up(event: PointerEvent): void {
     const at = this.fingers.get(event.pointerId);
     if (!at) return;
-    // A touch that only stops the map is no tap.
-    if (this.press?.hasStopped && this.press.phase !== 'pan') this.abandonPress(event);
     this.fingers.delete(event.pointerId);
     if (this.fingers.size > 0) return;
     const { press } = this;
@@ -193,38 +171,10 @@ export class Gestures {
       return;
     }
     clearTimeout(press.longPress);
-    if (press.phase === 'pan') this.letGo(press, event);
+    if (press.phase === 'pan') this.map.rest();
     if (press.onOverlay) return;
     this.map.announce('mouseup', event, at, press.isSecondary);
     if (press.phase === 'still' && !press.isSecondary && event.type === 'pointerup') this.tap(event, at);
-  }
-
-  /** The end of a pan: the map rests, or runs on when a finger flung it. */
-  private letGo({ isTouch, trail }: Press, { type, timeStamp }: PointerEvent): void {
-    const last = trail.at(-1);
-    const first = trail.find(({ time }) => timeStamp - time < FLING.memory);
-    const time = last && first ? last.time - first.time : 0;
-    const isHeld = !last || timeStamp - last.time > FLING.hold;
-    const speed = time > 10 ? distance(first!.at, last!.at) / time : 0;
-    if (!isTouch || type !== 'pointerup' || isHeld || speed < FLING.least) {
-      this.map.rest();
-      return;
-    }
-    const limited = Math.min(1, FLING.fastest / speed) / time;
-    const velocity = { x: (last.at.x - first!.at.x) * limited, y: (last.at.y - first!.at.y) * limited };
-    this.runOn(last.at, velocity, performance.now());
-  }
-
-  private runOn(from: PixelPoint, velocity: PixelPoint, before: number): void {
-    this.flingFrame = requestAnimationFrame((now) => {
-      this.flingFrame = undefined;
-      const rest = Math.exp(-Math.max(now - before, 0) / FLING.slowing);
-      const way = FLING.slowing * (1 - rest);
-      this.map.drag(from, { x: from.x + velocity.x * way, y: from.y + velocity.y * way });
-      const slower = { x: velocity.x * rest, y: velocity.y * rest };
-      if (Math.hypot(slower.x, slower.y) < FLING.slowest) this.map.rest();
-      else this.runOn(from, slower, now);
-    });
   }
 
   private tap(event: PointerEvent, at: PixelPoint): void {
