@@ -4,7 +4,11 @@ import { StoreManager } from './store-manager.ts';
 
 type Fields = Record<string, any>;
 
+const noFields: Fields = {};
+
+/** An unchanged branch is the same object, so that most views cost one comparison per action. */
 function isShallowEqual(one: Fields, other: Fields): boolean {
+  if (one === other) return true;
   const names = Object.keys(one);
   return (
     names.length === Object.keys(other).length &&
@@ -26,10 +30,11 @@ export function connected<Own extends object = Fields>(
   branch: string | ((state: any, own: Own) => object | null | undefined),
   operations: (dispatch: (action: any) => any, own: () => Own) => object = () => ({}),
 ): ComponentType<Own> {
-  const readFields = (own: Own): Fields =>
-    (typeof branch === 'string'
-      ? StoreManager.get(branch)
-      : branch(StoreManager.getStore().getState(), own)) ?? {};
+  const pick =
+    typeof branch === 'string'
+      ? StoreManager.reader(branch)
+      : (own: Own) => branch(StoreManager.getStore().getState(), own);
+  const readFields = (own: Own): Fields => pick(own) ?? noFields;
 
   return class Connected extends Component<Own> {
     static override displayName = `Connected(${View.displayName ?? View.name})`;

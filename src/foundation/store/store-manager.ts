@@ -42,12 +42,20 @@ class StoreGateway {
    * before there is a store.
    */
   get(path: string): any {
-    let value = this._QEL_STORE?.getState();
-    for (const step of path.split('.')) {
-      value = value?.[step];
-      if (!value) return null;
-    }
-    return value;
+    return this.reader(path)();
+  }
+
+  /** What `get` gives, for a path that is read after every action: it is split only once. */
+  reader(path: string): () => any {
+    const steps = path.split('.');
+    return () => {
+      let value = this._QEL_STORE?.getState();
+      for (const step of steps) {
+        value = value?.[step];
+        if (!value) return null;
+      }
+      return value;
+    };
   }
 
   /**
@@ -62,9 +70,10 @@ class StoreGateway {
     if ((!isPath && typeof pathOrSelect !== 'function') || typeof callback !== 'function') return null;
 
     const store = this.getStore();
+    const read = isPath ? this.reader(pathOrSelect) : () => pathOrSelect(store.getState());
     let last: any = null;
     const watch = () => {
-      const next = isPath ? this.get(pathOrSelect) : pathOrSelect(store.getState());
+      const next = read();
       if (next === last) return;
       last = next;
       callback(next);
