@@ -1,4 +1,5 @@
-import '../platform/widgets/basics.css';
+import '../platform/widgets/cards.css';
+import '../platform/widgets/forms.css';
 import './main-screen.css';
 import { connected } from '../foundation/store/connected.tsx';
 import { autoPanning } from '../map/facade/device-position.ts';

@@ -1,4 +1,4 @@
-import '../platform/widgets/basics.css';
+import '../platform/widgets/buttons.css';
 import './icons.ts';
 import './startup-card.css';
 import { connected } from '../foundation/store/connected.tsx';

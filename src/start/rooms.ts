@@ -10,6 +10,7 @@ import '../drawing/names.ts';
 import '../offline/names.ts';
 import '../toolkit/names.ts';
 import '../commands/names.ts';
+import '../surfaces/names.ts';
 import './names.ts';
 
 export { vantuSetup } from './app-setup.tsx';

@@ -1,4 +1,4 @@
-import './basics.css';
+import './buttons.css';
 import './dialog.css';
 
 export interface DialogButton {

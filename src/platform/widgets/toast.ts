@@ -1,4 +1,4 @@
-import './basics.css';
+import './buttons.css';
 import './toast.css';
 
 export interface ToastOptions {
