@@ -11,6 +11,8 @@ const ROOMS = [
   'foundation',
   'geometry',
   'records',
+  'edits',
+  'styles',
   'state',
   'map',
   'drawing',

@@ -7,8 +7,15 @@ import { FieldType, FieldTypes } from './field-types.ts';
 import { Record } from './record.ts';
 import { RecordUtils } from './record-output.ts';
 import { RecordSet } from './record-set.ts';
+import {
+  BufferRowAction,
+  GetByGeometryRowAction,
+  GetByKeyRowAction,
+  GetQueryRowAction,
+  IRowAction,
+  StringRowAction,
+} from './row-actions.ts';
 import './styles/names.ts';
-import './transactions/names.ts';
 
 publishAll('Qel.Core.Collections', {
   FieldType,
@@ -25,4 +32,12 @@ publishAll('Qel.Util', {
   getJSONRow,
   isSameObject,
   serverXml2Json,
+});
+publishAll('Qel.Core.Transaction', {
+  IRowAction,
+  GetByKeyRowAction,
+  GetQueryRowAction,
+  GetByGeometryRowAction,
+  BufferRowAction,
+  StringRowAction,
 });

@@ -5,7 +5,7 @@ import { FieldTypes } from './field-types.ts';
 import { Record } from './record.ts';
 import { getFieldValueFromMetadata } from './record-output.ts';
 import { RecordSet } from './record-set.ts';
-import { GetByKeyRowAction, StringRowAction } from './transactions/row-actions.ts';
+import { GetByKeyRowAction, StringRowAction } from './row-actions.ts';
 
 const metadata = {
   Schema: { ElementType: { AttributeType: [{ name: 'Sold_On', Datatype: { type: 'datetime' } }] } },

@@ -4,7 +4,7 @@ import { readDateText, writeDateTime, writeShortDate } from './date-texts.ts';
 import { ValueMap } from './field-table.ts';
 import type { Record } from './record.ts';
 import type { RecordSet } from './record-set.ts';
-import { IRowAction, StringRowAction } from './transactions/row-actions.ts';
+import { IRowAction, StringRowAction } from './row-actions.ts';
 
 /** What the description of a resource says about its fields. */
 export interface ResourceMetadata {

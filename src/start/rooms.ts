@@ -5,6 +5,7 @@
 import '../foundation/names.ts';
 import '../geometry/names.ts';
 import '../records/names.ts';
+import '../edits/names.ts';
 import '../map/names.ts';
 import '../drawing/names.ts';
 import '../offline/names.ts';

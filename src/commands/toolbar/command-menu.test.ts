@@ -1,4 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import '../../edits/names.ts';
+import { TransactionClient } from '../../edits/transaction-client.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { publish } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -6,7 +8,6 @@ import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { autoPanning } from '../../map/facade/device-position.ts';
 import { loadMapControl } from '../../platform/map-control/map-control.ts';
 import { simulatePosition } from '../../platform/shell/position.ts';
-import { TransactionClient } from '../../records/transactions/transaction-client.ts';
 import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
 import type { MenuItem } from '../../state/branches/menu.ts';
 import { COMMAND_EVENT, type CommandNotice } from '../command-event.ts';

@@ -1,10 +1,7 @@
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { EventManager } from '../events/event-manager.ts';
-import { pageStorage } from '../util/page-storage.ts';
 import type { ContextController, IStateful, Memento } from './mementos.ts';
-import { OfflineQueue, type PersistError, type PersistSuccess } from './offline-queue.ts';
 import { type Entry, NamedStack, Operation, OperationGroup } from './operations.ts';
-import { Persistence } from './persistence.ts';
 
 const State = { READY: 0, UNDO: 1, REDO: 2 } as const;
 
@@ -19,6 +16,18 @@ class UndoError extends Error {
     super(text);
     this.description = text;
   }
+}
+
+/** Hears the service's answer, the number of rows sent and the number of rows written. */
+export type PersistSuccess = (answer: any, attempted: number, written: number) => void;
+export type PersistError = (error: any) => void;
+
+/** The way of closed groups to the data service. */
+export interface EditOutlet {
+  persist(group: OperationGroup, onSuccess?: PersistSuccess, onError?: PersistError): void;
+  /** Sends what waits; the callback hears whether nothing waits any more. */
+  send(callback?: (isEmpty: boolean) => void): void;
+  hasPendingTransactions(): boolean;
 }
 
 /**
@@ -36,12 +45,12 @@ export class UndoManager {
   _limit = LIMIT;
   _eventManager: EventManager | undefined;
 
-  private readonly queue: OfflineQueue;
-  private readonly persistence: Persistence;
+  /** Without one, changes stay on the page. */
+  private outlet: EditOutlet | undefined;
 
-  constructor(storage: Storage | undefined) {
-    this.queue = new OfflineQueue(storage);
-    this.persistence = new Persistence(this.queue, () => this.undo());
+  /** The room of the edits connects itself here. */
+  sendThrough(outlet: EditOutlet): void {
+    this.outlet = outlet;
   }
 
   getEventManager(): EventManager {
@@ -100,7 +109,7 @@ export class UndoManager {
       if (isClosed) this.pushAlone(operation);
       else group.push(operation);
     }
-    if (isClosed) this.persistence.persist(group, onSuccess, onError);
+    if (isClosed) this.outlet?.persist(group, onSuccess, onError);
     return isClosed;
   }
 
@@ -128,11 +137,12 @@ export class UndoManager {
 
   /** Sends the transactions that wait for the network. */
   dequeue(callback?: (isEmpty: boolean) => void): void {
-    this.queue.send(callback);
+    if (this.outlet) this.outlet.send(callback);
+    else callback?.(true);
   }
 
   hasPendingTransactions(): boolean {
-    return this.queue.hasPendingTransactions();
+    return this.outlet?.hasPendingTransactions() ?? false;
   }
 
   isGroupOpen(): boolean {
@@ -280,7 +290,7 @@ export class UndoManager {
       if (this._undoStack.getTopElement()?.getCount() === 0) {
         this._undoStack.pop();
         this._currentGroup = null;
-        this.persistence.persist(inverse);
+        this.outlet?.persist(inverse);
       }
       this._redoStack.push(inverse);
     });
@@ -291,7 +301,7 @@ export class UndoManager {
       if (this._redoStack.getTopElement()?.getCount() === 0) this._redoStack.pop();
       if (this._currentGroup) this.redoIntoOpenGroup(this._currentGroup, inverse);
       else {
-        this.persistence.persist(inverse);
+        this.outlet?.persist(inverse);
         if (inverse.isOpen) this._currentGroup = inverse;
         this._undoStack.push(inverse);
       }
@@ -476,4 +486,4 @@ function restore(memento: Memento, owner: IStateful): Memento {
   return inverse;
 }
 
-export const OperationManager = new UndoManager(pageStorage());
+export const OperationManager = new UndoManager();

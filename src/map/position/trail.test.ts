@@ -1,13 +1,14 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import definition from '../../../dev/sample/files/App/Vantu/LayerDefinitions/Trails.xml?raw';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
+import '../../edits/names.ts';
+import { TransactionClient } from '../../edits/transaction-client.ts';
 import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { publish } from '../../foundation/names/names.ts';
 import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
-import { TransactionClient } from '../../records/transactions/transaction-client.ts';
 import type { PositionFix } from './fix.ts';
 import { GeoLocationManager } from './location-manager.ts';
 import { GeoLocationRecorderPanel } from './recorder-panel.ts';

@@ -1,5 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
+import '../../edits/names.ts';
+import { TransactionClient } from '../../edits/transaction-client.ts';
 import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { publish } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -8,7 +10,6 @@ import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { Point } from '../../geometry/point.ts';
 import type { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
-import { TransactionClient } from '../../records/transactions/transaction-client.ts';
 import { GeometryType, type LayerMetadata, ResourceType } from './metadata.ts';
 import { Resource } from './resource.ts';
 

@@ -1,3 +1,4 @@
+import type { TransactionClient } from '../../edits/transaction-client.ts';
 import type { IConnection, RequestParameters, ServerAttribute } from '../../foundation/connection/types.ts';
 import { errorMessage, listOf } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
@@ -10,7 +11,6 @@ import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { error } from '../../foundation/util/log.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import { Record } from '../../records/record.ts';
-import type { TransactionClient } from '../../records/transactions/transaction-client.ts';
 import { distanceBetweenPoints } from './ground-distance.ts';
 import {
   addLayerClasses,

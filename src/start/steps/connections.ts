@@ -1,3 +1,4 @@
+import type { ActionEntry } from '../../edits/edit-versions.ts';
 import type { ConnectionTransactionClient } from '../../foundation/connection/types.ts';
 import {
   ApplicationObjectNames,
@@ -9,7 +10,6 @@ import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { confirmNatively } from '../../platform/shell/dialogs.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
-import type { ActionEntry } from '../../records/transactions/edit-versions.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { startSession } from '../login/session.ts';
 import { findOptional } from './optional.ts';

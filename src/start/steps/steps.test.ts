@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { TransactionClient } from '../../edits/transaction-client.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { publish } from '../../foundation/names/names.ts';
 import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
@@ -6,7 +7,6 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { getXmlDom } from '../../foundation/util/xml.ts';
 import { IMapLayer } from '../../map/object/map-layer.ts';
-import { TransactionClient } from '../../records/transactions/transaction-client.ts';
 import { setConfig } from '../../state/branches/config.ts';
 import { setupQelStore } from '../../state/store-tree.ts';
 import { getConfig } from './configuration.ts';

@@ -1,12 +1,19 @@
-import { showAlert } from '../../platform/widgets/alert.ts';
-import type { TransactionClient } from '../../records/transactions/transaction-client.ts';
-import { Connection } from '../connection/remote-connection.ts';
-import { Connections, registeredConnections } from '../registries/connections.ts';
-import { callSafely } from '../util/call-safely.ts';
-import { error as logError } from '../util/log.ts';
-import type { CheckPointEvent, IStateful, Memento } from './mementos.ts';
-import { type OfflineQueue, type PersistError, type PersistSuccess, readRequest } from './offline-queue.ts';
-import type { OperationGroup } from './operations.ts';
+import { Connection } from '../foundation/connection/remote-connection.ts';
+import { Connections, registeredConnections } from '../foundation/registries/connections.ts';
+import type { CheckPointEvent, IStateful, Memento } from '../foundation/undo/mementos.ts';
+import {
+  type EditOutlet,
+  OperationManager,
+  type PersistError,
+  type PersistSuccess,
+} from '../foundation/undo/operation-manager.ts';
+import type { OperationGroup } from '../foundation/undo/operations.ts';
+import { callSafely } from '../foundation/util/call-safely.ts';
+import { error as logError } from '../foundation/util/log.ts';
+import { pageStorage } from '../foundation/util/page-storage.ts';
+import { showAlert } from '../platform/widgets/alert.ts';
+import { OfflineQueue, readRequest } from './offline-queue.ts';
+import type { TransactionClient } from './transaction-client.ts';
 
 interface Change {
   memento: Memento;
@@ -20,11 +27,19 @@ interface Written {
 }
 
 /** Hands the changes of a closed group on to the data service: one transaction per connection. */
-export class Persistence {
+export class Persistence implements EditOutlet {
   constructor(
     private readonly queue: OfflineQueue,
     private readonly undo: () => void,
   ) {}
+
+  send(callback?: (isEmpty: boolean) => void): void {
+    this.queue.send(callback);
+  }
+
+  hasPendingTransactions(): boolean {
+    return this.queue.hasPendingTransactions();
+  }
 
   persist(group: OperationGroup, onSuccess?: PersistSuccess, onError?: PersistError): void {
     const clients = new Map<TransactionClient, Written>();
@@ -98,3 +113,5 @@ function remoteConnectionId(client: unknown): string | null {
   }
   return null;
 }
+
+OperationManager.sendThrough(new Persistence(new OfflineQueue(pageStorage()), () => OperationManager.undo()));

@@ -1,17 +1,17 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
-import type { Record } from '../record.ts';
+import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import type { Record } from '../records/record.ts';
 
 const PARCELS = 'Wrenford.Public.Property/Parcels';
 const NOTES = 'Wrenford.ida/Notes';
 
 /** What the test needs of the app. Each page loads these modules anew, as a start of the app does. */
 interface Modules {
-  connection: typeof import('../../foundation/connection/remote-connection.ts');
-  connections: typeof import('../../foundation/registries/connections.ts');
-  undo: typeof import('../../foundation/undo/operation-manager.ts');
-  answers: typeof import('../answer-reader.ts');
-  resources: typeof import('../../map/resources/resource.ts');
+  connection: typeof import('../foundation/connection/remote-connection.ts');
+  connections: typeof import('../foundation/registries/connections.ts');
+  undo: typeof import('../foundation/undo/operation-manager.ts');
+  answers: typeof import('../records/answer-reader.ts');
+  resources: typeof import('../map/resources/resource.ts');
 }
 
 const MODULES: { [name in keyof Modules]: string } = {
@@ -42,6 +42,7 @@ class App {
     const names = Object.entries(MODULES);
     frame.srcdoc = `<script type="module">
       import '/src/records/names.ts';
+      import '/src/edits/names.ts';
       ${names.map(([name, path]) => `import * as ${name} from '/src/${path}';`).join('\n')}
       window.modules = { ${Object.keys(MODULES)} };
     </script>`;

@@ -1,9 +1,10 @@
-import { showAlert } from '../../platform/widgets/alert.ts';
-import type { TransactionClient } from '../../records/transactions/transaction-client.ts';
-import { isOffline, isRefusal, OFFLINE_MESSAGE } from '../connection/types.ts';
-import { Connections } from '../registries/connections.ts';
-import { callSafely } from '../util/call-safely.ts';
-import { error as logError } from '../util/log.ts';
+import { isOffline, isRefusal, OFFLINE_MESSAGE } from '../foundation/connection/types.ts';
+import { Connections } from '../foundation/registries/connections.ts';
+import type { PersistError, PersistSuccess } from '../foundation/undo/operation-manager.ts';
+import { callSafely } from '../foundation/util/call-safely.ts';
+import { error as logError } from '../foundation/util/log.ts';
+import { showAlert } from '../platform/widgets/alert.ts';
+import type { TransactionClient } from './transaction-client.ts';
 
 /** What a transaction client holds of an open transaction. */
 export interface TransactionRequest {
@@ -17,10 +18,6 @@ export interface TransactionRequest {
 export interface TransactionQueueItem extends TransactionRequest {
   connectionId: string;
 }
-
-/** Hears the service's answer, the number of rows sent and the number of rows written. */
-export type PersistSuccess = (answer: any, attempted: number, written: number) => void;
-export type PersistError = (error: any) => void;
 
 interface Entry {
   /** Null when the stored text can't be read. */

@@ -2,7 +2,7 @@
  * A row action is a look-up that the data service runs while it writes a row, so that the row can take values that the
  * device does not have. Other fields of the row refer to its result as "{", its name, ".", a field name and "}".
  */
-import { encodeXmlAttributeValue, NOT_IN_XML } from '../../foundation/util/xml.ts';
+import { encodeXmlAttributeValue, NOT_IN_XML } from '../foundation/util/xml.ts';
 
 const ResultSetBehavior = { SelectTop: 'SelectTop', Merge: 'Merge' } as const;
 

@@ -1,8 +1,8 @@
-import type { ErrorCallback, IConnection, SuccessCallback } from '../../foundation/connection/types.ts';
-import { getGuid } from '../../foundation/util/basics.ts';
-import { callSafely } from '../../foundation/util/call-safely.ts';
-import { error as logError } from '../../foundation/util/log.ts';
-import { pageStorage } from '../../foundation/util/page-storage.ts';
+import type { ErrorCallback, IConnection, SuccessCallback } from '../foundation/connection/types.ts';
+import { getGuid } from '../foundation/util/basics.ts';
+import { callSafely } from '../foundation/util/call-safely.ts';
+import { error as logError } from '../foundation/util/log.ts';
+import { pageStorage } from '../foundation/util/page-storage.ts';
 
 /** Texts that describe a version. */
 export const TransactionDescriptions = { USESLOCALSTORAGE: 'UsesLocalStorage' } as const;

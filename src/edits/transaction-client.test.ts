@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { Connections } from '../../foundation/registries/connections.ts';
-import { Resources } from '../../foundation/registries/resources.ts';
-import { GetByKeyRowAction, GetQueryRowAction, StringRowAction } from './row-actions.ts';
+import { Connections } from '../foundation/registries/connections.ts';
+import { Resources } from '../foundation/registries/resources.ts';
+import { GetByKeyRowAction, GetQueryRowAction, StringRowAction } from '../records/row-actions.ts';
 import { TransactionClient } from './transaction-client.ts';
 
 interface Request {

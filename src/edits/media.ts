@@ -1,6 +1,6 @@
-import { error as logError } from '../../foundation/util/log.ts';
-import { getNodeValue, getXmlDom } from '../../foundation/util/xml.ts';
-import { isOwnMedia, readAsDataAddress } from '../../platform/shell/files.ts';
+import { error as logError } from '../foundation/util/log.ts';
+import { getNodeValue, getXmlDom } from '../foundation/util/xml.ts';
+import { isOwnMedia, readAsDataAddress } from '../platform/shell/files.ts';
 
 /** An attribute value such as "image://file:///photos/1.jpg", as it stands in the text of a request. */
 const REFERENCE = /(?<=")(?:image|audio):\/\/([^"]*)(?=")/gi;

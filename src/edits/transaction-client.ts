@@ -4,13 +4,13 @@ import {
   listOf,
   type RequestParameters,
   type ServerRow,
-} from '../../foundation/connection/types.ts';
-import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
-import { getConnectionId } from '../../foundation/util/basics.ts';
-import { callSafely } from '../../foundation/util/call-safely.ts';
-import { debug, error as logError } from '../../foundation/util/log.ts';
-import { getNodeXml, getXmlDom } from '../../foundation/util/xml.ts';
-import { KEY_DELIMITER } from '../key-delimiter.ts';
+} from '../foundation/connection/types.ts';
+import { Resources, resourceKey } from '../foundation/registries/resources.ts';
+import { getConnectionId } from '../foundation/util/basics.ts';
+import { callSafely } from '../foundation/util/call-safely.ts';
+import { debug, error as logError } from '../foundation/util/log.ts';
+import { getNodeXml, getXmlDom } from '../foundation/util/xml.ts';
+import { KEY_DELIMITER } from '../records/key-delimiter.ts';
 import { type ActionEntry, EditVersions } from './edit-versions.ts';
 import { inlineMedia } from './media.ts';
 
