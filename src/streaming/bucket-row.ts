@@ -1,0 +1,110 @@
+import {
+  listOf,
+  type ServerJSON,
+  type ServerResults,
+  type ServerRow,
+} from '../foundation/connection/types.ts';
+import type { Bounds } from '../geometry/bounds.ts';
+import type { Geometry } from '../geometry/types.ts';
+import { readWkt } from '../geometry/wkt.ts';
+import { type FlatShapes, flatten, isArea, type ShapeRef, wktOf } from './flat-shapes.ts';
+
+/**
+ * One record of a bucket. The cache, the renderer and the hit test share this very object: the renderer writes on it
+ * what it has drawn, and the hit test reads that.
+ */
+export interface BucketRow extends ServerRow {
+  /** Made from the flat shape when somebody asks. Replace it to change it: its points are not looked at again. */
+  GEOMETRY?: Geometry | null;
+  _CFTID?: string;
+  /** The record has been drawn. */
+  _qel_visible?: boolean;
+  /** False when a display filter hid the record. */
+  _qel_passedDisplayFilter?: boolean;
+  /** The ground that a drawn label covers. */
+  RENDERING_PROPS?: Bounds;
+}
+
+/** The rows of one quadkey, in the envelope of an answer: one row as an object, several as a list. */
+export interface Bucket extends ServerJSON {
+  Response: { Results: BucketResults; status?: string };
+}
+
+export interface BucketResults extends ServerResults {
+  Data?: { Row?: BucketRow | BucketRow[] | null } | null;
+}
+
+export function rowsOf(bucket: Bucket | null | undefined): BucketRow[] {
+  return listOf(bucket?.Response.Results.Data?.Row);
+}
+
+/** Where a row keeps its geometry: flat, as an object, or both once both were asked for. */
+interface GeometrySlot {
+  shapes: FlatShapes | null;
+  index: number;
+  /** Undefined until it is made. */
+  geometry: unknown;
+}
+
+const SLOT = Symbol('geometry');
+
+type RowWithSlot = BucketRow & { [SLOT]: GeometrySlot };
+
+/** Copies of a row have a plain `GEOMETRY`, and no slot that could contradict it. */
+const HIDDEN = { enumerable: false, configurable: true, writable: true };
+const GEOMETRY_MEMBER: PropertyDescriptor & ThisType<RowWithSlot> = {
+  enumerable: true,
+  configurable: true,
+  get() {
+    const slot = this[SLOT];
+    if (slot.geometry === undefined) slot.geometry = readWkt(wktOf(slot as ShapeRef));
+    return slot.geometry;
+  },
+  set(geometry: unknown) {
+    this[SLOT] = { shapes: null, index: 0, geometry: geometry ?? null };
+  },
+};
+
+function putSlot(row: BucketRow, slot: GeometrySlot): void {
+  Object.defineProperty(row, SLOT, { ...HIDDEN, value: slot });
+  Object.defineProperty(row, 'GEOMETRY', GEOMETRY_MEMBER);
+}
+
+/** Gives a row the geometry that came flat beside it. */
+export function putShape(row: BucketRow, shapes: FlatShapes, index: number): void {
+  putSlot(row, { shapes, index, geometry: undefined });
+}
+
+/** Gives a row that holds its geometry as a text, or as an object, the same form as the others. */
+export function adoptGeometry(row: BucketRow): void {
+  if (!Object.hasOwn(row, 'GEOMETRY') || SLOT in row) return;
+  const { GEOMETRY: given } = row;
+  const geometry = typeof given === 'string' ? readWkt(given) : (given ?? null);
+  putSlot(row, { shapes: null, index: 0, geometry });
+}
+
+/** The row's shape in flat numbers; null when it has no geometry. */
+export function shapeOf(row: BucketRow): ShapeRef | null {
+  const slot = (row as RowWithSlot)[SLOT];
+  if (!slot) {
+    adoptGeometry(row);
+    return SLOT in row ? shapeOf(row) : null;
+  }
+  if (!slot.shapes) {
+    const geometry = typeof slot.geometry === 'string' ? readWkt(slot.geometry) : slot.geometry;
+    slot.shapes = flatten(geometry as Geometry | null);
+  }
+  return slot.shapes.kinds[slot.index] ? (slot as ShapeRef) : null;
+}
+
+const BOX_FIELDS = ['_XMIN', '_YMIN', '_XMAX', '_YMAX'];
+
+/** Areas are only hit within their stored bounds, which requests need not ask for. */
+export function completeBox(row: BucketRow): void {
+  if (BOX_FIELDS.every((name) => row[name] != null && row[name] !== '')) return;
+  const shape = shapeOf(row);
+  if (!shape || !isArea(shape.shapes.kinds[shape.index])) return;
+  BOX_FIELDS.forEach((name, side) => {
+    if (row[name] == null || row[name] === '') row[name] = shape.shapes.boxes[shape.index * 4 + side];
+  });
+}

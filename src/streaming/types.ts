@@ -1,0 +1,163 @@
+import type { IConnection, ServerJSON } from '../foundation/connection/types.ts';
+import type { ObjectRegistry } from '../foundation/registries/application-objects.ts';
+import type { Geometry, PlanePoint } from '../geometry/types.ts';
+import type { Record } from '../records/record.ts';
+import type { RecordSet } from '../records/record-set.ts';
+import type { Bucket, BucketRow } from './bucket-row.ts';
+
+/** The bucket of the records that were added on the device. It stands where quadkeys stand, and is none. */
+export const CATCH_ALL = 'catchAll';
+
+/** What a layer's view request says beside the view. The owner of the manager fills it from its settings. */
+export interface ViewRequest {
+  /** The layer, by which its callback is kept. */
+  id: string;
+  resourceName: string;
+  /** The name under which rows come back, where it is another one. */
+  dataResourceName?: string | null;
+  /** Field names joined by ","; without them the usual ones are asked for. */
+  fields?: string | null;
+  /** Record processors; when the first one is itself a list, that list counts. */
+  inspectors?: any[] | null;
+  displayFilters?: any[] | null;
+  /** The description of the resource. Its numbers are texts. */
+  metadata?: BucketMetadata | null;
+  queryLevel?: number | string | null;
+  minBucketSize?: number | string | null;
+  minQueryLevel?: number | string | null;
+  maxQueryLevel?: number | string | null;
+  minthreshold?: number | string | null;
+  maxthreshold?: number | string | null;
+  zoomRange?: { min?: number | string | null; max?: number | string | null } | null;
+  /** A query text that the records must fulfil. */
+  filter?: string | null;
+  inclusionGeometrySource?: string | null;
+  exclusionGeometrySource?: string | null;
+  inclusionGeometries?: Geometry[] | null;
+  exclusionGeometries?: Geometry[] | null;
+  bbox?: string | null;
+  FOLDER_LOCATION?: string | null;
+  nested?: boolean | null;
+  returnFullWkt?: boolean | null;
+  dynamicLink?: string | null;
+  displayPoint?: boolean | null;
+  /** Form of the bucket answers, "bds" when missing; "json" from the device itself. */
+  output?: string | null;
+  /** Positions of records, for the connection on the device. */
+  recordsInView?: (number | string)[] | null;
+  /** Only what is cached is shown. */
+  disableServerCalls?: boolean | null;
+  [setting: string]: any;
+}
+
+export interface BucketMetadata {
+  DataBoundsMinZoom?: number | string;
+  QueryLevel?: number | string;
+  MinBucketSize?: number | string;
+  /** The buckets of this layer are published as files. */
+  Pmx?: unknown;
+  Schema?: { ElementType?: { AttributeType?: unknown } };
+  [member: string]: any;
+}
+
+/** A box in degrees. */
+export interface ViewBox {
+  xMin: number;
+  yMin: number;
+  xMax: number;
+  yMax: number;
+}
+
+/**
+ * Hears of every bucket of a view, and of every stop.
+ *
+ * - `recordSet`, `cftId`: the bucket and its quadkey or "catchAll"; null when there is only something to tell
+ * - `override`: the layer clears its drawing and draws nothing
+ * - `endSignal`: nothing more comes for this view
+ * - `newBucket`: the bucket has just arrived from the service
+ */
+export type BucketCallback = (
+  recordSet: Bucket | null,
+  cftId: string | null,
+  bounds: ViewBox,
+  override: boolean,
+  center: PlanePoint,
+  zoom: number,
+  endSignal: boolean,
+  newBucket?: boolean | null,
+  error?: string | null,
+) => void;
+
+/** Where the position of a bucket in the view stands: see the bucket tree. */
+export interface BucketsByStatus {
+  arrayNL: { cftid: string; query: string | null }[];
+  arrayLG: string[];
+  arrayLD: string[];
+  arraySP: { cftid: string; query: string | null }[];
+}
+
+/** Fetches and keeps the records of one streamed resource, bucket by bucket. */
+export interface DataManager {
+  /** Set when filter, zoom range or geometry sources change; whoever then clears the cache takes it back. */
+  isDirty: boolean;
+  connectionId: string;
+  connectionObj: IConnection | null;
+
+  /** The view request: hands out what is cached and asks for the rest. */
+  getDataDensity(
+    cftIds: string[],
+    bbox: ViewBox,
+    center: PlanePoint,
+    zoomLevel: number,
+    zMin: number,
+    zMax: number,
+    callback: BucketCallback,
+    params: ViewRequest,
+    map: any,
+    applicationObjects: ObjectRegistry | null,
+  ): void;
+  countTimesToRender(bbox: ViewBox, params: { disableServerCalls?: boolean | null }): number;
+  getTimesToRender(): number;
+  setTimesToRender(): void;
+  resetTimesToRender(): void;
+  getMaxTimesToRender(): number;
+  getNumOfRequestsSent(): number;
+  getNumOfRequestsReturned(): number;
+  getEndSignal(): boolean;
+  resetRequests(): void;
+  closeWebWorker(): void;
+  clearCache(): void;
+
+  /** The cached buckets by quadkey, the catch-all among them. */
+  getHashTable(): { [cftId: string]: Bucket };
+  /** What the current view has handed out. */
+  getRenderedBuckets(): { [cftId: string]: Bucket };
+  getCatchAll(): Bucket;
+  addRecordCA(row: BucketRow | null | undefined, record?: Record | null): void;
+  removeRecord(keyName: string, keyValue: unknown, cftid?: string | null): boolean;
+  getBucketById(id: string | null | undefined): Bucket | null;
+  getBucketsById(id: string): Bucket[] | null;
+  getBucketsByPosition(position: Geometry): Bucket[];
+  getRecordByField(cftid: string, value: unknown, fieldName: string): BucketRow[] | null;
+  getRecordSetsByCftids(cftids: string[]): Bucket[];
+  /** The records as processors and display filters left them, by key value. */
+  getRecordTable(): { [key: string]: Record };
+  getRecordFromRecordTable(key: unknown): Record | null;
+  runInspectors(
+    inspectors: any[] | null | undefined,
+    outputWriters: any[] | null | undefined,
+    recordSet: RecordSet,
+    resourceName: string,
+    tempCache?: boolean,
+  ): ServerJSON;
+
+  setConnectionId(id: string): void;
+  setConnectionObj(connection: IConnection): void;
+  intersect(box: unknown, other: unknown): boolean;
+  getNodesByBBox(bbox: ViewBox, timeType?: unknown): BucketsByStatus;
+  /** The record whose symbols the layer changed. */
+  getActiveRecord(): unknown;
+  setActiveRecord(record: unknown): void;
+  /** What the last hit test found. */
+  getRecordsFound(): BucketRow[];
+}
