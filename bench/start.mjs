@@ -1,42 +1,128 @@
 /**
- * How long the app itself takes from the page's load to a usable map, on the built product: `node bench/start.mjs`.
- * The least time for which the card shows each step is left out.
+ * How long a user waits from the page's load to a usable map, on the built product, and which requests wait for each
+ * other: `node bench/start.mjs`. By default on a phone with a middling line; every value can be given:
+ *
+ *   --cpu 4        how many times slower than this machine the processor is
+ *   --latency 170  milliseconds until the answer to a request begins
+ *   --line 9       megabits per second
+ *   --answer 0     further milliseconds that the data service takes for each answer
+ *   --runs 3
  */
+import { parseArgs } from 'node:util';
 import { serveBuiltPage } from '../tools/built-page.mjs';
 import { preparePackages, runVite } from '../tools/prepare.mjs';
 
-const RUNS = 9;
+const { values } = parseArgs({
+  options: {
+    cpu: { type: 'string', default: '4' },
+    latency: { type: 'string', default: '170' },
+    line: { type: 'string', default: '9' },
+    answer: { type: 'string', default: '0' },
+    runs: { type: 'string', default: '3' },
+  },
+});
+const [cpu, latency, line, answer, runs] = [
+  values.cpu,
+  values.latency,
+  values.line,
+  values.answer,
+  values.runs,
+].map(Number);
 
 preparePackages();
 if (runVite('build') !== 0) process.exit(1);
 const { address, browser, close } = await serveBuiltPage();
 
-/** Milliseconds of each stretch of one start, with nothing in the browser's cache. */
-async function measureStart() {
-  const page = await browser.newPage({ viewport: { width: 390, height: 844 } });
-  await page.goto(address);
-  await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 60_000 });
-  const steps = await page.evaluate(() =>
-    performance
-      .getEntriesByType('measure')
-      .map(({ name, startTime, duration }) => [name, duration, startTime]),
-  );
-  await page.close();
-  const [, , beforeSteps] = steps[0];
-  return [['Until the first screen', beforeSteps], ...steps.map(([name, duration]) => [name, duration])];
+const setAnswerTime = (delay) =>
+  fetch(new URL('service/test/set', address), {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ delay }),
+  });
+
+/** Slows a page down as the options say. */
+async function slowDown(page) {
+  const device = await page.context().newCDPSession(page);
+  const throughput = (line * 1_000_000) / 8;
+  await device.send('Network.enable');
+  await device.send('Network.emulateNetworkConditions', {
+    offline: false,
+    latency,
+    downloadThroughput: throughput,
+    uploadThroughput: throughput,
+  });
+  await device.send('Emulation.setCPUThrottlingRate', { rate: cpu });
 }
 
-const median = (values) => values.sort((one, other) => one - other)[Math.floor(values.length / 2)];
+/** One start with nothing in the browser's cache: its steps, and its requests, in milliseconds from the page's load. */
+async function measureStart() {
+  const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
+  const page = await context.newPage();
+  await slowDown(page);
+  await page.addInitScript(() => {
+    new MutationObserver(() => {
+      if (document.documentElement.dataset.ready) performance.mark('ready');
+    }).observe(document, { attributes: true, subtree: true, attributeFilter: ['data-ready'] });
+  });
+  await page.goto(address, { waitUntil: 'commit' });
+  await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 300_000 });
+  const start = await page.evaluate(() => {
+    const [{ startTime: ready }] = performance.getEntriesByName('ready');
+    const steps = performance
+      .getEntriesByType('measure')
+      .map(({ name, startTime, duration }) => ({ name, start: startTime, end: startTime + duration }));
+    const requests = performance
+      .getEntriesByType('resource')
+      .filter(({ initiatorType }) => initiatorType !== 'img')
+      .map(({ name, startTime, responseEnd }) => ({ name, start: startTime, end: responseEnd }));
+    return { ready, steps, requests };
+  });
+  await page.waitForLoadState('networkidle', { timeout: 300_000 });
+  const images = await page.evaluate(() =>
+    Math.max(...performance.getEntriesByType('resource').map(({ responseEnd }) => responseEnd)),
+  );
+  await context.close();
+  return { ...start, images };
+}
 
-// The data service makes its tables when they are first asked for.
+/** The requests that the end had to wait for, from the first on: each was sent after the one before it was answered. */
+function chainOf({ requests, ready }) {
+  const chain = [];
+  let end = ready;
+  for (;;) {
+    const before = requests.filter((request) => request.end <= end && request.end > 0);
+    if (before.length === 0) return chain;
+    const last = before.reduce((one, other) => (other.end > one.end ? other : one));
+    chain.unshift(last);
+    end = last.start;
+  }
+}
+
+const shortName = (name) => {
+  const { pathname, searchParams } = new URL(name);
+  searchParams.delete('MX_CANDY');
+  return `${pathname.split('/').pop()} ${[...searchParams.values()].join(' ')}`.slice(0, 76);
+};
+const seconds = (milliseconds) => `${(milliseconds / 1000).toFixed(2).padStart(6)} s`;
+const median = (list) => list.toSorted((one, other) => one - other)[Math.floor(list.length / 2)];
+
+// The data service makes its tables, and the user's own layers, when they are first asked for.
 await measureStart();
+await setAnswerTime(answer);
 const starts = [];
-for (let i = 0; i < RUNS; i++) starts.push(await measureStart());
+for (let i = 0; i < runs; i++) starts.push(await measureStart());
 await close();
 
-const rows = starts[0].map(([name], i) => [name, median(starts.map((start) => start[i][1]))]);
-const total = median(starts.map((start) => start.reduce((sum, [, duration]) => sum + duration, 0)));
-for (const [name, duration] of [...rows, ['Together', total]]) {
-  console.log(`${name.padEnd(24)} ${duration.toFixed(0).padStart(5)} ms`);
-}
+starts.sort((one, other) => one.ready - other.ready);
+const typical = starts[Math.floor(starts.length / 2)];
+console.log(
+  `\nProcessor ${cpu} times slower, ${line} Mbit/s, ${latency} ms latency, ${answer} ms an answer\n`,
+);
+console.log(`${seconds(typical.steps[0].start)}  until the first screen`);
+for (const { name, start, end } of typical.steps) console.log(`${seconds(end - start)}  ${name}`);
+console.log(`${seconds(typical.ready)}  until the card closes`);
+console.log(`${seconds(median(starts.map(({ images }) => images)))}  until all images are there\n`);
+console.log('Requests that waited for each other (begin, time):');
+for (const { name, start, end } of chainOf(typical))
+  console.log(`${seconds(start)} ${seconds(end - start)}  ${shortName(name)}`);
 process.exit(0);
