@@ -1,13 +1,19 @@
 import { publishAll } from '../../foundation/names/names.ts';
 import { initMapComposition } from './composition.ts';
 import { MapViewComponent } from './default-composition.ts';
+import { CreateDirectory } from './directories.ts';
 import { CreateLayer, getLayerByName, layerNameEquals } from './layer-tools.ts';
+import { AddLayerToLegend } from './legend-entries.ts';
 import { GetOnDemandLayer } from './on-demand-layers.ts';
 import { GetOnDemandLayers } from './on-demand-templates.ts';
+import { AssignOrCreateStyle } from './style-assignment.ts';
 import { findStyle } from './style-search.ts';
 
 publishAll('Qel.Map', { initMapComposition });
 publishAll('Qel.Util', {
+  AddLayerToLegend,
+  AssignOrCreateStyle,
+  CreateDirectory,
   findStyle,
   layerNameEquals,
   CreateLayer,

@@ -27,7 +27,7 @@ export function styleReplacements(
   registry: Registry | null | undefined,
   resourceName: string,
   styleName: string,
-): object {
+): Record<string, any> {
   return {
     ...registry?.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS),
     LAYER_FOLDER: resourceName.slice(0, Math.max(resourceName.lastIndexOf('/'), 0)),

@@ -1,0 +1,92 @@
+import { findFile } from '../../foundation/connection/files.ts';
+import type { IConnection } from '../../foundation/connection/types.ts';
+import { resolveName } from '../../foundation/names/names.ts';
+import {
+  ApplicationObjectNames,
+  ApplicationObjects,
+  type ObjectRegistry,
+} from '../../foundation/registries/application-objects.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { getKnownFolderLocations } from '../../foundation/util/aliases.ts';
+import { getName } from '../../foundation/util/basics.ts';
+import { fieldReplace } from '../../foundation/util/texts.ts';
+import type { AbstractCommand } from './abstract-command.ts';
+
+const OF_LAYER = '$(TRANSFORMER_TYPE)_$(LAYER_FOLDER)_$(LAYER_NAME)_$(APP_NAME)_$(SURFACE_NAME).xml';
+const OF_COMMAND = '$(TRANSFORMER_TYPE)_$(COMMAND_NAMESPACE)_$(COMMAND_NAME)_$(APP_NAME)_$(SURFACE_NAME).xml';
+
+/** Where the parameter file of a command may lie, the user's own first. */
+export const VALIDATOR_PATHS: readonly string[] = [
+  ...['USER', 'PRODUCTION', 'APPLICATION'].flatMap((folder) => [
+    `$(${folder}).TRANSFORMERS/${OF_LAYER}`,
+    `$(${folder}).TRANSFORMERS/${OF_COMMAND}`,
+  ]),
+  '$(APPLICATION).TRANSFORMERS/$(TRANSFORMER_TYPE)_DEFAULT_$(APP_NAME)_$(SURFACE_NAME).xml',
+];
+
+export function registryFor(command: AbstractCommand<any>): ObjectRegistry | undefined {
+  return ApplicationObjects[mapNameOf(command)];
+}
+
+function mapNameOf({ context }: AbstractCommand<any>): string {
+  return context?.map ? getName(context.map) : 'qelMapDiv';
+}
+
+/** The paths of the application's settings, then the standard ones, with all that is known filled in. */
+function pathsFor(command: AbstractCommand<any>, defaultSurface: string): string[] {
+  const settings: Element | undefined = registryFor(command)?.getObjectByName(
+    ApplicationObjectNames.APP_SETTINGS,
+  );
+  const configured = Array.from(
+    settings?.querySelectorAll('SurfaceTransformers SurfaceTransformer') ?? [],
+    ({ textContent }) => textContent ?? '',
+  );
+  const names = {
+    TRANSFORMER_TYPE: command.transformerType,
+    LAYER_FOLDER: command.layerFolder,
+    LAYER_NAME: command.layerName,
+    COMMAND_NAMESPACE: command.commandNamespace,
+    COMMAND_NAME: command.commandName,
+    APP_NAME: command.context?.appName,
+    SURFACE_NAME: command.surfaceName || defaultSurface,
+  };
+  const folders = getKnownFolderLocations(mapNameOf(command), true);
+  const fill = (text: string, values: object) => String(fieldReplace(text, values) ?? text);
+  return [...configured, ...VALIDATOR_PATHS].map((path) => fill(fill(path, names), folders).toUpperCase());
+}
+
+/** What the data service has answered, so that only the first run of a command waits for the search. */
+const answered = new WeakMap<object, Map<string, string | undefined>>();
+
+/**
+ * Looks for the parameter file of a command and calls back with its path, never within the call. Mostly there is none.
+ */
+export function findParameterFile(
+  command: AbstractCommand<any>,
+  defaultSurface: 'DTC' | 'RTC',
+  callback: (path?: string) => void,
+): void {
+  const connection: IConnection | undefined = Connections[resolveName('connectionID') ?? 'MX'];
+  if (!connection) throw new Error('findParameterFile: the connection to the data service is missing.');
+  const paths = pathsFor(command, defaultSurface);
+  const key = paths.join('\n');
+  const known = answered.get(connection) ?? new Map<string, string | undefined>();
+  answered.set(connection, known);
+  if (known.has(key)) {
+    queueMicrotask(() => callback(known.get(key)));
+    return;
+  }
+  let isCertain = true;
+  const asking: Pick<IConnection, 'getJson'> = {
+    getJson(page: string, params: any, success?: any, failure?: any) {
+      connection.getJson(page, params, success, (reason) => {
+        isCertain = false;
+        failure(reason);
+      });
+    },
+  };
+  findFile(asking as IConnection, paths, (path) => {
+    if (isCertain) known.set(key, path);
+    callback(path);
+  });
+}
