@@ -1,3 +1,5 @@
 /** Publishes the whole drawing room. */
 import './symbolizers/names.ts';
 import './surface/names.ts';
+import './pins/names.ts';
+import './shapes/names.ts';

@@ -6,7 +6,7 @@ import type { RenderingProperties } from '../symbolizers/symbolizer.ts';
 import type { DrawingSurface } from './drawing-surface.ts';
 
 /** Splits a colour into its alpha, which comes first in a text of more than seven characters, and the rest. */
-function splitColour(colour: string): { colour: string; alpha: number } {
+export function splitColour(colour: string): { colour: string; alpha: number } {
   if (colour.length <= 7) return { colour, alpha: 1 };
   const digits = colour.replace(/^#/, '');
   return { colour: `#${digits.slice(2)}`, alpha: Number.parseInt(digits.slice(0, 2), 16) / 255 };

@@ -1,5 +1,6 @@
 import type { ControlMap } from '../../platform/map-control/types.ts';
 import { CanvasLayer } from './canvas-layer.ts';
+import { sizeCanvas } from './density.ts';
 
 /**
  * A canvas over a map, in pixels from the map's top-left corner. It follows neither the view nor the size of the map:
@@ -21,16 +22,17 @@ export function getDrawingSurface(
 ): DrawingSurface {
   const layer = CanvasLayer.create(id, zIndex);
   const { canvas } = layer;
+  let size = { width: 0, height: 0 };
   const resize = (width: number, height: number) => {
-    canvas.width = width;
-    canvas.height = height;
+    size = { width, height };
+    sizeCanvas(canvas, width, height);
   };
   resize(map.getWidth(), map.getHeight());
   map.layers.insert(layer);
   return {
     context: canvas.getContext('2d')!,
     resize,
-    clear: () => resize(canvas.width, canvas.height),
+    clear: () => resize(size.width, size.height),
     dispose: () => map.layers.remove(layer),
   };
 }

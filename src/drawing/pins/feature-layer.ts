@@ -1,0 +1,136 @@
+import { addCallback, notify, removeCallback } from '../../map/facade/callbacks.ts';
+import { PixelReference } from '../../map/facade/pixels.ts';
+import { mapControl } from '../../platform/map-control/map-control.ts';
+import type {
+  ControlMap,
+  CustomOverlay,
+  HandlerId,
+  MapPointerEvent,
+} from '../../platform/map-control/types.ts';
+import type { Pushpin } from './pushpin.ts';
+
+export interface FeatureLayer extends CustomOverlay {
+  container: HTMLElement;
+  add(pushpin: Pushpin): void;
+  remove(pushpin: Pushpin | string): void;
+  /** Brings every pin to where its location is now. */
+  updatePositions(): void;
+}
+
+/** The page's events on a pin, and the map's own that they become. */
+const FORWARDED = {
+  mousedown: 'mousedown',
+  mouseup: 'mouseup',
+  mousemove: 'mousemove',
+  touchstart: 'mousedown',
+  touchmove: 'mousemove',
+  touchend: 'mouseup',
+} as const;
+
+const SECONDARY_BUTTON = 2;
+
+/** Position on the page; of a finger that has just left, where it was. */
+function pagePositionOf(event: MouseEvent | TouchEvent): { pageX: number; pageY: number } {
+  return 'touches' in event ? (event.touches[0] ?? event.changedTouches[0]) : event;
+}
+
+function forward(map: ControlMap, event: MouseEvent | TouchEvent): void {
+  // Two fingers zoom the map.
+  if ('touches' in event && event.touches.length > 1) return;
+  event.preventDefault();
+  if ('button' in event && event.button === SECONDARY_BUTTON) return;
+  const { pageX, pageY } = pagePositionOf(event);
+  const mapEvent: MapPointerEvent = {
+    getX: () => pageX - map.getPageX() - map.getWidth() / 2,
+    getY: () => pageY - map.getPageY() - map.getHeight() / 2,
+    originalEvent: event,
+  };
+  notify(map, FORWARDED[event.type as keyof typeof FORWARDED], mapEvent);
+}
+
+/** The control's classes exist only once the control is loaded, so this one is made on first use. */
+function makeFeatureLayerClass() {
+  return class FeatureLayer extends mapControl().CustomOverlay {
+    readonly container = document.createElement('div');
+    private readonly pins = new Map<string, Pushpin>();
+    /** Elements whose input already reaches the map. */
+    private readonly wired = new WeakSet<HTMLElement>();
+    private handlers: HandlerId[] = [];
+
+    constructor(id?: string | null) {
+      super({ beneathLabels: false });
+      if (id) this.container.id = id;
+    }
+
+    override onAdd(): void {
+      const { style } = this.container;
+      style.position = 'absolute';
+      style.left = '0';
+      style.top = '0';
+      this.setHtmlElement(this.container);
+    }
+
+    override onLoad(): void {
+      const map = this.getMap();
+      if (!map) return;
+      const update = () => this.updatePositions();
+      this.handlers = ['viewchange', 'viewchangeend'].map((name) => addCallback(map, name, update));
+      update();
+    }
+
+    override onRemove(): void {
+      for (const handler of this.handlers) removeCallback(handler);
+      this.handlers = [];
+    }
+
+    add(pushpin: Pushpin): void {
+      if (!this.pins.has(pushpin.id)) {
+        this.pins.set(pushpin.id, pushpin);
+        pushpin.locationChanged.addCallback(() => this.place(pushpin));
+        this.container.append(pushpin.element);
+      }
+      this.place(pushpin);
+    }
+
+    remove(given: Pushpin | string): void {
+      const pushpin = this.pins.get(typeof given === 'string' ? given : given.id);
+      if (!pushpin) return;
+      pushpin.locationChanged.clear();
+      this.pins.delete(pushpin.id);
+      pushpin.element.remove();
+    }
+
+    updatePositions(): void {
+      for (const pushpin of this.pins.values()) this.place(pushpin);
+    }
+
+    private place(pushpin: Pushpin): void {
+      const map = this.getMap();
+      if (!map || !pushpin.location) return;
+      this.wire(map, pushpin.element);
+      const pixel = map.tryLocationToPixel(pushpin.location, PixelReference.Control);
+      if (!pixel) return;
+      pushpin.element.style.left = `${pixel.x - pushpin.anchor.x}px`;
+      pushpin.element.style.top = `${pixel.y - pushpin.anchor.y}px`;
+    }
+
+    /** Tools hear what happens on a pin as the map's own events. */
+    private wire(map: ControlMap, element: HTMLElement): void {
+      if (this.wired.has(element)) return;
+      this.wired.add(element);
+      for (const name of Object.keys(FORWARDED) as (keyof typeof FORWARDED)[]) {
+        element.addEventListener(name, (event) => forward(map, event), { passive: false });
+      }
+    }
+  };
+}
+
+let FeatureLayerClass: ReturnType<typeof makeFeatureLayerClass> | undefined;
+
+/** Pins above the map's labels, which stay on their ground while the view moves. */
+export const FeatureLayer = {
+  create(id?: string | null): FeatureLayer {
+    FeatureLayerClass ??= makeFeatureLayerClass();
+    return new FeatureLayerClass(id);
+  },
+};

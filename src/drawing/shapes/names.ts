@@ -1,0 +1,6 @@
+import { publishAll } from '../../foundation/names/names.ts';
+import { CanvasShape } from './canvas-shape.ts';
+import { Label } from './label.ts';
+import { Marker } from './marker.ts';
+
+publishAll('Qel.Core.Drawing', { CanvasShape, Label, Marker });

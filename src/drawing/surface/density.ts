@@ -1,0 +1,16 @@
+/** A canvas beyond this many pixels a side costs more memory than phones have, or shows nothing at all. */
+const LONGEST_SIDE = 4096;
+
+/**
+ * Gives a canvas its size on the page and as many pixels as the screen has there, so that it is as sharp as the text of
+ * the page. Its context then draws in pixels of the page. Erases the canvas and resets all styles.
+ */
+export function sizeCanvas(canvas: HTMLCanvasElement, width: number, height: number): number {
+  const density = Math.min(window.devicePixelRatio || 1, LONGEST_SIDE / Math.max(width, height, 1));
+  canvas.width = Math.round(width * density);
+  canvas.height = Math.round(height * density);
+  canvas.style.width = `${canvas.width / density}px`;
+  canvas.style.height = `${canvas.height / density}px`;
+  canvas.getContext('2d')?.scale(density, density);
+  return density;
+}
