@@ -62,6 +62,8 @@ export class Database {
   /** Shapes by table and row: rows never change, and reading their texts takes longer than drawing them. */
   private readonly shapes = new Map<string, Map<number, Shape | null>>();
   private isReading = false;
+  /** Tables in the order in which they were filled. */
+  private readonly filled: Table[] = [];
 
   private constructor(
     private readonly sqlite: Sqlite3Static,
@@ -128,10 +130,13 @@ export class Database {
   table(resourceName: string): Table | undefined {
     const table = this.tables.get(normalName(resourceName));
     if (table && !table.isSeeded) {
-      table.isSeeded = true;
-      this.create(table);
-      const seeds = SEEDED_RESOURCES.find((resource) => resource.name === table.resource.name);
-      if (seeds) this.fill(table, seeds.rows(this.county));
+      this.transaction(() => {
+        this.create(table);
+        const seeds = SEEDED_RESOURCES.find((resource) => resource.name === table.resource.name);
+        if (seeds) this.fill(table, seeds.rows(this.county));
+        table.isSeeded = true;
+        this.filled.push(table);
+      });
     }
     return table;
   }
@@ -176,7 +181,6 @@ export class Database {
   private fill(table: Table, rows: Iterable<SeedRow>): void {
     const name = quoted(table.sqlName);
     const shapes = this.shapesOf(table);
-    this.db.exec('BEGIN');
     let statement: ReturnType<SqliteDatabase['prepare']> | null = null;
     let sequence = 0;
     for (const { shape, ...fields } of rows) {
@@ -204,7 +208,6 @@ export class Database {
     index('bucket', '_CFTID');
     index('box', '_XMIN, _XMAX, _YMIN, _YMAX');
     if (table.columns.has('APN')) index('parcel', 'APN');
-    this.db.exec('COMMIT');
   }
 
   private shapesOf(table: Table): Map<number, Shape | null> {
@@ -244,15 +247,20 @@ export class Database {
     return this.db.changes() as number;
   }
 
-  /** All or nothing. */
+  /** All or nothing. Work inside of other work may fail alone; a table that is taken back with it is filled anew. */
   transaction<Result>(work: () => Result): Result {
-    this.db.exec('BEGIN');
+    const filledBefore = this.filled.length;
+    this.db.exec('SAVEPOINT work');
     try {
       const result = work();
-      this.db.exec('COMMIT');
+      this.db.exec('RELEASE work');
       return result;
     } catch (error) {
-      this.db.exec('ROLLBACK');
+      this.db.exec('ROLLBACK TO work; RELEASE work');
+      for (const table of this.filled.splice(filledBefore)) {
+        table.isSeeded = false;
+        this.shapes.delete(table.sqlName);
+      }
       throw error;
     }
   }

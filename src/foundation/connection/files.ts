@@ -2,7 +2,7 @@
  * Configuration files may lie in several folders: the user's own, the account's, the application's. These functions
  * try an ordered list of paths, strictly one after the other, and stop at the first that works.
  */
-import type { IConnection, RequestParameters } from './types.ts';
+import { type IConnection, isRefusal, type RequestParameters } from './types.ts';
 
 /** Calls back with the first path that exists and its position in the list, or with nothing. */
 export function findFile(
@@ -47,7 +47,10 @@ export function getFile(
   connection.getFile(params, callback, next);
 }
 
-/** Writes to the first path that accepts it, and calls back with that path, or with nothing. */
+/**
+ * Writes to the first path that accepts it, and calls back with that path, or with nothing. Only a refusal by the service
+ * leads on to the next path: after a lost answer the text may stand in the first one, and the next is often shared.
+ */
 export function putFile(
   connection: IConnection,
   paths: string[],
@@ -63,7 +66,10 @@ export function putFile(
     'PutFile.aspx',
     { File: paths[index], Data: data },
     () => callback?.(paths[index]),
-    () => putFile(connection, paths, data, callback, index + 1),
+    (failure) => {
+      if (isRefusal(failure)) putFile(connection, paths, data, callback, index + 1);
+      else callback?.();
+    },
   );
 }
 

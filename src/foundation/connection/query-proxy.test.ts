@@ -149,6 +149,10 @@ test('the first path that works wins, one request after the other', async () => 
   );
   expect(await new Promise((resolve) => getFile(connection, ['a'], resolve))).toBeUndefined();
   expect(await new Promise((resolve) => putFile(connection, ['a', 'b'], 'text', resolve))).toBe('b');
+  // A failure on the way doesn't say that nothing was written.
+  delete service.answers['PutFile.aspx'];
+  expect(await new Promise((resolve) => putFile(connection, ['a', 'b'], 'text', resolve))).toBeUndefined();
+  expect(service.asked.at(-1)).toMatchObject({ params: { File: 'a' } });
 
   const all = await new Promise((resolve) =>
     getAllFiles(
