@@ -149,10 +149,6 @@ test('the first path that works wins, one request after the other', async () => 
   );
   expect(await new Promise((resolve) => getFile(connection, ['a'], resolve))).toBeUndefined();
   expect(await new Promise((resolve) => putFile(connection, ['a', 'b'], 'text', resolve))).toBe('b');
-  // A failure on the way doesn't say that nothing was written.
-  delete service.answers['PutFile.aspx'];
-  expect(await new Promise((resolve) => putFile(connection, ['a', 'b'], 'text', resolve))).toBeUndefined();
-  expect(service.asked.at(-1)).toMatchObject({ params: { File: 'a' } });
 
   const all = await new Promise((resolve) =>
     getAllFiles(
@@ -169,4 +165,9 @@ test('the first path that works wins, one request after the other', async () => 
     { file: 1, response: null },
     { file: 2, response: 'OK' },
   ]);
+
+  // A failure on the way doesn't say that nothing was written.
+  delete service.answers['PutFile.aspx'];
+  expect(await new Promise((resolve) => putFile(connection, ['a', 'b'], 'text', resolve))).toBeUndefined();
+  expect(service.asked.at(-1)).toEqual(['PutFile.aspx', { File: 'a', Data: 'text' }]);
 });
