@@ -1,0 +1,278 @@
+import { parse } from 'handlebars/lib/handlebars/compiler/base';
+
+/**
+ * The template engine: mustache-style texts in, markup out. A template is read once into a tree of small functions; no
+ * code is made at run time, so a page whose content policy forbids that shows its cards all the same. Templates read own
+ * members of what they are given and nothing that objects inherit.
+ */
+export type Template = (context: unknown, options?: RunOptions) => string;
+
+export interface RunOptions {
+  /** Values under names with "@" in front. */
+  data?: Data;
+  /** Writes a value of an escaping placeholder; markup is escaped by default. `path` is the placeholder's text. */
+  write?: (text: string, path: string) => string;
+}
+
+type Data = Record<string, unknown>;
+
+/** What a helper is given beside its arguments. */
+export interface HelperCall {
+  context: any;
+  /** The named arguments in their order. */
+  named: ReadonlyMap<string, unknown>;
+  isBlock: boolean;
+  /** The markup of the block, for another context where one is given. */
+  block(context?: unknown, data?: Data): string;
+  /** The markup of the part after "else"; empty when there is none. */
+  inverse(context?: unknown): string;
+}
+
+/** `values` are the positional arguments. What a helper gives outside a block is a value like any other. */
+export type Helper = (call: HelperCall, ...values: any[]) => unknown;
+
+const helpers = new Map<string, Helper>();
+
+/** Every template sees the helper, also those compiled before. */
+export function registerHelper(name: string, helper: Helper): void {
+  helpers.set(name, helper);
+}
+
+/** Templates that are part of the build, by their exact names. */
+export const precompiledTemplates = new Map<string, Template>();
+
+interface Scope {
+  context: any;
+  parent: Scope | null;
+  data: Data;
+  /** Names that a block gave to its item and key. */
+  locals: ReadonlyMap<string, unknown> | null;
+  write: NonNullable<RunOptions['write']>;
+}
+
+/** A piece of a template, ready to be run. */
+type Piece = (scope: Scope) => string;
+type Read = (scope: Scope) => unknown;
+
+/** A node of the parser's tree, of any kind. */
+type Node = Record<string, any>;
+
+const ESCAPES: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#x27;',
+  '`': '&#x60;',
+  '=': '&#x3D;',
+};
+
+export function escapeMarkup(text: string): string {
+  return text.replace(/[&<>"'`=]/g, (character) => ESCAPES[character]);
+}
+
+/** False, nothing, zero, not-a-number and the empty text are false; all else is true, an empty list included. */
+export function isTrue(value: unknown): boolean {
+  return Boolean(value);
+}
+
+function textOf(value: unknown): string {
+  return value == null || value === false ? '' : String(value);
+}
+
+function member(value: any, name: string): unknown {
+  const isContainer = value !== null && (typeof value === 'object' || typeof value === 'string');
+  return isContainer && Object.hasOwn(value, name) ? value[name] : undefined;
+}
+
+function inner(scope: Scope, context: unknown, data?: Data, locals?: Scope['locals']): Scope {
+  return {
+    context,
+    parent: scope,
+    data: data ? Object.assign(Object.create(scope.data), data) : scope.data,
+    locals: locals ?? null,
+    write: scope.write,
+  };
+}
+
+function readPath({ data, depth, parts, original }: Node): Read {
+  const names: string[] = parts;
+  const isLocal = !data && depth === 0 && !/^(this\b|\.)/.test(original);
+  return (scope) => {
+    let from = scope;
+    for (let i = 0; i < depth && from.parent; i++) from = from.parent;
+    let value: unknown = from.context;
+    let position = 0;
+    if (data) value = from.data[names[position++]];
+    else if (isLocal) {
+      for (let outer: Scope | null = scope; outer; outer = outer.parent) {
+        if (!outer.locals?.has(names[0])) continue;
+        value = outer.locals.get(names[position++]);
+        break;
+      }
+    }
+    for (; position < names.length && value != null; position++) value = member(value, names[position]);
+    return value;
+  };
+}
+
+function readExpression(node: Node): Read {
+  switch (node.type) {
+    case 'PathExpression':
+      return readPath(node);
+    case 'SubExpression':
+      return callHelper(node, null);
+    case 'StringLiteral':
+    case 'NumberLiteral':
+    case 'BooleanLiteral':
+      return () => node.value;
+    case 'NullLiteral':
+      return () => null;
+    case 'UndefinedLiteral':
+      return () => undefined;
+    default:
+      throw new Error(`Template: "${node.type}" can't stand for a value`);
+  }
+}
+
+/** The name under which a helper would be looked up; nothing for a path of several steps. */
+function helperNameOf({ path }: Node): string | null {
+  if (path.type !== 'PathExpression') return String(path.value);
+  return path.data || path.depth > 0 || path.parts.length !== 1 || /^(this\b|\.)/.test(path.original)
+    ? null
+    : path.parts[0];
+}
+
+interface BlockPieces {
+  program: Piece;
+  inverse: Piece;
+  /** Names between the bars of `as |item key|`. */
+  locals: string[];
+}
+
+function callHelper(node: Node, block: BlockPieces | null): Read {
+  const name = helperNameOf(node);
+  const values = (node.params as Node[]).map(readExpression);
+  const named = ((node.hash?.pairs ?? []) as Node[]).map(
+    ({ key, value }) => [key, readExpression(value)] as const,
+  );
+  const readPlain = node.path.type === 'PathExpression' ? readPath(node.path) : () => node.path.value;
+  return (scope) => {
+    const helper = name === null ? undefined : helpers.get(name);
+    if (!helper) {
+      if (values.length || named.length)
+        throw new Error(`Template: there is no helper "${node.path.original}"`);
+      const value = readPlain(scope);
+      return block ? runSection(scope, value, block) : value;
+    }
+    return helper(
+      {
+        context: scope.context,
+        named: new Map(named.map(([key, read]) => [key, read(scope)])),
+        isBlock: block !== null,
+        block(context = scope.context, data) {
+          if (!block) return '';
+          const locals = block.locals.length
+            ? new Map(block.locals.map((local, i) => [local, i === 0 ? context : (data?.key ?? data?.index)]))
+            : null;
+          // A block for the same context is no step outwards for "../".
+          if (context === scope.context && !data && !locals) return block.program(scope);
+          return block.program(inner(scope, context, data, locals));
+        },
+        inverse: (context = scope.context) =>
+          block?.inverse(context === scope.context ? scope : inner(scope, context)) ?? '',
+      },
+      ...values.map((read) => read(scope)),
+    );
+  };
+}
+
+/** A block that names no helper: a list is gone through, an object becomes the context, true keeps the context. */
+function runSection(scope: Scope, value: unknown, { program, inverse }: BlockPieces): string {
+  if (Array.isArray(value)) return value.length ? runItems(scope, value, program) : inverse(scope);
+  if (value == null || value === false) return inverse(scope);
+  return program(value === true ? scope : inner(scope, value));
+}
+
+function runItems(scope: Scope, items: readonly unknown[], program: Piece): string {
+  return items
+    .map((item, index) =>
+      program(
+        inner(scope, item, { index, key: index, first: index === 0, last: index === items.length - 1 }),
+      ),
+    )
+    .join('');
+}
+
+function compileStatement(node: Node): Piece {
+  switch (node.type) {
+    case 'ContentStatement':
+      return () => node.value;
+    case 'CommentStatement':
+      return () => '';
+    case 'MustacheStatement': {
+      const read = callHelper(node, null);
+      const path = node.path.original;
+      if (!node.escaped) return (scope) => textOf(read(scope));
+      return (scope) => scope.write(textOf(read(scope)), path);
+    }
+    case 'BlockStatement': {
+      const program = compileProgram(node.program);
+      const read = callHelper(node, {
+        program,
+        inverse: compileProgram(node.inverse),
+        locals: node.program?.blockParams ?? [],
+      });
+      return (scope) => textOf(read(scope));
+    }
+    case 'PartialStatement':
+      return (scope) => {
+        const template = precompiledTemplates.get(node.name.original);
+        if (!template) throw new Error(`Template: there is no template "${node.name.original}" to put in`);
+        const context = node.params[0] ? readExpression(node.params[0])(scope) : scope.context;
+        return template(context, { data: scope.data, write: scope.write });
+      };
+    default:
+      throw new Error(`Template: "${node.type}" is not supported`);
+  }
+}
+
+function compileProgram(program: Node | null | undefined): Piece {
+  const pieces = ((program?.body ?? []) as Node[]).map(compileStatement);
+  return (scope) => {
+    let markup = '';
+    for (const piece of pieces) markup += piece(scope);
+    return markup;
+  };
+}
+
+/** Fails when the text can't be read; what it makes fails when a helper or a named template is missing. */
+export function compileTemplate(text: string): Template {
+  const program = compileProgram(parse(text));
+  return (context, { data = {}, write = escapeMarkup } = {}) =>
+    program({ context, parent: null, data: { root: context, ...data }, locals: null, write });
+}
+
+registerHelper('each', ({ block, inverse }, collection) => {
+  if (Array.isArray(collection)) {
+    if (collection.length === 0) return inverse();
+    return collection
+      .map((item, index) =>
+        block(item, { index, key: index, first: index === 0, last: index === collection.length - 1 }),
+      )
+      .join('');
+  }
+  const keys = typeof collection === 'object' && collection !== null ? Object.keys(collection) : [];
+  if (keys.length === 0) return inverse();
+  return keys
+    .map((key, index) =>
+      block(collection[key], { key, index, first: index === 0, last: index === keys.length - 1 }),
+    )
+    .join('');
+});
+
+registerHelper('with', ({ block, inverse }, value) =>
+  isTrue(value) && !(Array.isArray(value) && value.length === 0) ? block(value) : inverse(),
+);
+
+registerHelper('lookup', (_call, container, name) => member(container, String(name)));
