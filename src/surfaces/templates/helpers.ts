@@ -121,7 +121,7 @@ const HELPERS: Record<string, Helper> = {
         .toLowerCase()
         .indexOf(String(part ?? '').toLowerCase()) > 0,
   ),
-  toString: (_call, value) => String(value),
+  toString: (_call: HelperCall, value: unknown) => String(value),
   floor: (_call, value) => Math.floor(real(value)),
   formatCurrency: (_call, value) =>
     real(value).toLocaleString(undefined, { style: 'currency', currency: 'USD' }),

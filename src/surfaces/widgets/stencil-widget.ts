@@ -1,0 +1,313 @@
+import { listOf } from '../../foundation/connection/types.ts';
+import { type QelEvent, StaticEvent } from '../../foundation/events/event.ts';
+import { getClass } from '../../foundation/util/basics.ts';
+import { debug, error, warn } from '../../foundation/util/log.ts';
+import { Resource } from '../../map/resources/resource.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
+import type { RecordSet } from '../../records/record-set.ts';
+import type { Template } from '../templates/engine.ts';
+import { toElements } from '../templates/markup.ts';
+import { Templates } from '../templates/templates.ts';
+import {
+  type CommandEntry,
+  commandsOf,
+  type FieldNode,
+  parameterBag,
+  type WidgetBinding,
+} from './binding.ts';
+import {
+  type CommandObject,
+  IWidget,
+  linkedRecordSet,
+  type WidgetCallback,
+  type WidgetContext,
+  type WidgetParameters,
+} from './widget.ts';
+
+/** What configuration may name as a command of a card. */
+interface CardCommand {
+  exec(recordSet?: RecordSet, callback?: (recordSet?: RecordSet | null, failure?: unknown) => void): void;
+  isEnabled?(): boolean;
+  commandExecuted?: QelEvent;
+}
+
+/** Pauses in milliseconds before what got no answer is asked for again; the last one repeats. */
+const PAUSES = [2000, 5000, 15_000, 60_000];
+
+const isTrueText = (value: unknown) => String(value ?? '').toLowerCase() === 'true';
+
+/**
+ * Draws records with a template of the data service, and keeps the drawing true while they change. A card of which
+ * only the key is known shows that, and fetches the rest meanwhile.
+ */
+export class StencilClassWidget extends IWidget {
+  static readonly Events = { renderComplete: new StaticEvent<IWidget>() };
+
+  declare private drawn: Node[];
+  declare private drawnMarkup: string | undefined;
+  declare private renderings: number;
+  declare private endWaiting: (() => void) | undefined;
+
+  constructor(
+    binding: WidgetBinding,
+    template: Template | string | null | undefined,
+    recordSet: RecordSet,
+    context: WidgetContext,
+    params?: WidgetParameters | null,
+    callback?: WidgetCallback,
+  ) {
+    super(binding, template, recordSet, context, params, callback);
+    this.drawn = [];
+    this.renderings = 0;
+    this.watchResource(this.findResource());
+    this.start(callback);
+  }
+
+  private findResource(): Resource | null | undefined {
+    const linked = this.binding.Resource;
+    if (!linked) return this.params.resource;
+    return linked.Name ? Resource.getResource(linked.Name, this.connectionId) : null;
+  }
+
+  /**
+   * Whoever waits for the records themselves gets them when they are loaded. A card is handed over with what is known,
+   * and takes in the rest when it comes.
+   */
+  private start(callback?: WidgetCallback): void {
+    const isMissing = !this.recordSet?.getByIndex(0);
+    const mustLoad = !this.params.isLoaded && this.binding.onLoad !== undefined;
+    if (isMissing) this.onNew._notify(this);
+    const announce = () => {
+      if (!this.isDisposed) callback?.(this.recordSet, this);
+    };
+    if (!mustLoad) {
+      this.prepare(this.recordSet, () => queueMicrotask(announce));
+      return;
+    }
+    this.onLoad._notify(this);
+    if (this.params.waitForRecords) {
+      this.load(() => this.prepare(this.recordSet, announce));
+      return;
+    }
+    this.prepare(this.recordSet, () => queueMicrotask(announce));
+    this.load(() => {
+      this.refreshCallback({ newRec: this.recordSet });
+      this.onDisplay._notify(this);
+    });
+  }
+
+  /** Runs the commands that fetch the records, one after the other; one without an answer is asked again. */
+  private load(done: () => void, attempt = 0): void {
+    const entries = listOf(this.binding.onLoad?.Command);
+    const next = (index: number): void => {
+      if (this.isDisposed) return;
+      if (index >= entries.length) {
+        this.params.isLoaded = true;
+        this.params._baseRecordSet ??= this.recordSet;
+        done();
+        return;
+      }
+      const command = this.makeCommand(entries[index], this.recordSet);
+      if (!command) {
+        next(index + 1);
+        return;
+      }
+      command.exec(this.recordSet, (loaded, failure) => {
+        if (this.isDisposed) return;
+        if (failure) {
+          warn(`Card ${this.binding.Template}: its record could not be loaded yet. ${failure}`);
+          if (this.params.waitForRecords && attempt > 0) next(index + 1);
+          else this.askAgain(attempt, () => this.load(done, attempt + 1));
+          return;
+        }
+        if (loaded?.getCount?.()) {
+          this.recordSet = loaded;
+          this.watchRecords(loaded);
+        }
+        next(index + 1);
+      });
+    };
+    next(0);
+  }
+
+  /** Calls once: after a pause that grows with the attempts, or as soon as the network is back. */
+  private askAgain(attempt: number, ask: () => void): void {
+    const run = () => {
+      this.endWaiting?.();
+      if (!this.isDisposed) ask();
+    };
+    const timer = setTimeout(run, PAUSES[Math.min(attempt, PAUSES.length - 1)]);
+    window.addEventListener('online', run);
+    this.endWaiting = () => {
+      clearTimeout(timer);
+      window.removeEventListener('online', run);
+      this.endWaiting = undefined;
+    };
+  }
+
+  override dispose(): void {
+    this.endWaiting?.();
+    super.dispose();
+  }
+
+  override render(recordSet: RecordSet, element: HTMLElement, clear?: boolean): void {
+    if (recordSet && recordSet !== this.recordSet) {
+      this.recordSet = recordSet;
+      this.watchRecords(recordSet);
+    }
+    this.renderInvoked = true;
+    this.htmlDom = element;
+    const rendering = ++this.renderings;
+    this.getTemplate(0, (template) => {
+      // A later rendering draws the newer records.
+      if (rendering !== this.renderings || this.isDisposed) return;
+      this.draw(template, element, clear === true);
+      this.renderComplete._notify(this);
+    });
+  }
+
+  /** The template of the card. One that gets no answer is asked for again; until then what is drawn stays. */
+  private getTemplate(attempt: number, callback: (template: Template) => void): void {
+    if (typeof this.template === 'function') {
+      callback(this.template);
+      return;
+    }
+    const path = this.template ?? this.binding.Template;
+    const name = this.binding.SurfaceID ?? '';
+    Templates.getTemplate(name, path, this.context.mapName, (template) => {
+      if (template) {
+        this.template = template;
+        callback(template);
+        return;
+      }
+      error(`The template "${path}" of the card "${name}" can not be used.`);
+      if (path && !this.isDisposed) this.askAgain(attempt, () => this.getTemplate(attempt + 1, callback));
+    });
+  }
+
+  /** What the template is given: the first record with its links, all records, and the commands it may draw. */
+  templateData(): Record<string, unknown> {
+    const records = this.recordSet?.toArray() ?? [];
+    const [first] = records;
+    return {
+      ...(first?.toJSON() ?? { record: {} }),
+      records: records.length > 1 ? records.map((record) => record.toJSON().record) : undefined,
+      isLoading: !this.params.isLoaded,
+      commands: this.commandObjs.map(({ id, originalSurfaceId, surfaceId, label, icon }) => ({
+        id,
+        surfaceId: originalSurfaceId ?? surfaceId,
+        label,
+        icon,
+      })),
+    };
+  }
+
+  private draw(template: Template, element: HTMLElement, clear: boolean): void {
+    let markup = '';
+    try {
+      markup = template(this.templateData());
+    } catch (failure) {
+      error(`The template "${this.binding.Template}" fails: ${(failure as Error).message}`);
+    }
+    const isInPlace = this.drawn.length > 0 && this.drawn.every((node) => node.parentNode === element);
+    if (!isInPlace || markup !== this.drawnMarkup) {
+      for (const node of this.drawn) (node as ChildNode).remove();
+      if (clear) element.replaceChildren();
+      const content = toElements(markup);
+      this.drawn = [...content.childNodes];
+      this.drawnMarkup = markup;
+      element.append(content);
+      this.bindAll(element);
+    }
+    this.drawSubWidgets(element);
+  }
+
+  private bindAll(element: HTMLElement): void {
+    const bySurface = new Map<string, CommandObject[]>();
+    for (const command of this.commandObjs) {
+      const id = command.originalSurfaceId ?? command.surfaceId;
+      bySurface.set(id, [...(bySurface.get(id) ?? []), command]);
+    }
+    for (const commands of bySurface.values()) this.bindCommands(commands, element, true);
+  }
+
+  private drawSubWidgets(element: HTMLElement): void {
+    for (const widget of this.subWidgets) {
+      const id = widget.binding.SurfaceID;
+      const place = id && element.querySelector<HTMLElement>(`[id="${CSS.escape(id)}"]`);
+      if (place) widget.render(widget.recordSet, place, true);
+      else debug(`${this.widgetId}: there is no element "${id}" for a widget`);
+    }
+  }
+
+  // Commands.
+
+  override getCommandObjs(
+    node: WidgetBinding | FieldNode,
+    callback: (commands: CommandObject[]) => void,
+  ): void {
+    callback(
+      commandsOf(node).map((entry) => ({
+        id: entry.ID,
+        surfaceId: entry.SurfaceID ?? (node === this.binding ? undefined : node.SurfaceID) ?? entry.ID ?? '',
+        label: entry.Label ?? '',
+        icon: entry.Icon,
+        exec: () => this.runCommand(entry),
+      })),
+    );
+  }
+
+  /** A new command for each run: its parameters are worked out for the record as it is then. */
+  private makeCommand(entry: CommandEntry, recordSet: RecordSet | undefined): CardCommand | null {
+    const Command = entry.Class ? getClass(entry.Class) : undefined;
+    if (!Command) {
+      error(`The card "${this.binding.Template}" names a command "${entry.Class}" that does not exist.`);
+      return null;
+    }
+    const record = recordSet?.getByIndex(0);
+    const params: Record<string, unknown> = {
+      ...parameterBag(entry.Parameter),
+      ...(recordSet && { recordSet }),
+      ...(record && { record }),
+      resource: this.params.resource,
+    };
+    params.ConnectionId ??= this.connectionId;
+    params.ResourceName ??= this.params.ResourceName ?? record?.getResourceName();
+    return new Command(params, { ...this.context, resource: this.params.resource }, entry.Label);
+  }
+
+  private runCommand(entry: CommandEntry): void {
+    const command = this.makeCommand(entry, this.recordSet);
+    if (!command || command.isEnabled?.() === false) {
+      showToast('This can not be done here.', { header: entry.Label });
+      return;
+    }
+    const closeWindow = isTrueText(parameterBag(entry.Parameter).CloseWindow);
+    const tell = (event?: unknown) =>
+      this.commandExecuted._notify({ ...(event as object), command, closeWindow });
+    if (command.commandExecuted) command.commandExecuted.addCallback(tell);
+    command.exec(this.recordSet);
+    if (!command.commandExecuted) tell();
+  }
+
+  // Widgets for linked records.
+
+  override getSubWidgets(callback: (widgets: IWidget[]) => void): void {
+    const links = listOf(this.binding.Link).filter((link) => link.Template || link.Class);
+    const parentRecord = this.recordSet?.getByIndex(0);
+    callback(
+      links.map((link) => {
+        const name = link.Record ?? '';
+        const linked = linkedRecordSet(this.recordSet, name);
+        const records = linked === this.recordSet ? this.recordSet.getEmptyRecordSet() : linked;
+        const Class = (getClass(link.Class ?? '') ?? StencilClassWidget) as typeof StencilClassWidget;
+        this.params.linkRecords ??= {};
+        this.params.linkRecords[name] = records.toArray();
+        // What a widget below writes down of itself, such as that it is complete, doesn't hold for this one.
+        const widget = new Class(link, null, records, this.context, { ...this.params, parentRecord });
+        widget.linkRecords[name] = records.toArray();
+        return widget;
+      }),
+    );
+  }
+}
