@@ -1,4 +1,18 @@
-import { publish } from '../foundation/names/names.ts';
+import { publish, publishAll } from '../foundation/names/names.ts';
 import { SurfaceContainerFactory } from './container-factory.ts';
+import { Templates } from './templates/templates.ts';
+import { SurfaceTransformer } from './transformer/first-transformer.ts';
+import { SurfaceTransformerV2 } from './transformer/record-transformer.ts';
+import { TransformSurface } from './transformer/transform-surface.ts';
+import { StencilClassWidgetList } from './widgets/stencil-list.ts';
+import { StencilClassWidget } from './widgets/stencil-widget.ts';
+import { activeWidgets, IWidget } from './widgets/widget.ts';
 
 publish('Qel.Toolkit.UI.Surfaces.SurfaceContainerFactory', SurfaceContainerFactory);
+publishAll('Qel.Toolkit.UI.Widgets', {
+  IWidget,
+  StencilClassWidget,
+  StencilClassWidgetList,
+  activeWidgets,
+});
+publishAll('Qel.Util', { Templates, SurfaceTransformer, SurfaceTransformerV2, TransformSurface });

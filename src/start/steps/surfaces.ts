@@ -55,8 +55,15 @@ const COLLAPSED = 'is-collapsed';
 const CARD_TOGGLES = '.card_list-block.toggle-display .card_list-title, .floating-section .id-more-list';
 const DETAILS_TOGGLES = '.js-toggle-details';
 
+/** What has its toggle already: a card within a list is announced by both. */
+const withToggle = new WeakSet<Element>();
+
 function onTap(elements: Iterable<Element>, run: (element: Element) => void): void {
-  for (const element of elements) element.addEventListener('click', () => run(element));
+  for (const element of elements) {
+    if (withToggle.has(element)) continue;
+    withToggle.add(element);
+    element.addEventListener('click', () => run(element));
+  }
 }
 
 function addToggles({ htmlDom }: { htmlDom?: Element | null }): void {

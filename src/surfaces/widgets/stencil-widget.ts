@@ -66,7 +66,7 @@ export class StencilClassWidget extends IWidget {
   private findResource(): Resource | null | undefined {
     const linked = this.binding.Resource;
     if (!linked) return this.params.resource;
-    return linked.Name ? Resource.getResource(linked.Name, this.connectionId) : null;
+    return linked.Name ? Resource.getResource(linked.Name, this.connectionId ?? '') : null;
   }
 
   /**
@@ -161,8 +161,7 @@ export class StencilClassWidget extends IWidget {
     this.getTemplate(0, (template) => {
       // A later rendering draws the newer records.
       if (rendering !== this.renderings || this.isDisposed) return;
-      this.draw(template, element, clear === true);
-      this.renderComplete._notify(this);
+      if (this.draw(template, element, clear === true)) this.renderComplete._notify(this);
     });
   }
 
@@ -202,7 +201,8 @@ export class StencilClassWidget extends IWidget {
     };
   }
 
-  private draw(template: Template, element: HTMLElement, clear: boolean): void {
+  /** Whether there are new elements: what would look the same stays, with the state that the user gave it. */
+  private draw(template: Template, element: HTMLElement, clear: boolean): boolean {
     let markup = '';
     try {
       markup = template(this.templateData());
@@ -210,7 +210,8 @@ export class StencilClassWidget extends IWidget {
       error(`The template "${this.binding.Template}" fails: ${(failure as Error).message}`);
     }
     const isInPlace = this.drawn.length > 0 && this.drawn.every((node) => node.parentNode === element);
-    if (!isInPlace || markup !== this.drawnMarkup) {
+    const isNew = !isInPlace || markup !== this.drawnMarkup;
+    if (isNew) {
       for (const node of this.drawn) (node as ChildNode).remove();
       if (clear) element.replaceChildren();
       const content = toElements(markup);
@@ -220,6 +221,7 @@ export class StencilClassWidget extends IWidget {
       this.bindAll(element);
     }
     this.drawSubWidgets(element);
+    return isNew;
   }
 
   private bindAll(element: HTMLElement): void {

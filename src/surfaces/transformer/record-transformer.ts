@@ -1,0 +1,331 @@
+import { errorMessage, type IConnection, isRefusal, listOf } from '../../foundation/connection/types.ts';
+import {
+  ApplicationObjectNames,
+  type ObjectRegistry,
+} from '../../foundation/registries/application-objects.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { clone, getClass } from '../../foundation/util/basics.ts';
+import { debug, error } from '../../foundation/util/log.ts';
+import { fieldReplace, resolveFolderAliases } from '../../foundation/util/texts.ts';
+import type { Resource } from '../../map/resources/resource.ts';
+import { Record as DataRecord } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import type { CommandEntry, WidgetBinding } from '../widgets/binding.ts';
+import type { IWidget, WidgetContext, WidgetParameters } from '../widgets/widget.ts';
+
+/** What draws records on a surface: the class of the widget, and its binding. */
+export interface WidgetTemplate {
+  widgetClassName: string;
+  widgetBindingJson: WidgetBinding;
+}
+
+export type RecordsInput = RecordSet | DataRecord | DataRecord[] | null | undefined;
+/** Without a widget the transformation has failed, for the given reason: an answer that never came can be asked again. */
+export type TransformCallback = (recordSet?: RecordSet, widget?: IWidget, failure?: unknown) => void;
+
+/** The object form of a transformer file. */
+interface TransformerFile {
+  Transformer?: { Binding?: string; Class?: string; Version?: string };
+}
+
+const ERROR_PREFIX = 'Surface Transformer Error';
+
+/** A version text as the number that it is compared by: all digits behind the first point are its fraction. */
+function versionNumber(version: unknown): number {
+  const [whole, ...rest] = String(version ?? '1.0').split('.');
+  const number = rest.length ? Number(`${whole}.${rest.join('')}`) : Number(`0.${whole}`);
+  if (!Number.isNaN(number)) return number;
+  error('Invalid format of version number');
+  return 0;
+}
+
+function toRecordSet(records: RecordsInput): RecordSet | null {
+  if (records instanceof RecordSet) return records;
+  const list = records == null ? [] : Array.isArray(records) ? records : [records];
+  if (!list.every((record) => record instanceof DataRecord)) return null;
+  const recordSet = new RecordSet(list[0]?.getCompositeKeyField());
+  for (const record of list) recordSet.setRecord(record, true);
+  return recordSet;
+}
+
+/** Reads a file in its object form. */
+function readFile<File>(connection: IConnection, file: string): Promise<File> {
+  return new Promise((resolve, reject) => connection.getFile({ file, output: 'json' }, resolve, reject));
+}
+
+/** Whether there is such a file. No answer is no "no": then it fails. */
+function isThere(connection: IConnection, path: string, minVersion: unknown): Promise<boolean> {
+  return new Promise((resolve, reject) => {
+    connection.getJson(
+      'BrowsePath.aspx',
+      { SEARCH_PATTERN: path, minVersion },
+      (answer: any) => resolve(Boolean(answer?.Files?.File)),
+      (failure) => (isRefusal(failure) ? resolve(false) : reject(failure)),
+    );
+  });
+}
+
+/** The whole-number ids first, in rising order, then the others as they first came. */
+function mergeCommands(lists: CommandEntry[][]): CommandEntry[] {
+  // An object orders its keys in just this way.
+  const byId: Record<string, CommandEntry> = Object.create(null);
+  for (const entry of lists.flat()) byId[String(entry.ID)] = entry;
+  return Object.values(byId);
+}
+
+/**
+ * Finds what draws a resource's records on a surface. Files on the data service say so: a transformer file, looked for
+ * along the configured paths and then the app's own, names the binding file and the class of the widget.
+ */
+class RecordTransformer {
+  applicationObjects: ObjectRegistry | null = null;
+  transformerLocations: string[] = [];
+  defaultTransformerLocations: string[] = [];
+  context: WidgetContext | null = null;
+  /** The commands that every card of a surface offers, by the surface's name in small letters. */
+  private defaultCommandsHash = new Map<string, CommandEntry[]>();
+
+  init(
+    registry: ObjectRegistry,
+    first: string[],
+    second: string[] | undefined,
+    context: WidgetContext,
+  ): void {
+    this.applicationObjects = registry;
+    this.context = context;
+    this.setTransformerLocations(first, second);
+  }
+
+  setTransformerLocations(first?: string[] | null, second?: string[] | null): void {
+    this.transformerLocations = [...(first ?? [])];
+    if (!second) return;
+    this.defaultTransformerLocations = [...second];
+    this.defaultCommandsHash.clear();
+  }
+
+  getTransformerLocations(): string[] {
+    return [...this.transformerLocations, ...this.defaultTransformerLocations];
+  }
+
+  /** What the placeholders of a path stand for. */
+  getReplacementHash(
+    surfaceName?: string | null,
+    resourceName?: string | null,
+    transformerType?: string | null,
+  ): Record<string, unknown> {
+    const registry = this.applicationObjects;
+    const table: Record<string, unknown> = {
+      ...registry?.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS),
+    };
+    if (resourceName) {
+      const end = resourceName.lastIndexOf('/');
+      table.LAYER_FOLDER = resourceName.slice(0, Math.max(end, 0));
+      table.LAYER_NAME = resourceName.slice(end + 1);
+    }
+    table.APP_NAME = registry?.getObjectByName(ApplicationObjectNames.APP_NAME);
+    if (surfaceName) table.SURFACE_NAME = surfaceName;
+    table.TRANSFORMER_TYPE = transformerType || 'recordtransformer';
+    return table;
+  }
+
+  getSearchLocations(resource: Resource, surfaceName: string): string[] {
+    const table = this.getReplacementHash(surfaceName, dataNameOf(resource));
+    return this.getTransformerLocations().map((pattern) => String(fieldReplace(pattern, table)));
+  }
+
+  /** A copy of the surface's commands, or the kept list itself; null when none are known yet. */
+  getDefaultCommands(surfaceName: unknown, itself?: boolean): CommandEntry[] | null {
+    if (typeof surfaceName !== 'string' || !surfaceName) return null;
+    const kept = this.defaultCommandsHash.get(surfaceName.toLowerCase());
+    if (!kept) return null;
+    return itself ? kept : clone(kept);
+  }
+
+  /** Loads the surface's commands from the first default path that has them. Without any, the next request asks again. */
+  setDefaultCommands(connection: IConnection, surfaceName: string, callback: () => void): void {
+    if (this.defaultTransformerLocations.length === 0) {
+      callback();
+      return;
+    }
+    this.loadDefaultCommands(connection, surfaceName).then(callback, (failure) => {
+      error([ERROR_PREFIX, errorMessage(failure)].filter(Boolean).join(': '));
+      callback();
+    });
+  }
+
+  private async loadDefaultCommands(connection: IConnection, surfaceName: string): Promise<void> {
+    const table = this.getReplacementHash(surfaceName);
+    const kept = this.defaultCommandsHash;
+    let failure: unknown;
+    for (const pattern of this.defaultTransformerLocations) {
+      try {
+        const file = await readFile<TransformerFile>(connection, fieldReplace(pattern, table));
+        const binding = fieldReplace(file.Transformer?.Binding, table);
+        const { Widget } = await readFile<{ Widget?: WidgetBinding }>(connection, binding);
+        kept.set(surfaceName.toLowerCase(), listOf(Widget?.Command));
+        return;
+      } catch (reason) {
+        failure = reason;
+      }
+    }
+    throw failure;
+  }
+
+  /** Finds and reads the files. Calls back with null when that fails. */
+  getTemplates(
+    records: RecordsInput,
+    resource: Resource,
+    surfaceName: string,
+    params: WidgetParameters | null | undefined,
+    callback: (template: WidgetTemplate | null, recordSet?: RecordSet, failure?: unknown) => void,
+    additionalDefaults?: string | string[] | null,
+  ): void {
+    const surfaces =
+      typeof additionalDefaults === 'string' ? [additionalDefaults] : (additionalDefaults ?? []);
+    this.findTemplate(records, resource, surfaceName, params ?? {}, surfaces).then(
+      ([template, recordSet]) => callback(template, recordSet),
+      (failure) => {
+        error(`${ERROR_PREFIX}: ${errorMessage(failure)}`);
+        callback(null, undefined, failure);
+      },
+    );
+  }
+
+  private async findTemplate(
+    records: RecordsInput,
+    resource: Resource,
+    surfaceName: string,
+    params: WidgetParameters,
+    additionalDefaults: string[],
+  ): Promise<[WidgetTemplate, RecordSet]> {
+    const recordSet = toRecordSet(records);
+    if (!recordSet) throw new Error("'records' parameter is not of a valid object type.");
+    const registry = this.applicationObjects;
+    if (!registry) throw new Error('Application objects not set.');
+    if (this.transformerLocations.length === 0) {
+      throw new Error('Record transformer search locations not set.');
+    }
+    params.resource = resource;
+    params.ConnectionId ||=
+      resource.connectionId || registry.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
+    params.ResourceName = dataNameOf(resource);
+    const connection: IConnection | undefined = Connections[params.ConnectionId ?? ''];
+    if (!connection) throw new Error(`There is no connection "${params.ConnectionId}".`);
+
+    const isPath = surfaceName.includes('/');
+    const commands = isPath ? null : await this.gatherCommands(connection, surfaceName, additionalDefaults);
+    const path = isPath ? surfaceName : await this.findTransformer(connection, resource, surfaceName, params);
+    const template = await this.loadTemplate(connection, path);
+    if (commands) template.widgetBindingJson.DefaultCommands = clone(commands);
+    return [template, recordSet];
+  }
+
+  private async gatherCommands(
+    connection: IConnection,
+    surfaceName: string,
+    additionalDefaults: string[],
+  ): Promise<CommandEntry[] | null> {
+    const names = [surfaceName, ...additionalDefaults];
+    await Promise.all(
+      names
+        .filter((name) => !this.getDefaultCommands(name, true))
+        .map((name) => new Promise<void>((done) => this.setDefaultCommands(connection, name, done))),
+    );
+    const lists = names.map((name) => this.getDefaultCommands(name, true));
+    return additionalDefaults.length ? mergeCommands(lists.map((list) => list ?? [])) : lists[0];
+  }
+
+  /** The first file that is new enough; one of the app's own is always. */
+  private async findTransformer(
+    connection: IConnection,
+    resource: Resource,
+    surfaceName: string,
+    { minVersion }: WidgetParameters,
+  ): Promise<string> {
+    for (const path of this.getSearchLocations(resource, surfaceName)) {
+      if (!(await isThere(connection, path, minVersion))) continue;
+      if (path.toLowerCase().indexOf('_default_') > 0) return path;
+      const file = await readFile<TransformerFile>(connection, path);
+      if (versionNumber(file.Transformer?.Version) >= versionNumber(minVersion)) return path;
+    }
+    debug('Can not find the transformer');
+    throw new Error(
+      `Record transformer file not found for surface: ${surfaceName}, resource: ${resource.resourceName}.`,
+    );
+  }
+
+  private async loadTemplate(connection: IConnection, path: string): Promise<WidgetTemplate> {
+    const resolve = (text: string) => resolveFolderAliases(text, connection, this.applicationObjects);
+    const { Transformer } = await readFile<TransformerFile>(connection, resolve(path));
+    if (!Transformer?.Binding || !Transformer.Class) {
+      throw new Error(`The transformer file "${path}" names no binding and class.`);
+    }
+    const binding = resolve(Transformer.Binding);
+    const { Widget } = await readFile<{ Widget?: WidgetBinding }>(connection, binding);
+    if (!Widget) throw new Error(`The binding file "${binding}" describes no widget.`);
+    // The file is kept by the connection and must stay as it was read.
+    return { widgetClassName: Transformer.Class, widgetBindingJson: { ...Widget } };
+  }
+
+  /** Makes the widget that draws the records on the surface. After a failure it calls back later, without them. */
+  transform(
+    records: RecordsInput,
+    resource: Resource,
+    surfaceName: string,
+    params: WidgetParameters | null | undefined,
+    callback: TransformCallback,
+    additionalDefaults?: string | string[] | null,
+  ): void {
+    const bag = params ?? {};
+    const take = (template: WidgetTemplate | null, recordSet?: RecordSet, failure?: unknown) => {
+      bag.surfaceName = surfaceName;
+      if (template && recordSet && this.makeWidget(template, recordSet, bag, callback)) return;
+      setTimeout(() => callback(undefined, undefined, failure));
+    };
+    this.getTemplates(records, resource, surfaceName, bag, take, additionalDefaults);
+  }
+
+  /** The same with a binding that was found before, as for the cards of a list. */
+  transformBinding(
+    records: RecordsInput,
+    widgetClassName: string,
+    widgetBindingJson: WidgetBinding,
+    params: WidgetParameters | null | undefined,
+    callback: TransformCallback,
+  ): void {
+    if (typeof callback !== 'function' || !widgetBindingJson || typeof widgetClassName !== 'string') {
+      error(`${ERROR_PREFIX}: transformBinding incorrect parameters`);
+      return;
+    }
+    const recordSet = toRecordSet(records);
+    if (!recordSet) {
+      error(`${ERROR_PREFIX}: 'records' parameter is not of a valid object type.`);
+      callback();
+      return;
+    }
+    if (!this.makeWidget({ widgetClassName, widgetBindingJson }, recordSet, params ?? {}, callback))
+      callback();
+  }
+
+  private makeWidget(
+    { widgetClassName, widgetBindingJson }: WidgetTemplate,
+    recordSet: RecordSet,
+    params: WidgetParameters,
+    callback: TransformCallback,
+  ): boolean {
+    const Widget = getClass(widgetClassName) as typeof IWidget | undefined;
+    if (!Widget || !this.context) {
+      error(`${ERROR_PREFIX}: There is no widget class "${widgetClassName}".`);
+      return false;
+    }
+    new Widget(widgetBindingJson, null, recordSet, this.context, params, callback);
+    return true;
+  }
+}
+
+/** The name under which a resource's data is known: that of the resource it was made from, where there is one. */
+function dataNameOf(resource: Resource): string {
+  return resource.getBaseResourceName() || resource.resourceName;
+}
+
+export const SurfaceTransformerV2 = new RecordTransformer();
