@@ -1,0 +1,241 @@
+import { errorMessage, type RequestParameters, type ServerJSON } from '../../foundation/connection/types.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { getPackage } from '../../foundation/util/basics.ts';
+import { error } from '../../foundation/util/log.ts';
+import { Point } from '../../geometry/point.ts';
+import { distanceBetweenLatLongs } from '../../geometry/sphere.ts';
+import { watchHeading } from '../../platform/shell/motion.ts';
+import {
+  getPosition,
+  type PositionFailure,
+  type PositionFix,
+  watchPosition,
+} from '../../platform/shell/position.ts';
+import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import { AbstractCommand } from '../base/abstract-command.ts';
+import { orderByHeading } from './heading-order.ts';
+import { queryParameters } from './query-parameters.ts';
+
+/** Gets the records of each answer. After a failure the set is empty and the reason stands beside it. */
+export type QueryCallback = (recordSet: RecordSet, failure?: unknown) => void;
+
+/** Milliseconds before the first question for the position. */
+const POSITION_DELAY = 1000;
+const FIRST_HEADING = 220;
+
+/** The first value that is there, under a name in either spelling. */
+function read(bag: RequestParameters, name: string): any {
+  return bag[name] || bag[name.charAt(0).toLowerCase() + name.slice(1)];
+}
+
+function readWhole(bag: RequestParameters, name: string, standard: number): number {
+  return Number.parseInt(read(bag, name), 10) || standard;
+}
+
+function readPenaltyScale(bag: RequestParameters): number {
+  const given = bag.PenaltyScale ?? bag.penaltyScale ?? 10;
+  const scale = Number.parseInt(given, 10);
+  return scale >= 0 ? scale : 6;
+}
+
+/**
+ * Fetches records by key, or those around a place: that of a record, or where the device is, also following it. With
+ * the compass it orders them by what lies ahead.
+ */
+export class QueryCommand extends AbstractCommand {
+  static override readonly commandName = 'QUERYCOMMAND';
+
+  declare private records: DataRecord[];
+  declare private lastFix: PositionFix | null;
+  declare private origin: Point | null;
+  declare private heading: number;
+  declare private endPositionWatch: (() => void) | null;
+  declare private endHeadingWatch: (() => void) | null;
+  /** Each question for the position has a number: what answers an older one is out of date. */
+  declare private asked: number;
+  declare private answered: number;
+
+  constructor(params?: RequestParameters | null, context?: any, label?: string) {
+    super(params, context, label);
+    this.records = [];
+    this.lastFix = null;
+    this.origin = null;
+    this.heading = FIRST_HEADING;
+    this.endPositionWatch = null;
+    this.endHeadingWatch = null;
+    this.asked = 0;
+    this.answered = 0;
+    const { resource } = this.context ?? ({} as any);
+    this.params.ResourceName ||= resource?.resourceName;
+    this.params.ConnectionId ||=
+      resource?.connectionId ?? this.context?.applicationObjects?.getObjectByName('connectionID');
+  }
+
+  override exec(recordSet?: RecordSet | null, callback?: QueryCallback): void {
+    const passed = recordSet instanceof RecordSet ? recordSet : undefined;
+    const answer = typeof callback === 'function' ? callback : () => {};
+    const first = passed?.getByIndex(0);
+    const required = String(this.params.RequiredFields ?? '')
+      .split(',')
+      .map((name) => name.trim())
+      .filter(Boolean);
+    if (passed && first && required.length && required.every((name) => first.val(name) != null)) {
+      answer(passed);
+      return;
+    }
+    const { Service } = this.params;
+    if (!Service) {
+      error("'Service' is a required parameter in query command");
+      return;
+    }
+    // What belongs to this run stays out of the command's own parameters, which serve the next one too.
+    const links = this.params.Links || this.params.links;
+    const run: RequestParameters = { dataSource: this.params.ResourceName };
+    if (links) run.links = typeof links === 'object' ? JSON.stringify(links) : links;
+    const service = String(Service).toUpperCase();
+    if (service === 'GETBYKEY' && first) Object.assign(run, this.keyOf(first));
+    if (service === 'GETBYGEOMETRY' && !read(this.params, 'Geo')) this.queryAround(run, passed, answer);
+    else this.send(run, passed, answer);
+  }
+
+  /** A streamed record is found by its bucket and its key together. */
+  private keyOf(record: DataRecord): RequestParameters {
+    const { KeyFields, KeyValues } = this.params;
+    if (KeyFields) return { keyName: KeyFields, keyValue: KeyValues || record.val(KeyFields) };
+    const [bucket, field, key] = [record.val('_CFTID'), record.getKeyField(), record.getKey()];
+    return bucket
+      ? { keyName: `_CFTID,${field}`, keyValue: `${bucket}:${key}` }
+      : { keyName: field, keyValue: key };
+  }
+
+  private queryConnection() {
+    const { resource, ResourceName, ConnectionId } = this.params as any;
+    const name = resource?.resourceName ?? resource?.getResourceName?.();
+    const isSame = name && String(name).toLowerCase() === String(ResourceName ?? '').toLowerCase();
+    const own = isSame ? resource.dataConnectionId || resource.connectionId : null;
+    return Connections[own || ConnectionId || ''];
+  }
+
+  private send(run: RequestParameters, passed: RecordSet | undefined, answer: QueryCallback): void {
+    const { Service, ResourceName, ModifyRecordSetDelegate } = this.params;
+    const finish = (result: RecordSet, failure?: unknown) => {
+      if (!this.params.IsOnDisplay || !passed) {
+        answer(result, failure);
+        return;
+      }
+      const records = result.toArray();
+      passed.clear();
+      passed.addRecordCollection(records);
+      answer(passed, failure);
+    };
+    const fail = (failure: unknown) => {
+      error(`Error in ${Service} ${errorMessage(failure)}`);
+      finish(new RecordSet(), failure);
+    };
+    const connection = this.queryConnection();
+    if (!connection) {
+      fail(new Error(`there is no connection "${this.params.ConnectionId}"`));
+      return;
+    }
+    const take = (json: ServerJSON) => {
+      const [result = new RecordSet()] = JSON2RecordSet(json, undefined, ResourceName) ?? [];
+      this.records = result.toArray();
+      const change = ModifyRecordSetDelegate ? getPackage(ModifyRecordSetDelegate) : undefined;
+      if (typeof change === 'function') change(result, finish);
+      else finish(result);
+    };
+    connection.getJson(`${Service}.aspx`, queryParameters({ ...this.params, ...run }), take, fail);
+  }
+
+  // Around the device.
+
+  private queryAround(run: RequestParameters, passed: RecordSet | undefined, answer: QueryCallback): void {
+    this.clearWatches();
+    const { params } = this;
+    const follows = Boolean(params.WatchPosition);
+    const geometry = params.IgnoreRecord || follows ? null : passed?.getByIndex(0)?.val('GEOMETRY');
+    const take = (fix: PositionFix) => {
+      if (!this.accept(fix)) return;
+      const { longitude, latitude } = fix.coords;
+      const number = ++this.asked;
+      const around = {
+        Geo: geometry ? String(geometry) : `POINT(${longitude} ${latitude})`,
+        geoBufferDist: read(params, 'GeoBufferDist') || read(params, 'BufferDist') || 100,
+        geoBufferUnit: read(params, 'GeoBufferUnit') || 3,
+        returnGeoType: read(params, 'ReturnGeoType') || 3,
+        fields: read(params, 'Fields') || '',
+      };
+      this.send({ ...run, ...around }, passed, (result, failure) => {
+        if (number < this.answered) return;
+        this.answered = number;
+        answer(result, failure);
+      });
+    };
+    const fail = ({ message, code }: PositionFailure) =>
+      error(`Position Error: ${message}. Error Code: ${code}.`);
+    const precise = { enableHighAccuracy: true, maximumAge: 0 };
+    const start = setTimeout(() => {
+      if (!follows) {
+        getPosition(take, fail, precise);
+        return;
+      }
+      const timeout = readWhole(params, 'PositionTimeoutDuration', 1000);
+      this.endPositionWatch = watchPosition(take, fail, { ...precise, timeout });
+    }, POSITION_DELAY);
+    this.endPositionWatch = () => clearTimeout(start);
+    if (params.WatchHeading) this.followHeading(passed, answer);
+  }
+
+  /** Whether the fix lies far enough from the last one that counted. */
+  private accept(fix: PositionFix): boolean {
+    const place = new Point(fix.coords.longitude, fix.coords.latitude);
+    const threshold = readWhole(this.params, 'PositionThreshold', 10);
+    if (this.lastFix && this.origin && distanceBetweenLatLongs(this.origin, place) <= threshold) return false;
+    this.lastFix = fix;
+    this.origin = place;
+    return true;
+  }
+
+  private followHeading(passed: RecordSet | undefined, answer: QueryCallback): void {
+    const threshold = readWhole(this.params, 'HeadingThreshold', 6);
+    const giveOrdered = (records: DataRecord[], failure?: unknown) => {
+      const result = new RecordSet(records[0]?.getCompositeKeyField() ?? passed?.getKeyFields());
+      result.addRecordCollection(records);
+      answer(result, failure);
+    };
+    this.endHeadingWatch = watchHeading(
+      (heading) => {
+        const turn = Math.abs(heading - this.heading) % 360;
+        if (Math.min(turn, 360 - turn) < threshold) return;
+        this.heading = heading;
+        giveOrdered(this.getRecords());
+      },
+      (failure) => {
+        error(failure);
+        giveOrdered([], failure);
+      },
+      readWhole(this.params, 'HeadingTimeoutDuration', 250),
+    );
+  }
+
+  /** The records of the last answer, what lies ahead first; none before the device's place is known. */
+  getRecords(): DataRecord[] {
+    if (!this.origin) return [];
+    return orderByHeading(this.records, {
+      origin: this.origin,
+      heading: this.heading,
+      range: readWhole(this.params, 'HeadingRange', 15),
+      penaltyScale: readPenaltyScale(this.params),
+    });
+  }
+
+  /** Ends the following of position and compass, also where it is only about to begin. */
+  clearWatches(): void {
+    this.endPositionWatch?.();
+    this.endHeadingWatch?.();
+    this.endPositionWatch = null;
+    this.endHeadingWatch = null;
+  }
+}
