@@ -10,8 +10,10 @@ export default defineConfig({
   server: { port: 5180 },
   preview: { port: 5180 },
   worker: { format: 'es' },
-  // Only a worker imports it, where the dev server would find it late and reload the page.
-  optimizeDeps: { include: ['@sqlite.org/sqlite-wasm'] },
+  // The dev server would find these late and reload the page.
+  optimizeDeps: {
+    include: ['@sqlite.org/sqlite-wasm', 'dompurify', 'handlebars/lib/handlebars/compiler/base'],
+  },
   build: {
     target: 'es2022',
     // Configuration looks classes up by name, so the names must survive.

@@ -67,7 +67,7 @@ export class QueryCommand extends AbstractCommand {
     this.endHeadingWatch = null;
     this.asked = 0;
     this.answered = 0;
-    const { resource } = this.context ?? ({} as any);
+    const { resource } = (this.context ?? {}) as any;
     this.params.ResourceName ||= resource?.resourceName;
     this.params.ConnectionId ||=
       resource?.connectionId ?? this.context?.applicationObjects?.getObjectByName('connectionID');

@@ -68,8 +68,7 @@ export const Templates = {
     }
     const folders = registry.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
     const file = fieldReplace(path.toUpperCase(), folders, null, null, true);
-    connection.getJson(
-      'getfile.aspx',
+    connection.getFile(
       { file },
       (text: string) => {
         debug('getTemplateByPath: Retrieved template');

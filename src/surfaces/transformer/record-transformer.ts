@@ -56,8 +56,7 @@ function readFile<File>(connection: IConnection, file: string): Promise<File> {
 /** Whether there is such a file. No answer is no "no": then it fails. */
 function isThere(connection: IConnection, path: string, minVersion: unknown): Promise<boolean> {
   return new Promise((resolve, reject) => {
-    connection.getJson(
-      'BrowsePath.aspx',
+    connection.browse(
       { SEARCH_PATTERN: path, minVersion },
       (answer: any) => resolve(Boolean(answer?.Files?.File)),
       (failure) => (isRefusal(failure) ? resolve(false) : reject(failure)),
