@@ -6,6 +6,7 @@ import { getMap } from '../src/map/facade/view.ts';
 import '../src/map/names.ts';
 import { loadMapControl } from '../src/platform/map-control/map-control.ts';
 import '../src/records/names.ts';
+import '../src/styles/names.ts';
 
 const LAYERS = 100;
 

@@ -3,7 +3,7 @@ import { BasicSymbolizer } from '../src/drawing/symbolizers/basic-symbolizer.ts'
 import '../src/drawing/symbolizers/names.ts';
 import { Connections } from '../src/foundation/registries/connections.ts';
 import { ResourceReference } from '../src/map/resources/resource-reference.ts';
-import { CompiledStyle } from '../src/offline/styles/compiled-style.ts';
+import { CompiledStyle } from '../src/styles/compiler/compiled-style.ts';
 
 const CLASSES = ['main', 'collector', 'street', 'country', 'path', 'service', 'private', 'unknown'];
 const rows = Array.from({ length: 10_000 }, (_, index) => ({

@@ -15,7 +15,6 @@ import {
   IRowAction,
   StringRowAction,
 } from './row-actions.ts';
-import './styles/names.ts';
 
 publishAll('Qel.Core.Collections', {
   FieldType,

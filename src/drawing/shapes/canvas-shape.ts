@@ -11,13 +11,13 @@ import { latLngToPixel, pixelToLatLng } from '../../map/facade/pixels.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { Location } from '../../platform/map-control/types.ts';
+import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import type { DrawingLayer } from '../layers/drawing-layer.ts';
 import { type PinOptions, Pushpin } from '../pins/pushpin.ts';
 import { CanvasLine } from '../surface/canvas-line.ts';
 import { CanvasPolygon } from '../surface/canvas-polygon.ts';
 import { CanvasPrimitive } from '../surface/canvas-primitive.ts';
 import type { DrawingSurface } from '../surface/drawing-surface.ts';
-import type { RenderingProperties } from '../symbolizers/symbolizer.ts';
 
 /** Pixels, of pins without a size and of the reach of lines without a width. */
 const DEFAULT_SIZE = 16;

@@ -1,6 +1,6 @@
 import type { PlanePoint } from '../../geometry/types.ts';
 import { UtmZone } from '../../geometry/utm.ts';
-import type { RenderingProperties } from '../symbolizers/symbolizer.ts';
+import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 
 /** The height of a line of text is taken as the width of this one. */
 const LINE_SAMPLE = 'mi';

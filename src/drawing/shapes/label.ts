@@ -1,8 +1,8 @@
 import { Point } from '../../geometry/point.ts';
 import type { Geometry, PlanePoint } from '../../geometry/types.ts';
 import { latLngToPixel } from '../../map/facade/pixels.ts';
+import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import type { PinOptions, Pushpin } from '../pins/pushpin.ts';
-import type { RenderingProperties } from '../symbolizers/symbolizer.ts';
 import {
   fontSizeFor,
   haloOf,

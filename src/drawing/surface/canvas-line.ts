@@ -1,4 +1,4 @@
-import type { RenderingProperties } from '../symbolizers/symbolizer.ts';
+import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import { CanvasPrimitive } from './canvas-primitive.ts';
 
 export class CanvasLine extends CanvasPrimitive {

@@ -1,5 +1,5 @@
 import type { ControlMap, Location } from '../../platform/map-control/types.ts';
-import type { RenderingProperties } from '../symbolizers/symbolizer.ts';
+import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import { CanvasPrimitive } from './canvas-primitive.ts';
 import type { DrawingSurface } from './drawing-surface.ts';
 

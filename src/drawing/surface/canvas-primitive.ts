@@ -2,7 +2,7 @@ import { QelEvent } from '../../foundation/events/event.ts';
 import type { Point } from '../../geometry/point.ts';
 import { latLngToPixel, PixelReference } from '../../map/facade/pixels.ts';
 import type { ControlMap, Location } from '../../platform/map-control/types.ts';
-import type { RenderingProperties } from '../symbolizers/symbolizer.ts';
+import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import type { DrawingSurface } from './drawing-surface.ts';
 
 /** Splits a colour into its alpha, which comes first in a text of more than seven characters, and the rest. */

@@ -1,8 +1,12 @@
 import { warn } from '../../foundation/util/log.ts';
 import { Point } from '../../geometry/point.ts';
 import type { Record } from '../../records/record.ts';
-import { hexToRgba, rgbaToHex } from '../../records/styles/colours.ts';
-import { type DrawingLayer, type RenderingProperties, Symbolizer } from './symbolizer.ts';
+import { hexToRgba, rgbaToHex } from '../../styles/colours.ts';
+import {
+  type DrawingLayer,
+  type RenderingProperties,
+  Symbolizer,
+} from '../../styles/symbolizers/symbolizer.ts';
 
 const POINTS = new Set(['ANCHOR_POINT', 'OFFSET_POINT', 'ORIGIN', 'EDIT_ORIGIN']);
 

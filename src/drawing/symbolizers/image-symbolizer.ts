@@ -1,9 +1,9 @@
 import { clone } from '../../foundation/util/basics.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import type { Record } from '../../records/record.ts';
-import { parseStyleOverrides, serializeStyleOverrides } from '../../records/styles/symbology-texts.ts';
+import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
+import { parseStyleOverrides, serializeStyleOverrides } from '../../styles/symbology-texts.ts';
 import { BasicSymbolizer } from './basic-symbolizer.ts';
-import type { RenderingProperties } from './symbolizer.ts';
 
 /** Attributes by the id of a shape inside an SVG symbol. */
 export type ShapeOverrides = ValueMap<ValueMap>;

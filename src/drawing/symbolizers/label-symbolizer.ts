@@ -1,5 +1,5 @@
+import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import { BasicSymbolizer, toCssColour } from './basic-symbolizer.ts';
-import type { RenderingProperties } from './symbolizer.ts';
 
 /** Draws the value of a record's field as a text, with a fixed font size or, when scalable, a height on the ground. */
 export class LabelSymbolizer extends BasicSymbolizer {

@@ -1,5 +1,5 @@
+import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import { BasicSymbolizer, toCssColour } from './basic-symbolizer.ts';
-import type { RenderingProperties } from './symbolizer.ts';
 
 /** Style rules write every name in capitals and give labels a font size. These are the names read here. */
 const OWN_NAMES = new Map([

@@ -1,11 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { Point } from '../../geometry/point.ts';
 import { Record } from '../../records/record.ts';
+import { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { BasicSymbolizer } from './basic-symbolizer.ts';
 import { ImageSymbolizer } from './image-symbolizer.ts';
 import { LabelSymbolizer } from './label-symbolizer.ts';
 import { MeasurementSymbolizer } from './measurement-symbolizer.ts';
-import { Symbolizer } from './symbolizer.ts';
 import './names.ts';
 
 const read = (text: string) => Symbolizer.getSymbolizers(text)!;

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { serviceError } from '../../../testing/fake-service.ts';
 import { connectionValues } from './connectivity.ts';
-import { serviceError } from './fake-service.ts';
 import { findFile, getAllFiles, getFile, putFile } from './files.ts';
 import { QueryProxy } from './query-proxy.ts';
 import { responseCache } from './response-cache.ts';

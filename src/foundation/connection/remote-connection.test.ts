@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { FakeService } from '../../../testing/fake-service.ts';
+import { fakeService, SESSION, serviceError } from '../../../testing/fake-service.ts';
 import { protectedStorage } from '../../platform/shell/protected-storage.ts';
 import { publish, Qel } from '../names/names.ts';
 import { Connections, getConnectionObject } from '../registries/connections.ts';
 import { withoutFirstLabel } from './addresses.ts';
 import { connectionValues } from './connectivity.ts';
-import type { FakeService } from './fake-service.ts';
-import { fakeService, SESSION, serviceError } from './fake-service.ts';
 import type { ConnectionParameters } from './remote-connection.ts';
 import { Connection } from './remote-connection.ts';
 import type { IConnection } from './types.ts';

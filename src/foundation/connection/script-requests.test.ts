@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import type { FakeRequest } from '../../../testing/fake-service.ts';
+import { fakeService } from '../../../testing/fake-service.ts';
 import { loadScriptHost } from '../../platform/scripts/script-host.ts';
-import type { FakeRequest } from './fake-service.ts';
-import { fakeService } from './fake-service.ts';
 import {
   _constructParamsDict,
   _constructUrlFromHashtable,

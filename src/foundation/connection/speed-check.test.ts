@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { serviceError } from './fake-service.ts';
+import { serviceError } from '../../../testing/fake-service.ts';
 import { SpeedCheck } from './speed-check.ts';
 
 const OFFLINE = { online: false, bps: 0, kbps: 0, mbps: 0 };

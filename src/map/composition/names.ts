@@ -4,21 +4,21 @@ import { MapViewComponent } from './default-composition.ts';
 import { CreateDirectory } from './directories.ts';
 import { CreateLayer, getLayerByName, layerNameEquals } from './layer-tools.ts';
 import { AddLayerToLegend } from './legend-entries.ts';
+import { MapCompLoader } from './map-composition-loader.ts';
 import { GetOnDemandLayer } from './on-demand-layers.ts';
 import { GetOnDemandLayers } from './on-demand-templates.ts';
 import { AssignOrCreateStyle } from './style-assignment.ts';
-import { findStyle } from './style-search.ts';
 
 publishAll('Qel.Map', { initMapComposition });
 publishAll('Qel.Util', {
   AddLayerToLegend,
   AssignOrCreateStyle,
   CreateDirectory,
-  findStyle,
   layerNameEquals,
   CreateLayer,
   GetOnDemandLayers,
   GetOnDemandLayer,
   getLayerByName,
 });
+publishAll('Qel.Toolkit', { MapCompLoader });
 publishAll('Qel.Toolkit.UI', { MapViewComponent });

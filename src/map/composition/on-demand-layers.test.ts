@@ -7,10 +7,10 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
 import { getXmlDom } from '../../foundation/util/xml.ts';
 import '../names.ts';
+import { findStyle } from '../../styles/layers/style-search.ts';
 import { layerNameEquals } from './layer-tools.ts';
 import { GetOnDemandLayer } from './on-demand-layers.ts';
 import { templatesRead } from './on-demand-templates.ts';
-import { findStyle } from './style-search.ts';
 
 const FOLDERS = {
   USER: 'Wrenford.ida',

@@ -3,9 +3,9 @@ import { ApplicationObjectNames } from '../../foundation/registries/application-
 import { Connections } from '../../foundation/registries/connections.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { encodeXmlValue } from '../../foundation/util/xml.ts';
+import { layerNameOf } from '../../records/resource-names.ts';
 import type { QelMap } from '../object/types.ts';
 import type { LayerMetadata } from '../resources/metadata.ts';
-import { layerNameOf } from '../resources/resource-names.ts';
 import { ResourceReference } from '../resources/resource-reference.ts';
 import { subclassNamed } from './configured-class.ts';
 import { CreateLayer } from './layer-tools.ts';

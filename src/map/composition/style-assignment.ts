@@ -7,11 +7,11 @@ import {
 import { Connections } from '../../foundation/registries/connections.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { openDialog } from '../../platform/widgets/dialog.ts';
-import { SldStyle } from '../../records/styles/style.ts';
-import { stylePaths, styleReplacements } from '../layers/style-files.ts';
+import { layerNameOf } from '../../records/resource-names.ts';
+import { stylePaths, styleReplacements } from '../../styles/layers/style-files.ts';
+import { SldStyle } from '../../styles/style.ts';
 import type { IMapLayer } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
-import { layerNameOf } from '../resources/resource-names.ts';
 import type { ResourceReference } from '../resources/resource-reference.ts';
 import { registryOf } from './map-view.ts';
 

@@ -1,10 +1,16 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { SldBodyStyle } from '../../records/styles/style.ts';
+import {
+  connect,
+  parametersOf,
+  removeMap,
+  SampleConnection,
+  sampleMap,
+} from '../../../testing/sample-map.ts';
+import { SldBodyStyle } from '../../styles/style.ts';
 import type { QelMap } from '../object/types.ts';
 import { MXDataResourceReference } from '../resources/mxdata-resource-reference.ts';
 import { ResourceReference } from '../resources/resource-reference.ts';
 import type { ImageRequest } from './image-request.ts';
-import { connect, parametersOf, removeMap, SampleConnection, sampleMap } from './sample-map.ts';
 import { WmsLayer } from './wms-layer.ts';
 
 let map: QelMap;

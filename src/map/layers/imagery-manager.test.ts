@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { connect, removeMap, SampleConnection, sampleMap } from '../../../testing/sample-map.ts';
 import { getMapType, MapType } from '../facade/map-type.ts';
 import type { QelMap } from '../object/types.ts';
 import { ImageryManager } from './imagery-manager.ts';
-import { connect, removeMap, SampleConnection, sampleMap } from './sample-map.ts';
 import { TileLayer } from './tile-layer.ts';
 
 let map: QelMap;

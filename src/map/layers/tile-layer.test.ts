@@ -1,12 +1,19 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  connect,
+  elementOf,
+  parametersOf,
+  removeMap,
+  SampleConnection,
+  sampleMap,
+} from '../../../testing/sample-map.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { TileId, TileSourceOptions } from '../../platform/map-control/types.ts';
-import { SldBodyStyle } from '../../records/styles/style.ts';
+import { SldBodyStyle } from '../../styles/style.ts';
 import { IMapLayer } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
 import { zOrder } from '../object/z-order.ts';
 import { ResourceReference } from '../resources/resource-reference.ts';
-import { connect, elementOf, parametersOf, removeMap, SampleConnection, sampleMap } from './sample-map.ts';
 import { TileLayer } from './tile-layer.ts';
 import { AbstractTileSource, QuadKeyTileSource, XyzTileSource } from './tile-sources.ts';
 

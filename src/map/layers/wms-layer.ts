@@ -2,7 +2,13 @@ import { findFile } from '../../foundation/connection/files.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { ApplicationObjects } from '../../foundation/registries/application-objects.ts';
 import { _populateFromJson, getGuid, getName } from '../../foundation/util/basics.ts';
-import type { SldStyle } from '../../records/styles/style.ts';
+import {
+  bareStyleOf,
+  stylePaths,
+  styleReplacements,
+  styleTemplatesOf,
+} from '../../styles/layers/style-files.ts';
+import type { SldStyle } from '../../styles/style.ts';
 import { subclassNamed } from '../composition/configured-class.ts';
 import { notify } from '../facade/callbacks.ts';
 import type { QelMap } from '../object/types.ts';
@@ -14,7 +20,6 @@ import { ImageOverlay } from './image-overlay.ts';
 import { getImageRequest, type ImageRequestCallback } from './image-request.ts';
 import { readLayerElement, resourceElementsOf, writeLayerElement } from './layer-element.ts';
 import { isElement, type LayerParameters, ServerLayer } from './server-layer.ts';
-import { bareStyleOf, stylePaths, styleReplacements, styleTemplatesOf } from './style-files.ts';
 
 /** A range that no zoom level satisfies. */
 const isNowhere = ({ min, max }: ZoomRange) => min === 0 && max === 0;

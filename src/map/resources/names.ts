@@ -1,6 +1,5 @@
 import { publish, publishAll } from '../../foundation/names/names.ts';
 import { distanceBetweenPoints } from './ground-distance.ts';
-import { Legend } from './legend.ts';
 import { GeometryType, ResourceType } from './metadata.ts';
 import { MXDataResourceReference, SpatialOperations } from './mxdata-resource-reference.ts';
 import { Resource } from './resource.ts';
@@ -8,7 +7,6 @@ import { ResourceReference } from './resource-reference.ts';
 
 publishAll('Qel.Layer', {
   GeometryType,
-  Legend,
   MXDataResourceReference,
   Resource,
   ResourceReference,

@@ -6,12 +6,12 @@ import { getNodeInnerXml, getXmlDom } from '../../foundation/util/xml.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { readWkt } from '../../geometry/wkt.ts';
 import { ValueMap } from '../../records/field-table.ts';
-import { IStyle } from '../../records/styles/style.ts';
-import { parseStyleOverrides, serializeStyleOverrides } from '../../records/styles/symbology-texts.ts';
+import { withSessionNames } from '../../records/resource-names.ts';
+import { IStyle } from '../../styles/style.ts';
+import { parseStyleOverrides, serializeStyleOverrides } from '../../styles/symbology-texts.ts';
 import { scaleToZoomLevel, zoomLevelToScale } from '../facade/scale.ts';
 import type { QelMap } from '../object/types.ts';
 import { processorClasses, processorDescriptors } from './processors.ts';
-import { withSessionNames } from './resource-names.ts';
 import type { CalculatedTooltipField, ReferenceStyle, ResourceReference } from './resource-reference.ts';
 import {
   asText,

@@ -2,12 +2,12 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { publish } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
-import '../../records/styles/names.ts';
-import { SldBodyStyle } from '../../records/styles/style.ts';
+import '../../styles/names.ts';
+import { conditionHolds } from '../../styles/layers/style-conditions.ts';
+import { SldBodyStyle } from '../../styles/style.ts';
 import { MXDataResourceReference } from './mxdata-resource-reference.ts';
 import type { Resource } from './resource.ts';
 import { ResourceReference } from './resource-reference.ts';
-import { conditionHolds } from './style-conditions.ts';
 
 const getJson = vi.fn();
 

@@ -7,22 +7,22 @@ import { _populateFromJson, clone, type MapViewBox } from '../../foundation/util
 import { getNodeXml } from '../../foundation/util/xml.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import type { Record } from '../../records/record.ts';
-import { SldBodyStyle, SldStyle } from '../../records/styles/style.ts';
-import type { StyleRules } from '../../records/styles/style-rules.ts';
+import { layerNameOf, withSessionNames } from '../../records/resource-names.ts';
+import { type ConditionalStyle, conditionHolds } from '../../styles/layers/style-conditions.ts';
+import { SldBodyStyle, SldStyle } from '../../styles/style.ts';
+import type { StyleRules } from '../../styles/style-rules.ts';
+import * as symbolizers from '../../styles/symbolizers/allocation.ts';
 import {
   parseStyleOverrides,
   type StyleOverrides,
   serializeStyleOverrides,
-} from '../../records/styles/symbology-texts.ts';
+} from '../../styles/symbology-texts.ts';
 import { VisibilityStates } from '../object/layer-states.ts';
 import { DEFAULT_KEYFIELD, keyFieldsOf } from './metadata.ts';
 import { type ProcessorDescriptor, writeProcessors } from './processors.ts';
 import type { LocateParameters, LocatePosition } from './resource.ts';
 import { Resource } from './resource.ts';
 import { readResourceElement, resourceElementStart, writeSettings } from './resource-element.ts';
-import { layerNameOf, withSessionNames } from './resource-names.ts';
-import { type ConditionalStyle, conditionHolds } from './style-conditions.ts';
-import * as symbolizers from './symbolizers.ts';
 import { meetsView, visibilityStateOf, type ZoomRange } from './visibility.ts';
 
 export type ReferenceStyle = SldStyle | SldBodyStyle;

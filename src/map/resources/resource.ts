@@ -11,6 +11,7 @@ import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { error } from '../../foundation/util/log.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import { Record } from '../../records/record.ts';
+import { standardResourceName, withSessionNames } from '../../records/resource-names.ts';
 import { distanceBetweenPoints } from './ground-distance.ts';
 import {
   addLayerClasses,
@@ -23,7 +24,6 @@ import {
   type LayerMetadata,
   serverTypeOf,
 } from './metadata.ts';
-import { standardResourceName, withSessionNames } from './resource-names.ts';
 
 /** The fields that tell a new record's key and origin, and those that a deleted row is sent with. */
 const TRANSACTION_FIELDS = ['_SESSIONID', '_RECSEQ', '_CREATEDBY'];

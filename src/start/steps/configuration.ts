@@ -8,7 +8,7 @@ import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { getChildNodeByName, getChildNodesByName, getNodeValue } from '../../foundation/util/xml.ts';
-import { MapCompLoader } from '../../offline/map-composition-loader.ts';
+import { MapCompLoader } from '../../map/composition/map-composition-loader.ts';
 import { AppObjectNames, remoteConnectionOf } from '../../state/application-context.ts';
 import { type AppConfigState, setConfig } from '../../state/branches/config.ts';
 

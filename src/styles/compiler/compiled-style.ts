@@ -1,5 +1,5 @@
 import { error } from '../../foundation/util/log.ts';
-import type { StyleRules } from '../../records/styles/style-rules.ts';
+import type { StyleRules } from '../style-rules.ts';
 import { Ramp } from './ramp.ts';
 import {
   applyShapeOverrides,

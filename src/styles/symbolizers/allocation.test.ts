@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import '../../drawing/symbolizers/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { ResourceReference } from '../../map/resources/resource-reference.ts';
 import { Record } from '../../records/record.ts';
-import { SldBodyStyle, SldStyle } from '../../records/styles/style.ts';
-import { forgetStyleRules } from '../../records/styles/style-rules.ts';
-import { Legend } from './legend.ts';
-import { ResourceReference } from './resource-reference.ts';
+import { Legend } from '../layers/legend.ts';
+import { SldBodyStyle, SldStyle } from '../style.ts';
+import { forgetStyleRules } from '../style-rules.ts';
 
 let getJson: ReturnType<typeof vi.fn>;
 /** What the connection answers to the page, given its parameters. */

@@ -4,7 +4,7 @@ import {
   ApplicationObjectNames,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
-import { stylePaths, styleReplacements, styleTemplatesIn } from '../layers/style-files.ts';
+import { stylePaths, styleReplacements, styleTemplatesIn } from './style-files.ts';
 
 /**
  * Looks for a style file along the path templates of the application settings. Calls back, never within the call, with

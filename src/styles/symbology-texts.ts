@@ -1,4 +1,4 @@
-import { ValueMap } from '../field-table.ts';
+import { ValueMap } from '../records/field-table.ts';
 
 const ESCAPES: { [delimiter: string]: string } = { '+': '%2B', ';': '%3B', ':': '%3A', '&': '%26' };
 const DELIMITERS = Object.fromEntries(

@@ -5,10 +5,10 @@ import {
 } from '../../foundation/registries/application-objects.ts';
 import { getName } from '../../foundation/util/basics.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
-import { SldStyle } from '../../records/styles/style.ts';
-import type { QelMap } from '../object/types.ts';
-import { layerNameOf } from '../resources/resource-names.ts';
-import type { ResourceReference } from '../resources/resource-reference.ts';
+import type { QelMap } from '../../map/object/types.ts';
+import type { ResourceReference } from '../../map/resources/resource-reference.ts';
+import { layerNameOf } from '../../records/resource-names.ts';
+import { SldStyle } from '../style.ts';
 
 type Registry = Pick<ObjectRegistry, 'getObjectByName'>;
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { ApplicationObjects } from '../foundation/registries/application-objects.ts';
+import { ApplicationObjects } from '../../foundation/registries/application-objects.ts';
 import { MapCompLoader } from './map-composition-loader.ts';
 
 const found = { Files: { File: { name: 'Home.mc.v2.xml' } } };

@@ -2,9 +2,9 @@ import type { IConnection } from '../../foundation/connection/types.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { error } from '../../foundation/util/log.ts';
 import { getXmlDom } from '../../foundation/util/xml.ts';
-import { SldStyle } from '../../records/styles/style.ts';
-import { forgetStyleRules } from '../../records/styles/style-rules.ts';
-import type { ResourceReference } from './resource-reference.ts';
+import type { ResourceReference } from '../../map/resources/resource-reference.ts';
+import { SldStyle } from '../style.ts';
+import { forgetStyleRules } from '../style-rules.ts';
 
 function connectionOf(reference: ResourceReference): IConnection | null {
   const { connectionId, connectionUrl } = reference;

@@ -1,5 +1,5 @@
-import { getGuid } from '../../foundation/util/basics.ts';
-import { encodeXmlAttributeValue, encodeXmlValue } from '../../foundation/util/xml.ts';
+import { getGuid } from '../foundation/util/basics.ts';
+import { encodeXmlAttributeValue, encodeXmlValue } from '../foundation/util/xml.ts';
 
 function elementText(className: string, attributeLink: string | undefined, content: string): string {
   const link = attributeLink ? ` AttributeLink='${encodeXmlAttributeValue(attributeLink)}'` : '';

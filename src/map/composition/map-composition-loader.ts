@@ -1,9 +1,12 @@
-import type { IConnection } from '../foundation/connection/types.ts';
-import { QelEvent } from '../foundation/events/event.ts';
-import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
-import { ResolveAliases } from '../foundation/util/aliases.ts';
-import { error as logError } from '../foundation/util/log.ts';
-import { readComposition } from '../map/composition/composition-text.ts';
+import type { IConnection } from '../../foundation/connection/types.ts';
+import { QelEvent } from '../../foundation/events/event.ts';
+import {
+  ApplicationObjectNames,
+  type ObjectRegistry,
+} from '../../foundation/registries/application-objects.ts';
+import { ResolveAliases } from '../../foundation/util/aliases.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import { readComposition } from './composition-text.ts';
 
 /** Finds the user's default map composition, and takes the application settings out of it before it is loaded. */
 export class MapCompLoader {

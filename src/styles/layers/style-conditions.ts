@@ -1,4 +1,4 @@
-import type { SldBodyStyle, SldStyle } from '../../records/styles/style.ts';
+import type { SldBodyStyle, SldStyle } from '../style.ts';
 
 /** A style that holds while its condition does, such as `NIGHT OR WINTER`. */
 export interface ConditionalStyle {

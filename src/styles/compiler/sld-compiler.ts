@@ -1,12 +1,8 @@
-import { DrawType } from '../../drawing/symbolizers/draw-type.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { error } from '../../foundation/util/log.ts';
-import {
-  Constants,
-  encodeRenderingProperty,
-  serializeStyleOverrides,
-} from '../../records/styles/symbology-texts.ts';
+import { DrawType } from '../symbolizers/draw-type.ts';
+import { Constants, encodeRenderingProperty, serializeStyleOverrides } from '../symbology-texts.ts';
 import { CompiledStyle, type StyleType } from './compiled-style.ts';
 
 /** How records of a style are written down; every other type is an area. */

@@ -1,6 +1,6 @@
 import { QelEvent } from '../../foundation/events/event.ts';
 import { error } from '../../foundation/util/log.ts';
-import type { StyleRules } from '../../records/styles/style-rules.ts';
+import type { StyleRules } from '../style-rules.ts';
 import { SLDCompiler } from './sld-compiler.ts';
 
 type PlainRow = { [field: string]: any };

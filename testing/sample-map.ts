@@ -1,10 +1,10 @@
-import { Connections } from '../../foundation/registries/connections.ts';
-import { Resources } from '../../foundation/registries/resources.ts';
-import { loadMapControl } from '../../platform/map-control/map-control.ts';
-import type { ControlMap } from '../../platform/map-control/types.ts';
-import { getMap, type MapParameters } from '../facade/view.ts';
-import type { QelMap } from '../object/types.ts';
-import { initEventManager } from '../pointer/event-manager.ts';
+import { Connections } from '../src/foundation/registries/connections.ts';
+import { Resources } from '../src/foundation/registries/resources.ts';
+import { getMap, type MapParameters } from '../src/map/facade/view.ts';
+import type { QelMap } from '../src/map/object/types.ts';
+import { initEventManager } from '../src/map/pointer/event-manager.ts';
+import { loadMapControl } from '../src/platform/map-control/map-control.ts';
+import type { ControlMap } from '../src/platform/map-control/types.ts';
 
 /** For tests: a connection to a service whose images, listings and grids are made up by the test. */
 export class SampleConnection {

@@ -1,6 +1,7 @@
-import type { RequestParameters } from '../../foundation/connection/types.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
-import { error } from '../../foundation/util/log.ts';
+import type { RequestParameters } from '../foundation/connection/types.ts';
+import { Connections } from '../foundation/registries/connections.ts';
+import { error } from '../foundation/util/log.ts';
+import { compileStyle } from './compiler/compiled-style.ts';
 import type { SldBodyStyle, SldStyle } from './style.ts';
 
 /** What a style says about drawing one record after the other. */
@@ -12,11 +13,6 @@ export interface StyleRules {
   allocateSymbolizer(record: any, overrides?: any): any;
 }
 
-/** Makes rules of the text of a style document. */
-export type StyleCompiler = (sldText: string) => StyleRules;
-
-let compiler: StyleCompiler | undefined;
-
 interface RulesRequest {
   /** The path of the style document, where it is a file. */
   sldPath?: string;
@@ -25,11 +21,6 @@ interface RulesRequest {
 
 /** The rules that were asked for, by connection, user and style. */
 const requests = new Map<string, RulesRequest>();
-
-/** Names the compiler of style documents, which stands above this room. */
-export function setStyleCompiler(compile: StyleCompiler): void {
-  compiler = compile;
-}
 
 /** Drops the rules of a style document after it was written, so that they are read afresh. */
 export function forgetStyleRules(sldPath?: string): void {
@@ -44,8 +35,7 @@ function rulesOf(answer: any): StyleRules {
   const text = typeof answer === 'string' ? answer : answer?.Response?.Sld;
   if (typeof text !== 'string')
     throw new Error('getLdr: the answer holds neither style rules nor a style document');
-  if (!compiler) throw new Error('getLdr: there is no style compiler yet');
-  return compiler(text);
+  return compileStyle(text);
 }
 
 function requestRules(

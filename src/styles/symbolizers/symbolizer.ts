@@ -5,11 +5,7 @@ import type { QelMap } from '../../map/object/types.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import type { Record } from '../../records/record.ts';
-import {
-  Constants,
-  decodeRenderingProperty,
-  encodeRenderingProperty,
-} from '../../records/styles/symbology-texts.ts';
+import { Constants, decodeRenderingProperty, encodeRenderingProperty } from '../symbology-texts.ts';
 
 /** How something is drawn, by property name. The order of the properties is their order in the text form. */
 export interface RenderingProperties {
@@ -24,7 +20,10 @@ export interface DrawingLayer {
 
 const CLASSES = 'Qel.Core.Drawing';
 
-function findClass(name: string): (new () => Symbolizer) | undefined {
+/** A symbolizer's class by its name. drawing/ publishes the app's own, and configured scripts may add to them. */
+export function symbolizerClass(
+  name: string,
+): (new (properties?: RenderingProperties) => Symbolizer) | undefined {
   const found = resolveName(name.startsWith(CLASSES) ? name : `${CLASSES}.${name}`);
   return found?.prototype instanceof Symbolizer ? found : undefined;
 }
@@ -36,7 +35,7 @@ function parse(text: string): Symbolizer | undefined {
   const known = Symbolizer.SYMBOLIZERS.get(text);
   if (known) return known;
   const [className] = text.split(Constants.OVERRIDE_ID_DELIMETER, 1);
-  const SymbolizerClass = className === text ? undefined : findClass(className);
+  const SymbolizerClass = className === text ? undefined : symbolizerClass(className);
   if (!SymbolizerClass) {
     if (!reportedTexts.has(text)) warn(`Symbology "${text}" is skipped: it names no symbolizer class`);
     reportedTexts.add(text);

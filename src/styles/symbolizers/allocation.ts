@@ -1,12 +1,12 @@
-import { resolveName } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
+import type { ResourceReference } from '../../map/resources/resource-reference.ts';
 import { Record } from '../../records/record.ts';
-import { getLdr as requestStyleRules, type StyleRules } from '../../records/styles/style-rules.ts';
-import { Constants, serializeStyleOverrides } from '../../records/styles/symbology-texts.ts';
-import type { ResourceReference } from './resource-reference.ts';
+import { getLdr as requestStyleRules, type StyleRules } from '../style-rules.ts';
+import { Constants, serializeStyleOverrides } from '../symbology-texts.ts';
+import { Symbolizer, symbolizerClass } from './symbolizer.ts';
 
-export { getLegendModel } from './legend.ts';
-export { getSld, setSld } from './style-documents.ts';
+export { getLegendModel } from '../layers/legend.ts';
+export { getSld, setSld } from '../layers/style-documents.ts';
 
 /** Style rules with the one symbolizer that serves every record, where the rules read no fields. */
 export interface ReferenceRules extends StyleRules {
@@ -151,7 +151,7 @@ function makeSymbolizer(rules: ReferenceRules, record: any, overrides: any): any
   if (rules.Type !== 'CAD') return symbolizerOf(rules, value);
   const changes = shapeOverrides ? serializeStyleOverrides(shapeOverrides) : '';
   const text = changes ? `${value}${Constants.OVERRIDE_DELIMETER}${changes}` : value;
-  return resolveName('Qel.Core.Drawing.Symbolizer').getSymbolizers(text)?.[0];
+  return Symbolizer.getSymbolizers(text)?.[0];
 }
 
 function classNameFor({ Type, Fields }: StyleRules): string {
@@ -162,7 +162,7 @@ function classNameFor({ Type, Fields }: StyleRules): string {
 
 function symbolizerOf(rules: ReferenceRules, ruledProperties: { [name: string]: any }): any {
   const properties = drawingProperties(ruledProperties);
-  rules.symbolizerClass ??= resolveName(`Qel.Core.Drawing.${classNameFor(rules)}`);
+  rules.symbolizerClass ??= symbolizerClass(classNameFor(rules));
   const symbolizer = new rules.symbolizerClass!(properties);
   for (const name of Object.keys(properties)) {
     const value = properties[name];

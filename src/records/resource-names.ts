@@ -1,4 +1,4 @@
-import type { IConnection } from '../../foundation/connection/types.ts';
+import type { IConnection } from '../foundation/connection/types.ts';
 
 /**
  * Puts the connection's account and login into a resource name, each where it first occurs:

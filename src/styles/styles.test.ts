@@ -1,8 +1,8 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { Connections } from '../foundation/registries/connections.ts';
 import { hexToRgba, rgbaToHex } from './colours.ts';
 import { SldBodyStyle, SldStyle } from './style.ts';
-import { forgetStyleRules, getLdr, setStyleCompiler } from './style-rules.ts';
+import { forgetStyleRules, getLdr } from './style-rules.ts';
 import {
   decodeRenderingProperty,
   encodeRenderingProperty,
@@ -64,7 +64,10 @@ describe('a style element', () => {
 
 describe('style rules', () => {
   const getJson = vi.fn();
-  const compile = vi.fn((text: string) => ({ Type: text, Fields: [], allocateSymbolizer: () => ({}) }));
+  /** The answer with a document that draws records by the symbology in one of their fields. */
+  const documentReading = (field: string) => ({
+    Response: { Sld: `<Sld><NamedLayer><NamedStyle><Name>${field}</Name></NamedStyle></NamedLayer></Sld>` },
+  });
   const ask = (style: any) =>
     new Promise<any>((resolve, reject) => getLdr('STYLES', null, style, resolve, reject));
 
@@ -80,13 +83,12 @@ describe('style rules', () => {
       const reply = answer(params);
       setTimeout(() => (reply instanceof Error ? failure(reply) : success(reply)));
     });
-    setStyleCompiler(compile);
   }
 
   test('are compiled once for all layers, until the style is written anew or another user logs in', async () => {
-    connect(({ sld }) => ({ Response: { Sld: `text of ${sld}` } }));
+    connect(({ sld }) => documentReading(`LOOK of ${sld}`));
     const [first, second] = await Promise.all([ask('a.sld'), ask(new SldStyle('a.sld'))]);
-    expect(first.Type).toBe('text of a.sld');
+    expect(first.Fields[0]).toBe('LOOK of a.sld');
     expect(second).toBe(first);
     expect(await ask('a.sld')).toBe(first);
     expect(getJson).toHaveBeenCalledOnce();
@@ -99,7 +101,7 @@ describe('style rules', () => {
   });
 
   test('are asked for with the document, or with the folder of a file', async () => {
-    connect(() => ({ Response: { Sld: 'x' } }));
+    connect(() => documentReading('LOOK'));
     const [body, staged] = [new SldBodyStyle('<Sld/>'), new SldStyle('b.sld')];
     body.useStagingFolder = true;
     staged.useStagingFolder = true;
@@ -111,7 +113,7 @@ describe('style rules', () => {
   });
 
   test('of a file that is being worked on are read afresh after each update', async () => {
-    connect(() => ({ Response: { Sld: 'x' } }));
+    connect(() => documentReading('LOOK'));
     const style = new SldStyle('a.sld');
     style.useStagingFolder = true;
     const first = await ask(style);
@@ -123,8 +125,8 @@ describe('style rules', () => {
   test('that could not be had are asked for again', async () => {
     connect(() => new Error('offline'));
     await expect(ask('c.sld')).rejects.toThrow('offline');
-    connect(() => ({ Response: { Sld: 'c' } }));
-    expect((await ask('c.sld')).Type).toBe('c');
+    connect(() => documentReading('LOOK'));
+    expect((await ask('c.sld')).Fields[0]).toBe('LOOK');
   });
 
   test('of no style are refused at once', () => {
