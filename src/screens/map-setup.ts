@@ -40,7 +40,7 @@ export function setupMap(
   setupSmartSelector({ mapObject: map, tolerance: TAP_TOLERANCE });
   // What could not be drawn without a network is drawn when it is back.
   watchNetwork((isOnline) => {
-    if (isOnline) map.refresh();
+    if (isOnline) map.askAgain();
   });
   return map;
 }

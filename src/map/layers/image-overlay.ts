@@ -2,6 +2,7 @@ import { getMapView, type MapViewBox } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { HandlerId } from '../../platform/map-control/types.ts';
+import { Retry } from '../../platform/shell/retry.ts';
 import { addCallback, removeCallback } from '../facade/callbacks.ts';
 import { PixelReference } from '../facade/pixels.ts';
 import type { LayerOverlay, QelMap } from '../object/types.ts';
@@ -27,14 +28,16 @@ function isSameView(one: View, other: View | undefined): boolean {
 const LONGEST_ADDRESS = 8000;
 
 /** Loads an image; a very long address is sent as a form. Gives the way to end it. */
-function load(image: HTMLImageElement, address: string): () => void {
+function load(image: HTMLImageElement, address: string, fail: () => void): () => void {
   if (address.length <= LONGEST_ADDRESS) {
     image.src = address;
     return () => image.removeAttribute('src');
   }
   const request = new AbortController();
   loadByForm(image, address, request.signal).catch((failure) => {
-    if (!request.signal.aborted) error(failure);
+    if (request.signal.aborted) return;
+    error(failure);
+    fail();
   });
   return () => request.abort();
 }
@@ -68,6 +71,7 @@ export class ImageOverlay implements LayerOverlay {
   private stopLoading?: () => void;
   private handlers: HandlerId[] = [];
   private isRemoved = false;
+  private readonly retry = new Retry(() => this.request());
   private readonly map: QelMap;
 
   constructor(
@@ -112,6 +116,7 @@ export class ImageOverlay implements LayerOverlay {
 
   onRemove(): void {
     this.isRemoved = true;
+    this.retry.stop();
     this.stopLoading?.();
     for (const handler of this.handlers) removeCallback(handler);
     this.element.remove();
@@ -120,6 +125,7 @@ export class ImageOverlay implements LayerOverlay {
   private redraw(): void {
     const { layer, map } = this;
     layer._notify('onStartValidate');
+    this.retry.stop();
     this.stopLoading?.();
     this.stopLoading = undefined;
     const isShown =
@@ -152,6 +158,7 @@ export class ImageOverlay implements LayerOverlay {
     image.decoding = 'sync';
     const show = () => {
       if (this.isRemoved || this.requestedView !== view) return;
+      this.retry.succeeded();
       // From now on it is the image on show, which stays when the next one is asked for.
       this.stopLoading = undefined;
       image.style.cssText = `display: block; width: ${view.width}px; height: ${view.height}px`;
@@ -162,8 +169,13 @@ export class ImageOverlay implements LayerOverlay {
       const isEmpty = image.naturalWidth === 1 && image.naturalHeight === 1;
       this.layer._notify('onDisplayComplete', { success: !isEmpty });
     };
+    // The image before it stays on show meanwhile.
+    const fail = () => {
+      if (!this.isRemoved && this.requestedView === view) this.retry.failed();
+    };
     image.onload = () => image.decode().then(show, show);
-    this.stopLoading = load(image, this.layer.srcUrl);
+    image.onerror = fail;
+    this.stopLoading = load(image, this.layer.srcUrl, fail);
   }
 
   /** Puts the image on its ground. Runs with every step of a moving view, so the page is neither read nor laid out. */

@@ -66,7 +66,7 @@ test('what lies at a place is answered without a request, from the deeper level 
   const [layer, reference] = await layerWith({ [gridKey(17, COLUMN, ROW)]: halves(row, null) });
   reference.tooltipCalcFields = { SIZE: { fields: 'APN', value: 'return 3' } } as any;
   const search = vi.fn();
-  reference.search(lookAt(40, 100), search);
+  reference.search!(lookAt(40, 100), search);
   expect(search.mock.calls[0][1]).toEqual([{ record: row, sfi: reference, resourceReference: reference }]);
   expect(row).toEqual({ APN: '7', PART: '1', SIZE: 3, _qel_visible: true });
   layer.search(lookAt(200, 100), search);
@@ -133,6 +133,33 @@ test('grids are fetched once for the tiles on show, and the oldest ones are let 
   const full = new GridCache();
   for (let i = 0; i < 1000; i++) full.set(`17_${i}_0`, null);
   expect([full.size < 1000, full.has('17_0_0'), full.has('17_999_0')]).toEqual([true, false, true]);
+});
+
+test('a grid that failed is asked for again when the view rests, and for a dense screen at the map’s own level', async () => {
+  let isOnline = false;
+  connection.answers['GetUTFGrid.aspx'] = () => isOnline && halves({ APN: '1' }, { APN: '2' });
+  const layer = new TileJsonLayer('Parcels', 'MX');
+  layer.addChild('Ref', 'Acct/Parcels');
+  map.addEntity(layer);
+  const place = () => ({ map, e: { xy: { x: 150, y: 100 } } });
+  await vi.waitFor(() => expect(connection.asked.length).toBeGreaterThan(0));
+  await vi.waitFor(() => expect(layer.getQelTileJsonSource()!.getCache().size).toBe(0));
+  expect(layer.isLoadedAt(place())).toBe(false);
+  isOnline = true;
+  const { latitude, longitude } = map.getCenter();
+  map.setView({ center: { latitude, longitude: longitude + 1e-5 } });
+  await vi.waitFor(() => expect(layer.isLoadedAt(place())).toBe(true));
+
+  connection.asked = [];
+  const { uriConstructor } = (layer.getQelTileJsonSource()!.draw() as any).options;
+  for (const [x, y] of [
+    [0, 0],
+    [1, 0],
+    [0, 1],
+    [1, 1],
+  ])
+    uriConstructor({ x, y, zoom: 18, quadKey: '' });
+  expect(connection.asked).toEqual(['GetUTFGrid.aspx?datasource=Acct%2FParcels&z=17&x=0&y=0']);
 });
 
 test('the layer is hot while its reference shows tooltips', () => {

@@ -8,9 +8,9 @@ import { addCallback, removeCallback } from '../facade/callbacks.ts';
 import { PixelReference } from '../facade/pixels.ts';
 import { LayerStates } from '../object/layer-states.ts';
 import type { QelMap } from '../object/types.ts';
-import type { PointerEventRecord } from '../pointer/event-manager.ts';
 import { DEFAULT_KEYFIELD } from '../resources/metadata.ts';
 import type { ResourceReference } from '../resources/resource-reference.ts';
+import type { HitCallback, HitQuestion } from '../selection/hits.ts';
 import { cellsOfFeature, fillCells } from './grid-highlight.ts';
 import {
   DefaultTileJsonSource,
@@ -23,22 +23,7 @@ import { controlTileLayer, isTileSource, TileLayer } from './tile-layer.ts';
 import type { AbstractTileSource } from './tile-sources.ts';
 import { firstCellAt, type GridCell, type GridTile } from './utf-grid.ts';
 
-/** Where the pointer is, as hit tests get it. */
-export interface PointerParameters {
-  map: QelMap;
-  e: PointerEventRecord;
-}
-
-/** One record that a hit test found. `sfi` is the object that was asked. */
-export interface SearchResult {
-  record: ServerRow;
-  sfi: unknown;
-  resourceReference: ResourceReference;
-}
-
-export type SearchCallback<Parameters> = (params: Parameters, results: SearchResult[]) => void;
-
-function locationOf({ map, e }: PointerParameters): Location | null {
+function locationOf({ map, e }: HitQuestion): Location | null {
   return e.mapEvent?.location ?? map.tryPixelToLocation(e.xy, PixelReference.Control);
 }
 
@@ -86,9 +71,10 @@ export class TileJsonLayer extends TileLayer {
     });
     if (isTileSource(child)) return child;
     const layer = this;
-    child.search = function (this: unknown, params: any, callback: SearchCallback<any>) {
-      layer._search(this, params, callback);
+    child.search = function (this: unknown, question, callback) {
+      layer._search(this, question, callback);
     };
+    child.isLoadedAt = (question) => this.isLoadedAt(question);
     child.locate = (position, map, fields, callback) =>
       this.locate(position, map, fields, callback as (answer: any) => void);
     return child;
@@ -103,6 +89,7 @@ export class TileJsonLayer extends TileLayer {
   // On the map.
 
   override _addEntity(map: QelMap, callback?: (event?: any) => void): void {
+    this._gridSource?.dispose();
     this._gridSource = this._reference && new DefaultTileJsonSource(this._reference, map);
     super._addEntity(map, callback);
   }
@@ -115,7 +102,13 @@ export class TileJsonLayer extends TileLayer {
 
   override _removeEntity(map?: QelMap): boolean {
     this._dropSurface();
+    this._gridSource?.dispose();
     return super._removeEntity(map);
+  }
+
+  override askAgain(): void {
+    super.askAgain();
+    this._gridSource?.askAgain();
   }
 
   override _drawTiles(): void {
@@ -130,26 +123,29 @@ export class TileJsonLayer extends TileLayer {
   // What lies at a place.
 
   /** Hit test at the pointer. */
-  search<Parameters extends PointerParameters>(
-    params: Parameters,
-    callback: SearchCallback<Parameters>,
-  ): void {
-    this._search(this, params, callback);
+  search<Question extends HitQuestion>(question: Question, callback: HitCallback<Question>): void {
+    this._search(this, question, callback);
   }
 
-  _search<Parameters extends PointerParameters>(
+  _search<Question extends HitQuestion>(
     asked: unknown,
-    params: Parameters,
-    callback: SearchCallback<Parameters>,
+    question: Question,
+    callback: HitCallback<Question>,
   ): void {
-    const location = locationOf(params);
-    const record = location && this._rowAt(params.map, location);
+    const location = locationOf(question);
+    const record = location && this._rowAt(question.map, location);
     if (!record) {
-      callback(params, []);
+      callback(question, []);
       return;
     }
     record._qel_visible = true;
-    callback(params, [{ record, sfi: asked, resourceReference: this._reference! }]);
+    callback(question, [{ record, sfi: asked, resourceReference: this._reference! }]);
+  }
+
+  /** Whether there is a grid for the place. */
+  isLoadedAt(question: HitQuestion): boolean {
+    const location = locationOf(question);
+    return location !== null && this._cellAt(question.map, location) !== undefined;
   }
 
   /** What an identify request would answer, for the place in degrees. */
@@ -185,7 +181,7 @@ export class TileJsonLayer extends TileLayer {
   // Highlight.
 
   /** Shows the feature under the pointer, and gives its row. Nothing happens while another one is shown. */
-  highlight(params: PointerParameters & { record?: any }): ServerRow | undefined {
+  highlight(params: HitQuestion & { record?: any }): ServerRow | undefined {
     if (this.record) return undefined;
     const { map, record } = params;
     const location = locationOf(params);

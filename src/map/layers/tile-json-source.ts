@@ -1,9 +1,10 @@
 import { QelEvent } from '../../foundation/events/event.ts';
 import { EventPriority } from '../../foundation/events/event-manager.ts';
-import { getGuid, getZoomLevel } from '../../foundation/util/basics.ts';
-import { pixToLatLong } from '../../geometry/quadkeys.ts';
+import { getGuid, getMapView, getZoomLevel } from '../../foundation/util/basics.ts';
+import { latLongToPix, pixToLatLong } from '../../geometry/quadkeys.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { HandlerId, PixelPoint, Pushpin, TileId, TileSource } from '../../platform/map-control/types.ts';
+import { Retry } from '../../platform/shell/retry.ts';
 import { addCallback, removeCallback } from '../facade/callbacks.ts';
 import { PixelReference } from '../facade/pixels.ts';
 import { IMapLayer } from '../object/map-layer.ts';
@@ -33,17 +34,32 @@ export function tileOrigin(map: QelMap, { x, y, zoom }: GridCell): PixelPoint {
   return map.tryLocationToPixel(corner, PixelReference.Control) ?? { x: 0, y: 0 };
 }
 
+/** Milliseconds after which a grid counts as failed. A tap can't wait longer than that for a better line. */
+const GRID_TIMEOUT = 20_000;
+
 /** Loads the grids of a resource for every tile that the map shows. On the map it is invisible. */
 export class DefaultTileJsonSource {
   visibilityPreference = true;
   /** Called when a grid has come. */
   whenLoaded?: () => void;
   private cache = new GridCache();
+  /** Tiles whose grids could not be had. */
+  private readonly missing = new Map<string, TileId>();
+  private readonly retry = new Retry(() => this.askAgain());
+  private readonly atRest: HandlerId;
 
   constructor(
     private readonly reference: ResourceReference,
     private readonly map: QelMap,
-  ) {}
+  ) {
+    this.atRest = addCallback(map, 'viewchangeend', () => this.askAgain());
+  }
+
+  dispose(): void {
+    removeCallback(this.atRest);
+    this.retry.stop();
+    this.missing.clear();
+  }
 
   getCache(): GridCache {
     return this.cache;
@@ -61,34 +77,71 @@ export class DefaultTileJsonSource {
   draw(): TileSource {
     const { maxZoomRange, zoomRange, bounds } = this.reference;
     const fetchGrid = (tile: TileId) => {
-      if (this.isWanted(tile)) this.fetch(tile);
+      this.fetch(this.atMapLevel(tile));
       return IMapLayer.defaultImage;
     };
     return controlTileSource(fetchGrid, maxZoomRange ?? zoomRange, bounds);
   }
 
-  /** The control also asks for tiles deeper than those on show. */
+  /** On screens with small pixels the control asks for tiles one level deeper, four in place of one. */
+  private atMapLevel(tile: TileId): TileId {
+    if (tile.zoom !== Math.ceil(getZoomLevel(this.map)) + 1) return tile;
+    return { x: tile.x >> 1, y: tile.y >> 1, zoom: tile.zoom - 1, quadKey: tile.quadKey.slice(0, -1) };
+  }
+
   private isWanted({ zoom }: TileId): boolean {
     const mapZoom = getZoomLevel(this.map);
-    const level = Math.ceil(mapZoom);
-    if (!this.visibilityPreference || (zoom !== level && zoom !== level + 1)) return false;
+    if (!this.visibilityPreference || zoom !== Math.ceil(mapZoom)) return false;
     const { min, max } = this.reference.zoomRange;
     const isOutside = Math.floor(mapZoom) < min || Math.floor(mapZoom) > max;
     return !(isOutside && zoom <= min);
   }
 
   private fetch(tile: TileId): void {
+    if (!this.isWanted(tile)) return;
     const { cache } = this;
     const key = gridKey(tile.zoom, tile.x, tile.y);
     const known = cache.get(key);
     // Asked for again, it counts as new again.
     cache.set(key, known ?? null);
     if (known !== undefined) return;
-    const keep = (answer: GridTile) => {
+    this.missing.delete(key);
+    const fail = () => {
+      if (cache.get(key) === null) cache.delete(key);
+      this.missing.set(key, tile);
+      this.retry.failed();
+    };
+    const keep = (answer?: GridTile) => {
+      if (!Array.isArray(answer?.grid)) {
+        fail();
+        return;
+      }
       cache.set(key, answer);
+      this.retry.succeeded();
       this.whenLoaded?.();
     };
-    this.reference.connectionObj?.getJson(this.constructRequest(tile), keep, () => {});
+    const { connectionObj } = this.reference;
+    if (connectionObj)
+      connectionObj.getJson(this.constructRequest(tile), { timeout: GRID_TIMEOUT }, keep, fail);
+    else fail();
+  }
+
+  /** Asks once more for the grids that could not be had, as far as they are in view. */
+  askAgain(): void {
+    if (this.missing.size === 0) return;
+    const level = Math.ceil(getZoomLevel(this.map));
+    const { xMin, xMax, yMin, yMax } = getMapView(this.map);
+    const northwest = latLongToPix(xMin, yMax, level);
+    const southeast = latLongToPix(xMax, yMin, level);
+    const isBetween = (tile: number, from: number, to: number) =>
+      tile >= Math.floor(from / TILE_SIZE) && tile <= Math.floor(to / TILE_SIZE);
+    for (const [key, tile] of [...this.missing]) {
+      // The control asks anew for the tiles of a level when it comes back to it.
+      if (tile.zoom !== level) this.missing.delete(key);
+      else if (isBetween(tile.x, northwest.x, southeast.x) && isBetween(tile.y, northwest.y, southeast.y)) {
+        this.fetch(tile);
+      }
+    }
   }
 }
 

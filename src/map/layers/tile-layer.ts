@@ -200,6 +200,12 @@ export class TileLayer extends ServerLayer {
     this._clean();
   }
 
+  /** The tiles on show stay, also when the line is gone again before others could come. */
+  override askAgain(): void {
+    if (this._tiles?.askAgain) this._tiles.askAgain();
+    else this.refresh();
+  }
+
   _drawTiles(): void {
     this._removeTiles();
     const shown = [this._reference, this._tileSource].find((source) => source?.zoomRange);

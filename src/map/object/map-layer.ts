@@ -46,6 +46,11 @@ export class IMapLayer {
 
   draw(): void {}
 
+  /** Asks once more for what could not be had. What is on show stays until something takes its place. */
+  askAgain(): void {
+    this.draw();
+  }
+
   hasCache(): boolean {
     return false;
   }

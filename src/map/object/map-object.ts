@@ -35,6 +35,12 @@ export function init(controlMap: ControlMap): void {
   map.refresh = () => {
     for (const layer of [...map.qelLayers]) layer.refresh();
   };
+  map.askAgain = () => {
+    for (const layer of [...map.qelLayers]) {
+      layer.askAgain();
+      for (const reference of layer.getResourceReferences()) reference.getResource()?.loadResourceMetadata();
+    }
+  };
   map.getClassName = () => 'map';
   map.persistStateChange = () => {};
   map.restoreState = (memento) => restoreView(map, memento);

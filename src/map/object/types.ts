@@ -69,7 +69,10 @@ export interface QelMap extends ControlMap {
     excludedValue: unknown,
     all: true,
   ): KeyMatch[] | null;
+  /** Draws every layer anew. */
   refresh(): void;
+  /** Has every layer ask once more for what it could not have, after network or session have come back. */
+  askAgain(): void;
 
   restoreState(memento: ViewMemento): ViewMemento;
   persistStateChange(memento: Memento): void;

@@ -127,7 +127,7 @@ const visibilityPreference: Setting = {
   write: (reference) =>
     textElement(
       'VisibilityPreference',
-      Boolean(reference.visibilityPreference),
+      Boolean(reference.visibilityPreference && !reference.isHighlight),
       optionalAttribute('TrueCondition', reference.visibilityTrueCondition) +
         optionalAttribute('FalseCondition', reference.visibilityFalseCondition),
     ),

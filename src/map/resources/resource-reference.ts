@@ -18,6 +18,7 @@ import {
   serializeStyleOverrides,
 } from '../../styles/symbology-texts.ts';
 import { VisibilityStates } from '../object/layer-states.ts';
+import type { HitCallback, HitQuestion } from '../selection/hits.ts';
 import { DEFAULT_KEYFIELD, keyFieldsOf } from './metadata.ts';
 import { type ProcessorDescriptor, writeProcessors } from './processors.ts';
 import type { LocateParameters, LocatePosition } from './resource.ts';
@@ -89,6 +90,8 @@ export class ResourceReference {
 
   /** Whether the layer is wanted. */
   declare visibilityPreference: boolean;
+  /** It shows what is selected, and is wanted only while something is: that is never saved. */
+  declare isHighlight: boolean | undefined;
   declare visibilityTrueCondition: string | null;
   declare visibilityFalseCondition: string | null;
   declare zoomRange: ZoomRange;
@@ -556,8 +559,24 @@ export class ResourceReference {
     return this.getResource(this.getDataResourceName(), this.connectionId)?.isIdentifiable() ?? false;
   }
 
+  // References that know their records answer `search`, as `HitSource` describes it.
+
+  search?<Question extends HitQuestion>(question: Question, callback: HitCallback<Question>): void;
+  isLoadedAt?(question: HitQuestion): boolean;
+
   /** Asks for the records at a place, under the reference's time and filters. */
   locate(
+    position: LocatePosition,
+    map: any,
+    fields: string[] | null | undefined,
+    callback?: (answer: any) => void,
+    params?: LocateParameters | null,
+  ): void {
+    this.locateOnService(position, map, fields, callback, params);
+  }
+
+  /** The same from the data service, also where `locate` is answered on the device. */
+  locateOnService(
     position: LocatePosition,
     map: any,
     fields: string[] | null | undefined,

@@ -8,6 +8,7 @@ import { error } from '../../foundation/util/log.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { close, show } from '../../state/branches/detail-panel.ts';
+import type { ComposedMap } from '../composition/composition.ts';
 import { autoPanning } from '../facade/device-position.ts';
 import type { IMapLayer } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
@@ -37,28 +38,59 @@ export function setupSmartSelector({
   return selector;
 }
 
-/** Has the detail panel and the highlight follow the taps. Layers that come later take no part in the highlight. */
+/** Has the detail panel and the highlight follow the taps. */
 export function setupHilite(applicationObjects: ObjectRegistry): void {
   const names = ApplicationObjectNames;
-  const map: QelMap | undefined = applicationObjects.getObjectByName(names.MAP);
+  const map: ComposedMap | undefined = applicationObjects.getObjectByName(names.MAP);
   const selector: SmartSelector | undefined = applicationObjects.getObjectByName(names.SMARTSELECTOR);
   if (!selector) {
     error('Hilitelayer is not ready.');
     return;
   }
-  const layers = (map?.qelLayers ?? []).filter(({ id }) => /hilite/i.test(id));
-  applicationObjects.addObject(names.HILITE_PARCEL_LAYER, layers);
+  findHiliteLayers(applicationObjects);
+  map?.mapCompositionLoaded?.addCallback(() => findHiliteLayers(applicationObjects));
 
-  selector.addCallback('rlsFound', (recordSet) => {
-    // The on-screen keyboard goes with the cursor.
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    autoPanning.deactivate();
-    const { dispatch } = StoreManager.getStore();
-    dispatch(close());
-    dispatch(show(recordSet));
-    hiliteFeature(recordSet);
+  let isTapAnswered = false;
+  const answerTap = (change: () => void) => {
+    isTapAnswered = true;
+    change();
+    isTapAnswered = false;
+  };
+  // Whatever else becomes of the panel, a late answer to the tap must not replace it.
+  StoreManager.subscribe('QEL.OVV.DetailPanel', () => {
+    if (!isTapAnswered) selector.forget();
   });
-  selector.addCallback('rlsSearching', deselectFeature);
+
+  selector.addCallback('rlsOutlined', (recordSet) => mark(recordSet, isRecordLayer));
+  selector.addCallback('rlsWithdrawn', () => mark(shownRecordSet(), isRecordLayer));
+  selector.addCallback('rlsSearching', () => answerTap(deselectFeature));
+  selector.addCallback('rlsFound', (recordSet) =>
+    answerTap(() => {
+      // The on-screen keyboard goes with the cursor.
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+      autoPanning.deactivate();
+      const { dispatch } = StoreManager.getStore();
+      dispatch(close());
+      dispatch(show(recordSet));
+      hiliteFeature(recordSet);
+    }),
+  );
+}
+
+/** Layers of the composition on the map. They show what is selected, also when they come after the selection. */
+function findHiliteLayers(applicationObjects: ObjectRegistry): void {
+  const names = ApplicationObjectNames;
+  const map: QelMap | undefined = applicationObjects.getObjectByName(names.MAP);
+  const layers = (map?.qelLayers ?? []).filter(({ id }) => /hilite/i.test(id));
+  for (const layer of layers) {
+    for (const reference of layer.getResourceReferences()) reference.isHighlight = true;
+  }
+  applicationObjects.addObject(names.HILITE_PARCEL_LAYER, layers);
+  mark(shownRecordSet());
+}
+
+function shownRecordSet(): RecordSet | null {
+  return StoreManager.get('QEL.OVV.DetailPanel.recordSet');
 }
 
 function registry(): ObjectRegistry | undefined {
@@ -97,18 +129,25 @@ function shapeOf(record: Record, reference: ResourceReference): RecordSet {
 
 /** Highlights the first record of the set on every highlight layer of its resource, and nothing else. */
 export function hiliteFeature(recordSet: RecordSet, isZoomedToFeature?: boolean): void {
+  if (!recordSet?.getByIndex?.(0)) return;
+  mark(recordSet);
+  if (isZoomedToFeature !== true) return;
+  autoPanning.deactivate();
+  zoomToParcel(recordSet);
+}
+
+/** Has the highlight layers, or some of them, show the first record of the set and nothing else. */
+function mark(recordSet: RecordSet | null, isMeantLayer: (layer: IMapLayer) => boolean = () => true): void {
   const record = recordSet?.getByIndex?.(0);
-  if (!record) return;
-  const resourceName = String(record.getResourceName()).toLowerCase();
-  for (const layer of hiliteLayers()) {
-    const takesRecords = isRecordLayer(layer);
+  const resourceName = record && String(record.getResourceName()).toLowerCase();
+  for (const layer of hiliteLayers().filter(isMeantLayer)) {
     let isChanged = false;
     for (const reference of layer.getResourceReferences() as ResourceReference[]) {
       reference.showRecords.clear();
       const isMeant = reference.getResourceName().toLowerCase() === resourceName;
       isChanged = setShown(reference, isMeant) || isChanged;
-      if (!isMeant) continue;
-      if (takesRecords) {
+      if (!record || !isMeant) continue;
+      if (isRecordLayer(layer)) {
         layer.handlerlsfound(shapeOf(record, reference));
         continue;
       }
@@ -117,21 +156,11 @@ export function hiliteFeature(recordSet: RecordSet, isZoomedToFeature?: boolean)
     }
     if (isChanged) layer.refresh();
   }
-  if (isZoomedToFeature !== true) return;
-  autoPanning.deactivate();
-  zoomToParcel(recordSet);
 }
 
 /** Clears every highlight. */
 export function removeHiliteFeature(): void {
-  for (const layer of hiliteLayers()) {
-    let isChanged = false;
-    for (const reference of layer.getResourceReferences() as ResourceReference[]) {
-      reference.showRecords.clear();
-      isChanged = setShown(reference, false) || isChanged;
-    }
-    if (isChanged) layer.refresh();
-  }
+  mark(null);
   registry()?.getObjectByName(ApplicationObjectNames.SMARTSELECTOR)?.clearHighlight();
 }
 

@@ -1,4 +1,5 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { QelEvent } from '../../foundation/events/event.ts';
 import { EventManager } from '../../foundation/events/event-manager.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { distanceBetweenLatLongs } from '../../geometry/sphere.ts';
@@ -18,12 +19,9 @@ const parcel = { _QEL_ID: '7', GEOMETRY: 'POLYGON((10 50,10.01 50,10.01 50.01,10
 
 let map: any;
 let selector: SmartSelector;
-const tap = (x = 10) =>
-  map.EM.notify({
-    eventType: 'onmouseclick',
-    xy: { x, y: 5 },
-    mapEvent: { location: { latitude: 50, longitude: x } },
-  });
+const pointer = (eventType: string, x: number) =>
+  map.EM.notify({ eventType, xy: { x, y: 5 }, mapEvent: { location: { latitude: 50, longitude: x } } });
+const tap = (x = 10) => pointer('onmouseclick', x);
 
 beforeEach(() => {
   map = { qelLayers: [], EM: new EventManager(), getQelLayerFromResRefOrRes: () => null };
@@ -35,86 +33,138 @@ beforeEach(() => {
 });
 
 describe('a tap', () => {
-  /** A layer with one reference. It answers with that many rows, after that many milliseconds. */
-  function addLayer(
-    name: string,
-    zIndex: number,
-    rows: number,
-    { isVisible = true, delay = 0, search = true } = {},
-  ) {
-    const found = Array.from({ length: rows }, (_, i) => ({ _QEL_ID: `${name} ${i}`, _qel_visible: true }));
-    const later = (answer: () => void) => (delay ? setTimeout(answer, delay) : answer());
+  beforeEach(() => {
+    vi.useFakeTimers();
+  });
+  afterEach(() => {
+    vi.useRealTimers();
+  });
+
+  interface Answer {
+    /** Drawn, unless they are hidden. */
+    rows?: number;
+    hidden?: boolean;
+    delay?: number;
+    /** Only the data service knows what lies there. */
+    isPicture?: boolean;
+    isLoaded?: boolean;
+    isVisible?: boolean;
+  }
+
+  /** A layer with one reference. What the data service knows has "from afar" in its key. */
+  function addLayer(name: string, zIndex: number, answer: Answer = {}) {
+    const {
+      rows = 1,
+      hidden = false,
+      delay = 0,
+      isPicture = false,
+      isLoaded = true,
+      isVisible = true,
+    } = answer;
+    const found = (kind: string) =>
+      Array.from({ length: rows }, (_, i) => ({ _QEL_ID: `${name}${kind} ${i}`, _qel_visible: !hidden }));
+    const later = (tell: () => void) => (delay ? setTimeout(tell, delay) : tell());
     const reference: any = {
       isVisible: () => isVisible,
       isIdentifiable: () => true,
       getResource: () => null,
       getDataResourceName: () => `Acct/${name}`,
-      locate: (_position: unknown, _map: unknown, _fields: unknown, callback: any) =>
-        later(() => callback(buildJsonResponse(name, found))),
+      isLoadedAt: () => isLoaded,
+      locateOnService: (_position: unknown, _map: unknown, _fields: unknown, callback: any) =>
+        later(() => callback(buildJsonResponse(name, found(' from afar')))),
     };
-    if (search) {
-      reference.search = (params: any, callback: any) =>
-        later(() =>
-          callback(
-            params,
-            found.map((record) => ({ record, resourceReference: reference })),
-          ),
-        );
+    if (!isPicture) {
+      reference.search = (question: any, callback: any) => {
+        const hits = isLoaded ? found('').map((record) => ({ record, resourceReference: reference })) : [];
+        later(() => callback(question, hits));
+      };
     }
     const layer = new IMapLayer();
     Object.assign(layer, { id: name, zIndex, _resourceReferences: [reference] });
     map.qelLayers.push(layer);
   }
 
-  const answer = () =>
-    new Promise<string>((resolve) => {
-      selector.addCallback('rlsFound', (recordSet) => resolve(recordSet.getByIndex(0)!.getKey()));
-    });
+  /** What is told from now on, in order. */
+  function listen(): string[] {
+    const heard: string[] = [];
+    const keyOf = (recordSet: RecordSet) => recordSet.getByIndex(0)!.getKey();
+    selector.addCallback('rlsSearching', () => heard.push('searching'));
+    selector.addCallback('rlsOutlined', (recordSet) => heard.push(`outlined ${keyOf(recordSet)}`));
+    selector.addCallback('rlsFound', (recordSet) => heard.push(`found ${keyOf(recordSet)}`));
+    selector.addCallback('rlsWithdrawn', () => heard.push('withdrawn'));
+    return heard;
+  }
 
-  test.each<[string, () => void, string]>([
-    ['the topmost layer that has something there', () => addLayer('Notes', 3, 2), 'Notes 0'],
-    ['what lies below a layer without anything', () => addLayer('Notes', 3, 0), 'Parcels 0'],
-    ['what lies below a hidden layer', () => addLayer('Notes', 3, 1, { isVisible: false }), 'Parcels 0'],
-    [
-      'what the data service knows of a mere picture',
-      () => addLayer('Notes', 3, 1, { search: false }),
-      'Notes 0',
-    ],
-    ['the topmost layer even if it answers later', () => addLayer('Notes', 3, 1, { delay: 600 }), 'Notes 0'],
-  ])('finds %s', async (_what, addOther, key) => {
-    addLayer('Parcels', 2, 1);
-    addOther();
-    addLayer('Roads', 1, 1);
-    const searching = vi.fn();
-    selector.addCallback('rlsSearching', searching);
-    const found = answer();
+  test.each<[string, Answer, string]>([
+    ['the topmost layer that has something there', { rows: 2 }, 'Notes 0'],
+    ['what lies below a layer without anything', { rows: 0 }, 'Parcels 0'],
+    ['what lies below a hidden layer', { isVisible: false }, 'Parcels 0'],
+    ['what lies below records that are not drawn', { hidden: true }, 'Parcels 0'],
+  ])('outlines %s at once, and selects it when no second tap follows', (_what, notes, key) => {
+    addLayer('Parcels', 2);
+    addLayer('Notes', 3, notes);
+    addLayer('Roads', 1);
+    const heard = listen();
     tap();
-    expect(searching).toHaveBeenCalledOnce();
-    expect(await found).toBe(key);
+    expect(heard).toEqual([`outlined ${key}`]);
+    vi.advanceTimersByTime(250);
+    expect(heard.slice(1)).toEqual(['searching', `found ${key}`]);
   });
 
-  test('finds what lies below a layer that goes on without an answer', async () => {
-    vi.useFakeTimers();
-    addLayer('Parcels', 2, 1);
-    addLayer('Notes', 3, 1, { delay: 60_000 });
-    const found = answer();
+  test.each<[string, Answer, string]>([
+    ['a mere picture', { isPicture: true, delay: 3000 }, 'Notes from afar 0'],
+    ['a layer that has not loaded the place', { isLoaded: false, delay: 3000 }, 'Notes from afar 0'],
+    ['a layer that answers later', { delay: 3000 }, 'Notes 0'],
+  ])('does not wait for %s, whose answer takes the place of what lies below', (_what, notes, key) => {
+    addLayer('Parcels', 2);
+    addLayer('Notes', 3, notes);
+    const heard = listen();
     tap();
-    await vi.advanceTimersByTimeAsync(5000);
-    vi.useRealTimers();
-    expect(await found).toBe('Parcels 0');
+    vi.advanceTimersByTime(10_000);
+    expect(heard).toEqual(['outlined Parcels 0', 'searching', 'found Parcels 0', `found ${key}`]);
+    expect(selector.rlsSortedList.map(([{ record }]) => record._QEL_ID)).toEqual([key, 'Parcels 0']);
   });
 
-  test('waits for a slow layer when nothing else is there; a newer tap makes its answer void', async () => {
-    addLayer('Notes', 1, 1, { delay: 600 });
-    const found = vi.fn();
-    selector.addCallback('rlsFound', found);
+  test('keeps the records of every layer, drawn or not', () => {
+    addLayer('Parcels', 2, { rows: 2 });
+    addLayer('Notes', 3, { hidden: true });
+    addLayer('Roads', 1, { rows: 0 });
     tap();
-    await new Promise((resolve) => setTimeout(resolve, 300));
+    vi.advanceTimersByTime(250);
+    const kept = selector.rlsSortedList.map((hits) => hits.map(({ record }) => record._qel_visible));
+    expect(kept).toEqual([[false], [true, true]]);
+  });
+
+  test('that a second one follows selects nothing, and late answers to it are void', () => {
+    addLayer('Parcels', 2);
+    tap();
+    vi.advanceTimersByTime(250);
+    const selected = selector.rlsSortedList;
+    addLayer('Notes', 3, { delay: 1000 });
+    const heard = listen();
     tap(11);
-    await vi.waitFor(() => expect(found).toHaveBeenCalled());
-    await new Promise((resolve) => setTimeout(resolve, 400));
-    expect(found).toHaveBeenCalledOnce();
-    expect(selector.lastClickedPosition?.mapEvent?.location?.longitude).toBe(11);
+    vi.advanceTimersByTime(200);
+    pointer('onmousedown', 11);
+    vi.advanceTimersByTime(100);
+    tap(11);
+    pointer('onmousedoubleclick', 11);
+    vi.advanceTimersByTime(10_000);
+    expect(heard).toEqual(['outlined Parcels 0', 'outlined Parcels 0', 'withdrawn']);
+    expect([selector.rlsSortedList, selector.lastClickedPosition?.xy.x]).toEqual([selected, 10]);
+  });
+
+  test('is not answered any more when the user has chosen something else meanwhile', () => {
+    addLayer('Parcels', 2);
+    addLayer('Notes', 3, { delay: 3000 });
+    setupHilite(registry);
+    const heard = listen();
+    tap();
+    vi.advanceTimersByTime(1000);
+    expect(StoreManager.get('QEL.OVV.DetailPanel.recordSet').getByIndex(0).getKey()).toBe('Parcels 0');
+    deselectFeature();
+    vi.advanceTimersByTime(10_000);
+    expect(heard.at(-1)).toBe('found Parcels 0');
+    expect(StoreManager.get('QEL.OVV.DetailPanel.status')).toBe('DETAILPANEL_CLOSE');
   });
 });
 
@@ -132,9 +182,10 @@ test('a found record opens the detail panel and shows on every highlight layer o
     layerOf('Parcels', 'Acct/Parcels'),
   ];
   map.qelLayers = layers;
+  map.mapCompositionLoaded = new QelEvent();
   setupHilite(registry);
   const shown = () =>
-    layers.map((layer) => {
+    map.qelLayers.map((layer: IMapLayer) => {
       const [{ visibilityPreference, showRecords }] = layer.getResourceReferences();
       return visibilityPreference && showRecords.toArray().join();
     });
@@ -145,14 +196,21 @@ test('a found record opens the detail panel and shows on every highlight layer o
   expect(StoreManager.get('QEL.OVV.DetailPanel')).toMatchObject({ status: 'DETAILPANEL_SHOW', recordSet });
   expect(shown()).toEqual(['7', '7', false, false]);
   expect(drawn()).toEqual([1, 1, 0, 0]);
+  // A map that is saved now opens without a selection, and not with all parcels marked.
+  expect(layers[0].getResourceReferences()[0].toXml()).toContain(
+    '<VisibilityPreference>false</VisibilityPreference>',
+  );
 
   hiliteFeature(new RecordSet(['_QEL_ID']));
   expect(shown()).toEqual(['7', '7', false, false]);
 
+  // Another composition brings highlight layers of its own.
+  map.qelLayers = [layerOf('HiliteAnew', 'Acct/Parcels')];
+  map.mapCompositionLoaded._notify();
+  expect(shown()).toEqual(['7']);
   deselectFeature();
   expect(StoreManager.get('QEL.OVV.DetailPanel.status')).toBe('DETAILPANEL_CLOSE');
-  expect(shown()).toEqual([false, false, false, false]);
-  expect(drawn()).toEqual([2, 2, 0, 0]);
+  expect(shown()).toEqual([false]);
 });
 
 test('the box of a record set is tight, or grown by metres on every side', () => {

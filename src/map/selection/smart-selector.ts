@@ -1,4 +1,3 @@
-import type { ServerRow } from '../../foundation/connection/types.ts';
 import { addCallback, callbacksOf, type NamedCallbacks } from '../../foundation/events/named-callbacks.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { error } from '../../foundation/util/log.ts';
@@ -11,36 +10,45 @@ import type { QelMap } from '../object/types.ts';
 import type { PointerEventRecord } from '../pointer/event-manager.ts';
 import { DEFAULT_KEYFIELD } from '../resources/metadata.ts';
 import type { ResourceReference } from '../resources/resource-reference.ts';
-
-/** One record that lies under the finger. */
-export interface SelectionEntry {
-  record: ServerRow;
-  resourceReference: ResourceReference;
-  /** The object that was asked. */
-  sfi?: unknown;
-}
+import type { Hit } from './hits.ts';
 
 /** Where the pointer was, as the map's pointer events tell it. */
 type PointerPosition = Pick<PointerEventRecord, 'xy' | 'eventType' | 'cancel' | 'mapEvent'>;
 
-/**
- * Milliseconds after which a layer no longer keeps those below it waiting. A layer that asks the data service needs
- * some time on a phone, and what it shows must stay within reach above parcels that answer at once.
- */
-const PATIENCE = 2500;
+/** Milliseconds in which a second tap may follow. Until then a tap outlines what it found, and changes nothing else. */
+const SECOND_TAP = 250;
+
+interface Tap {
+  event: PointerPosition;
+  /** What lies there: one list for each layer, the topmost first, which is empty until the layer has answered. */
+  hits: Hit[][];
+  /** What the tap means among them, with the records made of it. */
+  chosen?: { hits: Hit[]; recordSet: RecordSet };
+}
+
+interface SelectorEvents {
+  /** The tap was no half of a double tap: what was selected before goes. */
+  rlsSearching: () => void;
+  /** The records of the topmost layer that has some there. They come again when a higher layer answers later. */
+  rlsFound: (recordSet: RecordSet) => void;
+  /** A tap has these records outlined. They are the ones to come, if no second tap follows: time to prepare. */
+  rlsOutlined: (recordSet: RecordSet) => void;
+  /** A second tap followed: what was selected before stays, and the outline is to go. */
+  rlsWithdrawn: () => void;
+}
 
 /**
- * Finds what lies under a tap. "rlsSearching" is raised when a tap begins a search, "rlsFound" with the records of the
- * topmost layer that has some there.
+ * Finds what lies under a tap. Layers that know their records answer at once; where others lie above them, their answer
+ * takes that one's place when it comes.
  */
 export class SmartSelector {
   observers: NamedCallbacks = {};
 
   // The lists and balloons that show what lies under the pointer read and write these.
 
-  /** What was found last: one list of entries for each layer that has some, the topmost first. */
-  rlsSortedList: SelectionEntry[][] = [];
-  activeRLS: SelectionEntry | null = null;
+  /** What was found last: one list of entries for each layer that has some, the topmost first, drawn or not. */
+  rlsSortedList: Hit[][] = [];
+  activeRLS: Hit | null = null;
   lastPosition: PointerPosition | null = null;
   lastClickedPosition: PointerPosition | null = null;
   /** The pointer is on such a list, and the map below is left alone. */
@@ -48,10 +56,14 @@ export class SmartSelector {
   canceled = false;
 
   /** Shows an entry on its layer: `highlight.call(entry, event)`. */
-  readonly highlight: (this: SelectionEntry, event?: unknown) => void;
+  readonly highlight: (this: Hit, event?: unknown) => void;
 
   private highlightedLayer: IMapLayer | null = null;
-  private taps = 0;
+  /** The tap that a second one may still follow. */
+  private pending: Tap | null = null;
+  /** The tap of which the selection comes. */
+  private selected: Tap | null = null;
+  private secondTap?: ReturnType<typeof setTimeout>;
 
   constructor(
     readonly _map: QelMap,
@@ -59,7 +71,7 @@ export class SmartSelector {
   ) {
     const selector = this;
     this.highlight = function () {
-      selector.showEntry(this);
+      selector.outline(this, selector.lastClickedPosition);
     };
   }
 
@@ -71,47 +83,104 @@ export class SmartSelector {
       if (event) this.lastPosition = event;
     });
     pointerEvents.addCallback('onmouseclick', (event: PointerEventRecord) => {
-      if (this.mouseEnter) return;
-      this.lastPosition = event;
-      this.lastClickedPosition = event;
-      this.search(event).catch(error);
+      if (!this.mouseEnter) this.answer(event);
     });
+    // The second tap counts from its press.
+    pointerEvents.addCallback('onmousedown', () => this.awaitSecondTap());
+    pointerEvents.addCallback('onmousedoubleclick', () => this.withdraw());
   }
 
   /** Gives the callback back. */
-  addCallback(name: 'rlsSearching' | 'rlsFound', callback: (recordSet: RecordSet) => void): typeof callback {
+  addCallback<Name extends keyof SelectorEvents>(
+    name: Name,
+    callback: SelectorEvents[Name],
+  ): SelectorEvents[Name] {
     addCallback(this, name, callback);
     return callback;
   }
 
-  private tell(name: string, ...values: unknown[]): void {
+  private tell<Name extends keyof SelectorEvents>(
+    name: Name,
+    ...values: Parameters<SelectorEvents[Name]>
+  ): void {
     for (const callback of callbacksOf(this, name)) callback(...values);
   }
 
-  private async search(event: PointerEventRecord): Promise<void> {
-    const tap = ++this.taps;
-    this.clearHighlight();
-    this.rlsSortedList = [];
+  private answer(event: PointerEventRecord): void {
+    const references = this.askedReferences();
+    const tap: Tap = { event, hits: references.map(() => []) };
+    this.lastPosition = event;
+    this.pending = tap;
+    let isAsking = true;
+    references.forEach((reference, place) => {
+      this.ask(reference, event, (hits) => {
+        tap.hits[place] = hits;
+        if (!isAsking) this.choose(tap);
+      });
+    });
+    isAsking = false;
+    this.choose(tap);
+    this.awaitSecondTap();
+  }
+
+  private awaitSecondTap(): void {
+    clearTimeout(this.secondTap);
+    if (this.pending) this.secondTap = setTimeout(() => this.select(), SECOND_TAP);
+  }
+
+  /** Decides anew with each answer. */
+  private choose(tap: Tap): void {
+    const isSelected = tap === this.selected;
+    if (isSelected) this.rlsSortedList = tap.hits.filter(({ length }) => length > 0);
+    // What came too late for its tap, or comes while the next one is being decided on.
+    if (tap !== (this.pending ?? this.selected)) return;
+    const hits = meantHits(tap.hits);
+    if (!hits || hits[0] === tap.chosen?.hits[0]) return;
+    tap.chosen = { hits, recordSet: recordSetOf(hits) };
+    if (isSelected) this.announce(tap);
+    else {
+      this.outline(hits[0], tap.event);
+      this.tell('rlsOutlined', tap.chosen.recordSet);
+    }
+  }
+
+  private select(): void {
+    const tap = this.pending;
+    if (!tap) return;
+    this.pending = null;
     this.activeRLS = null;
     this.canceled = false;
+    this.lastClickedPosition = tap.event;
+    this.clearHighlight();
     this.tell('rlsSearching');
+    this.selected = tap;
+    this.rlsSortedList = tap.hits.filter(({ length }) => length > 0);
+    this.announce(tap);
+  }
 
-    const answers = this.askedReferences().map((reference) =>
-      this.ask(reference, event).catch((failure): SelectionEntry[] => {
-        error(failure);
-        return [];
-      }),
-    );
-    const patience = new Promise<SelectionEntry[]>((resolve) => setTimeout(resolve, PATIENCE, []));
-    const inTime = answers.map((answer) => Promise.race([answer, patience]));
-    const entries = (await firstWithEntries(inTime)) ?? (await firstWithEntries(answers));
-    // The user has tapped somewhere else meanwhile.
-    if (tap !== this.taps || !entries) return;
+  private announce({ chosen, event }: Tap): void {
+    if (!chosen) return;
+    this.activeRLS = chosen.hits[0];
+    this.outline(chosen.hits[0], event);
+    this.tell('rlsFound', chosen.recordSet);
+  }
 
-    this.rlsSortedList = [entries];
-    this.activeRLS = entries[0];
-    this.highlight.call(entries[0]);
-    this.tell('rlsFound', recordSetOf(entries));
+  /** The tap was the second of two, which mean the map and not what lies on it. */
+  private withdraw(): void {
+    if (!this.pending) return;
+    this.pending = null;
+    clearTimeout(this.secondTap);
+    this.clearHighlight();
+    this.tell('rlsWithdrawn');
+    const { selected } = this;
+    if (!selected) return;
+    if (selected.chosen) this.outline(selected.chosen.hits[0], selected.event);
+    this.choose(selected);
+  }
+
+  /** The selection has become another one than the last tap's, whose late answers no longer count. */
+  forget(): void {
+    this.selected = null;
   }
 
   /** From the topmost layer down. */
@@ -120,38 +189,54 @@ export class SmartSelector {
     return layers
       .filter(({ visibility }) => visibility !== false)
       .flatMap((layer) => layer.getResourceReferences() as ResourceReference[])
-      .filter((reference) => reference.isVisible(this._map) && reference.isIdentifiable());
+      .filter((reference) => reference.isVisible(this._map) && mayBeIdentified(reference));
   }
 
-  /** A layer that knows its records answers by itself; for one that only shows images, the data service does. */
-  private ask(reference: ResourceReference, event: PointerEventRecord): Promise<SelectionEntry[]> {
-    return new Promise((resolve) => {
-      if (typeof reference.search === 'function') {
-        reference.search({ map: this._map, e: event }, (_params: unknown, entries: SelectionEntry[]) =>
-          resolve(entries ?? []),
-        );
-        return;
+  private ask(reference: ResourceReference, event: PointerPosition, take: (hits: Hit[]) => void): void {
+    const question = { map: this._map, e: event };
+    const askService = () => this.askService(reference, event, take);
+    try {
+      if (!reference.search) askService();
+      else {
+        reference.search(question, (_question, hits) => {
+          if (hits?.length > 0 || reference.isLoadedAt?.(question) !== false) take(hits ?? []);
+          else askService();
+        });
       }
-      const { x, y } = event.xy;
-      const location =
-        event.mapEvent?.location ?? this._map.tryPixelToLocation(event.xy, PixelReference.Control);
-      if (!location) {
-        resolve([]);
-        return;
-      }
-      const position = { lat: location.latitude, lon: location.longitude, pixX: x, pixY: y };
-      reference.locate(position, this._map, ['*'], (answer) => {
-        const [rows = []] = Object.values(getJSONRow(answer));
-        resolve(rows.map((record) => ({ record, resourceReference: reference, sfi: reference })));
-      });
+    } catch (failure) {
+      error(failure);
+    }
+  }
+
+  private askService(
+    reference: ResourceReference,
+    event: PointerPosition,
+    take: (hits: Hit[]) => void,
+  ): void {
+    const { x, y } = event.xy;
+    const location =
+      event.mapEvent?.location ?? this._map.tryPixelToLocation(event.xy, PixelReference.Control);
+    if (!location) return;
+    const position = { lat: location.latitude, lon: location.longitude, pixX: x, pixY: y };
+    reference.locateOnService(position, this._map, ['*'], (answer) => {
+      // By now the data service has told about the layer.
+      const [rows = []] = reference.isIdentifiable() ? Object.values(getJSONRow(answer)) : [];
+      const isDrawn = !reference.disableRendering;
+      take(
+        rows.map((row) => ({
+          record: { ...row, _qel_visible: isDrawn },
+          resourceReference: reference,
+          sfi: reference,
+        })),
+      );
     });
   }
 
-  private showEntry({ record, resourceReference }: SelectionEntry): void {
+  private outline({ record, resourceReference }: Hit, event: PointerPosition | null): void {
     this.clearHighlight();
     const layer = this._map.getQelLayerFromResRefOrRes(resourceReference);
     if (typeof layer?.highlight !== 'function') return;
-    layer.highlight({ map: this._map, e: this.lastClickedPosition, record });
+    layer.highlight({ map: this._map, e: event, record });
     this.highlightedLayer = layer;
   }
 
@@ -161,20 +246,29 @@ export class SmartSelector {
   }
 }
 
-/** In the order of the list, whichever answers sooner. */
-async function firstWithEntries(answers: Promise<SelectionEntry[]>[]): Promise<SelectionEntry[] | undefined> {
-  for (const answer of answers) {
-    const entries = await answer;
-    if (entries.length > 0) return entries;
-  }
-  return undefined;
+/** A layer of which the data service has told nothing yet is asked too, and what it told is asked for again. */
+function mayBeIdentified(reference: ResourceReference): boolean {
+  if (reference.isIdentifiable()) return true;
+  const resource = reference.getResource();
+  if (!reference.identifiablePreference || !resource || resource.getMetadata()) return false;
+  resource.loadResourceMetadata();
+  return true;
 }
 
-function recordSetOf(entries: SelectionEntry[]): RecordSet {
-  const { resourceReference } = entries[0];
+/** What a finger means: what it sees. Layers that are there to be asked, and draw nothing, come after all others. */
+function meantHits(hits: Hit[][]): Hit[] | undefined {
+  const drawn = hits.map((ofLayer) => ofLayer.filter(({ record }) => record._qel_visible));
+  const undrawn = hits.map((ofLayer) =>
+    ofLayer.filter(({ resourceReference }) => resourceReference.disableRendering),
+  );
+  return [...drawn, ...undrawn].find(({ length }) => length > 0);
+}
+
+function recordSetOf(hits: Hit[]): RecordSet {
+  const { resourceReference } = hits[0];
   const resource = resourceReference.getResource();
   // What the layers note on their rows is no field of the record.
-  const rows = entries.map(({ record: { _qel_visible, ...row } }) => row);
+  const rows = hits.map(({ record: { _qel_visible, ...row } }) => row);
   const [recordSet] = JSON2RecordSet(
     rows,
     resource?.keyFields ?? [DEFAULT_KEYFIELD],

@@ -134,9 +134,13 @@ test('only another map type is announced, not other labels', async () => {
 test('the user pans: the place stays under the pointer, and the end tells a pixel point but no cause', async () => {
   makeMap();
   const heard = listen('viewchangestart', 'viewchangeend', 'mousedown', 'mouseup', 'click');
-  const grabbed = map.tryPixelToLocation({ x: 210, y: 100 }, 0)!;
+  const grabbed = map.tryPixelToLocation({ x: 200, y: 100 }, 0)!;
+  const picture = map.getRootElement().querySelector('.leaflet-map-pane')!;
   pointer('pointerdown', 200, 100);
+  pointer('pointermove', 203, 100);
+  expect([picture.getBoundingClientRect().left, heard.length]).toEqual([23, 1]);
   pointer('pointermove', 210, 100);
+  expect(picture.getBoundingClientRect().left).toBe(20);
   pointer('pointermove', 260, 140);
   const pixel = map.tryLocationToPixel(grabbed, 0)!;
   expect(Math.hypot(pixel.x - 260, pixel.y - 140)).toBeLessThan(1);
@@ -335,11 +339,12 @@ test('while the user zooms, tiles are those of the rounded-up zoom or one deeper
   pointer('pointerup', 0, 150, finger(2));
 });
 
-test('tiles on show stay where those of a new level can not be had', async () => {
+test('tiles on show stay where those of a new level can not be had, which are asked for again at rest', async () => {
   makeMap({ zoom: 12 });
   const picture = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>')}`;
   const known = window.devicePixelRatio > 1 ? 13 : 12;
-  const uriConstructor = ({ zoom }: TileId) => `${zoom === known ? picture : 'data:,none'}#own`;
+  let isOnline = false;
+  const uriConstructor = ({ zoom }: TileId) => `${isOnline || zoom === known ? picture : 'data:,none'}#own`;
   map.layers.insert(new control.TileLayer({ mercator: new control.TileSource({ uriConstructor }) }));
   const shown = () => map.getRootElement().querySelectorAll('.leaflet-tile-loaded[src$="#own"]').length;
   await vi.waitFor(() => expect(shown()).toBeGreaterThan(0));
@@ -348,6 +353,9 @@ test('tiles on show stay where those of a new level can not be had', async () =>
   await vi.waitFor(() => expect(failed()).toBeGreaterThan(0));
   await frames(20);
   expect(shown()).toBeGreaterThan(0);
+  isOnline = true;
+  map.setView({ center: map.tryPixelToLocation({ x: 1, y: 0 })! });
+  await vi.waitFor(() => expect(failed()).toBe(0));
 });
 
 test('a custom overlay stands in the page when it loads, and input on it is its own', () => {

@@ -61,6 +61,8 @@ export interface TileLayer {
   setVisible(visible: boolean): void;
   getZIndex(): number;
   setZIndex(zIndex: number): void;
+  /** Asks once more for the tiles that could not be had. A control without this does so by itself, or not at all. */
+  askAgain?(): void;
 }
 
 /**

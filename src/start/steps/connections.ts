@@ -29,7 +29,7 @@ export function setupRemoteConnection(applicationObjects: ObjectRegistry): void 
       () => {
         endRefresh();
         // What the map asked for meanwhile has not come.
-        applicationObjects.getObjectByName(ApplicationObjectNames.MAP)?.refresh();
+        applicationObjects.getObjectByName(ApplicationObjectNames.MAP)?.askAgain();
         showToast('Session is refreshed. Orvanta Mobile is ready.', { header: 'Login' });
         debug('Re-Authenticate complete');
       },

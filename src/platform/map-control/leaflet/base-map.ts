@@ -1,5 +1,4 @@
 import type * as L from 'leaflet';
-import { watchNetwork } from '../../shell/network.ts';
 import type { BaseMapSettings } from '../map-control.ts';
 import { LABEL_PANE } from './panes.ts';
 import { TileGrid } from './tiles.ts';
@@ -56,12 +55,6 @@ export class BaseMap {
       downloadTimeout: 90_000,
       addressOf,
     };
-    const grid = new TileGrid(supply, { ...options, attribution }).addTo(this.map);
-
-    const stopWatching = watchNetwork((isOnline) => {
-      if (isOnline) grid.retry();
-    });
-    grid.on('remove', stopWatching);
-    return grid;
+    return new TileGrid(supply, { ...options, attribution }).addTo(this.map);
   }
 }

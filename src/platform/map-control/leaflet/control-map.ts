@@ -309,6 +309,10 @@ export class LeafletMap implements contract.ControlMap, Touchable {
     this.viewchange.invoke(event);
   }
 
+  lean(across: number, down: number): void {
+    this.canvas.getPane('mapPane')!.style.translate = across || down ? `${across}px ${down}px` : '';
+  }
+
   rest(): void {
     const { motion } = this;
     if (!motion) return;

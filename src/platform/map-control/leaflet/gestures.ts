@@ -9,6 +9,8 @@ export interface Touchable {
   positionOf(event: MouseEvent): PixelPoint;
   /** Brings what is at `from` to `to`, at another zoom when one is given. The view stays in motion. */
   drag(from: PixelPoint, to: PixelPoint, zoom?: number): void;
+  /** Shifts the picture by some pixels, and back with none. The view stays as it is, and nobody hears of it. */
+  lean(across: number, down: number): void;
   /** The motion is over, if there was one. */
   rest(): void;
   /** Tells the map's listeners, and answers whether one of them took the event for itself, now or later. */
@@ -20,6 +22,7 @@ export interface Touchable {
 /** A press: one finger or the mouse, from down to up. */
 interface Press {
   pointerId: number;
+  time: number;
   start: PixelPoint;
   isTouch: boolean;
   isSecondary: boolean;
@@ -32,7 +35,8 @@ interface Press {
 /** How far (across plus down) a press may wander and still be a tap. */
 const SLOP = { mouse: 4, touch: 11 };
 const LONG_PRESS = 500;
-const DOUBLE_TAP = { mouse: 500, touch: 350, distance: 30 };
+/** Milliseconds between the release of the first tap and the press of the second, and pixels between the two. */
+const DOUBLE_TAP = { pause: 250, distance: 30 };
 /** Wheel pixels for one zoom level, and the pause after which the view comes to rest at a whole level. */
 const WHEEL = { level: 100, pause: 120 };
 const LINE_HEIGHT = 33;
@@ -105,6 +109,7 @@ export class Gestures {
     const isSecondary = event.button === 2;
     const press: Press = {
       pointerId: event.pointerId,
+      time: event.timeStamp,
       start: at,
       isTouch: event.pointerType !== 'mouse',
       isSecondary,
@@ -116,6 +121,7 @@ export class Gestures {
     if (press.isTouch && !onOverlay) {
       press.longPress = setTimeout(() => {
         press.phase = 'long';
+        this.map.lean(0, 0);
         this.map.announce('rightclick', event, at, true);
       }, LONG_PRESS);
     }
@@ -152,11 +158,21 @@ export class Gestures {
       press.phase = 'long';
       this.map.rest();
     }
-    const wandered = Math.abs(at.x - press.start.x) + Math.abs(at.y - press.start.y);
-    if (wandered <= (press.isTouch ? SLOP.touch : SLOP.mouse)) return;
+    if (press.phase === 'still') this.wander(press, at);
+  }
+
+  /** The map stays under the finger from the first pixel on, though a short way may still end as a tap. */
+  private wander(press: Press, at: PixelPoint): void {
+    const [across, down] = [at.x - press.start.x, at.y - press.start.y];
+    const isPan = !press.isSecondary && !press.isTaken() && this.map.canPan();
+    if (Math.abs(across) + Math.abs(down) <= (press.isTouch ? SLOP.touch : SLOP.mouse)) {
+      if (isPan) this.map.lean(across, down);
+      return;
+    }
     clearTimeout(press.longPress);
-    if (!press.isSecondary && !press.isTaken() && this.map.canPan()) press.phase = 'pan';
-    else if (press.phase === 'still') press.phase = 'long';
+    this.map.lean(0, 0);
+    press.phase = isPan ? 'pan' : 'long';
+    if (isPan) this.map.drag(press.start, at);
   }
 
   private up(event: PointerEvent): void {
@@ -173,15 +189,18 @@ export class Gestures {
     clearTimeout(press.longPress);
     if (press.phase === 'pan') this.map.rest();
     if (press.onOverlay) return;
-    this.map.announce('mouseup', event, at, press.isSecondary);
-    if (press.phase === 'still' && !press.isSecondary && event.type === 'pointerup') this.tap(event, at);
+    const isStill = press.phase === 'still';
+    if (isStill) this.map.lean(0, 0);
+    // A tap means what the finger came down on, which has wandered along with it.
+    this.map.announce('mouseup', event, isStill ? press.start : at, press.isSecondary);
+    if (isStill && !press.isSecondary && event.type === 'pointerup') this.tap(event, press);
   }
 
-  private tap(event: PointerEvent, at: PixelPoint): void {
+  private tap(event: PointerEvent, { start: at, time }: Press): void {
     this.map.announce('click', event, at);
     const isSecond =
       this.lastTap !== undefined &&
-      event.timeStamp - this.lastTap.time < DOUBLE_TAP[event.pointerType === 'mouse' ? 'mouse' : 'touch'] &&
+      time - this.lastTap.time < DOUBLE_TAP.pause &&
       distance(at, this.lastTap.at) < DOUBLE_TAP.distance;
     this.lastTap = isSecond ? undefined : { time: event.timeStamp, at };
     if (!isSecond) return;
@@ -198,6 +217,7 @@ export class Gestures {
     if (!press) return;
     this.press = undefined;
     clearTimeout(press.longPress);
+    this.map.lean(0, 0);
     if (press.onOverlay) return;
     const at = this.fingers.get(press.pointerId)!;
     const here = this.map.positionOf(event);

@@ -1,4 +1,5 @@
 import * as L from 'leaflet';
+import { Retry } from '../../shell/retry.ts';
 import type * as contract from '../types.ts';
 import { quadKeyOf } from './mercator.ts';
 
@@ -40,6 +41,7 @@ interface GridParts {
   _update(center?: L.LatLng): void;
   _updateLevels(): GridLevel | undefined;
   _getTiledPixelBounds(center: L.LatLng): L.Bounds;
+  getEvents(): { [name: string]: L.LeafletEventHandlerFn };
 }
 
 const libraryGrid = L.GridLayer.prototype as unknown as GridParts;
@@ -59,6 +61,14 @@ function sendSome(): void {
   if (waiting.length > 0) requestAnimationFrame(sendSome);
 }
 
+interface MissingTile {
+  load: () => void;
+  failures: number;
+}
+
+/** A tile that failed more often may not exist. It is no longer asked for whenever the view comes to rest. */
+const HOPEFUL_FAILURES = 5;
+
 /** Milliseconds for which transparent tiles of a new level are held back until all have come. */
 const LONGEST_HOLD = 1500;
 
@@ -68,8 +78,9 @@ const LONGEST_HOLD = 1500;
  */
 export class TileGrid extends L.GridLayer {
   private readonly supply: TileSupply;
-  /** Tiles that could not be had, with the way to ask for them again. */
-  private readonly missing = new Map<HTMLElement, () => void>();
+  /** Tiles that could not be had. */
+  private readonly missing = new Map<HTMLElement, MissingTile>();
+  private readonly retry = new Retry(() => this.askAgain());
   /** Set while a new level is held back, since names and lines of two levels over each other can't be read. */
   private hold?: ReturnType<typeof setTimeout>;
   private isKeepingOld = false;
@@ -93,11 +104,22 @@ export class TileGrid extends L.GridLayer {
       this.missing.delete(tile);
       (tile as HTMLImageElement).src = NOTHING;
     });
+    this.on('remove', () => this.retry.stop());
   }
 
-  /** Asks once more for the tiles that could not be had. */
-  retry(): void {
-    for (const load of [...this.missing.values()]) load();
+  /** When the view comes to rest, it is also time for the tiles that it lacks. */
+  override getEvents(): { [name: string]: L.LeafletEventHandlerFn } {
+    const events = libraryGrid.getEvents.call(this);
+    const atRest = (event: L.LeafletEvent) => {
+      events.moveend.call(this, event);
+      this.askAgain(HOPEFUL_FAILURES);
+    };
+    return { ...events, moveend: atRest };
+  }
+
+  /** Asks once more for the tiles that could not be had, or for those that failed less often. */
+  askAgain(mostFailures = Number.POSITIVE_INFINITY): void {
+    for (const { load, failures } of [...this.missing.values()]) if (failures < mostFailures) load();
   }
 
   /** The grid asks here for the level of its tiles: the one nearest to the view, and one more on dense screens. */
@@ -166,23 +188,35 @@ export class TileGrid extends L.GridLayer {
     image.alt = '';
     // On a slow line the ground comes before what lies on it.
     if (!this.supply.transparent) image.fetchPriority = 'high';
-    const address = this.addressOf({ x, y, zoom, quadKey: quadKeyOf(x, y, zoom) });
+    // Another session has other addresses.
+    const findAddress = () => this.addressOf({ x, y, zoom, quadKey: quadKeyOf(x, y, zoom) });
+    const address = findAddress();
     if (address) {
       sendInTurn(() => {
         // It may have been taken off the map meanwhile.
-        if (!image.hasAttribute('src')) this.load(image, address, done);
+        if (!image.hasAttribute('src')) this.load(image, address, findAddress, done);
       });
     } else setTimeout(done, 0, undefined, image);
     return image;
   }
 
   /** A tile is done when it can be painted at once. */
-  private load(image: HTMLImageElement, address: string, done: L.DoneCallback): void {
+  private load(
+    image: HTMLImageElement,
+    address: string,
+    findAddress: () => string,
+    done: L.DoneCallback,
+    failures = 0,
+  ): void {
     const finish = (failure?: Error) => {
       clearTimeout(timer);
       // It was taken off the map, or given up before.
       if (image.getAttribute('src') !== address) return;
-      if (failure) this.missing.set(image, () => this.load(image, address, done));
+      if (failure) {
+        const load = () => this.load(image, findAddress() || address, findAddress, done, failures + 1);
+        this.missing.set(image, { load, failures: failures + 1 });
+        this.retry.failed();
+      } else if (failures > 0) this.retry.succeeded();
       done(failure, image);
     };
     const timer = setTimeout(() => {
@@ -246,6 +280,10 @@ export class TileLayer implements contract.TileLayer {
       { opacity: this.getOpacity(), zIndex: this.getZIndex() },
     );
     this.grid.addTo(map);
+  }
+
+  askAgain(): void {
+    this.grid?.askAgain();
   }
 
   getOpacity(): number {

@@ -1,0 +1,47 @@
+import { watchNetwork } from './network.ts';
+
+/** Milliseconds until a failed request is made again. The pause doubles with each failure. */
+const FIRST_PAUSE = 2000;
+const LONGEST_PAUSE = 60_000;
+
+/**
+ * Asks again for what a weak line didn't bring: after a pause, and at once when the device has a network again. Whoever
+ * owns it tells how the requests end, and stops it when nobody waits for them any more.
+ */
+export class Retry {
+  private pause = FIRST_PAUSE;
+  private stopWaiting?: () => void;
+
+  constructor(private readonly askAgain: () => void) {}
+
+  /** Several failures before the next try count as one. */
+  failed(): void {
+    if (this.stopWaiting) return;
+    const timer = setTimeout(() => this.now(), this.pause);
+    const stopWatching = watchNetwork((isOnline) => {
+      if (!isOnline) return;
+      this.succeeded();
+      this.now();
+    });
+    this.stopWaiting = () => {
+      clearTimeout(timer);
+      stopWatching();
+    };
+    this.pause = Math.min(this.pause * 2, LONGEST_PAUSE);
+  }
+
+  succeeded(): void {
+    this.pause = FIRST_PAUSE;
+  }
+
+  /** Doesn't wait for the rest of the pause. */
+  now(): void {
+    this.stop();
+    this.askAgain();
+  }
+
+  stop(): void {
+    this.stopWaiting?.();
+    this.stopWaiting = undefined;
+  }
+}
