@@ -1,4 +1,5 @@
 import { publish, publishAll } from '../foundation/names/names.ts';
+import { ShowInSurfaceCommand } from './commands/show-in-surface.ts';
 import { SurfaceContainerFactory } from './container-factory.ts';
 import { Templates } from './templates/templates.ts';
 import { SurfaceTransformer } from './transformer/first-transformer.ts';
@@ -16,3 +17,4 @@ publishAll('Qel.Toolkit.UI.Widgets', {
   activeWidgets,
 });
 publishAll('Qel.Util', { Templates, SurfaceTransformer, SurfaceTransformerV2, TransformSurface });
+publish('Qel.Toolkit.Commands.ShowInSurfaceCommand', ShowInSurfaceCommand);

@@ -15,6 +15,15 @@ import { JSON2RecordSet } from '../../records/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { AbstractCommand } from '../base/abstract-command.ts';
+import type { CommandParameters } from '../base/parameters.ts';
+import {
+  commonMembers,
+  enteredMembers,
+  enteredValue,
+  keyMembers,
+  QuestionControl,
+  type StoredConfiguration,
+} from '../base/question-control.ts';
 import { orderByHeading } from './heading-order.ts';
 import { queryParameters } from './query-parameters.ts';
 
@@ -71,6 +80,14 @@ export class QueryCommand extends AbstractCommand {
     this.params.ResourceName ||= resource?.resourceName;
     this.params.ConnectionId ||=
       resource?.connectionId ?? this.context?.applicationObjects?.getObjectByName('connectionID');
+  }
+
+  override getDTC(): QuestionControl {
+    return new QuestionControl(this, {
+      file: 'INPUTVALIDATOR_QEL_TOOLKIT_COMMANDS_QUERYCOMMAND_MERIDAXDASHBOARD_DTC',
+      title: 'Query Command',
+      configure: configurationOf,
+    });
   }
 
   override exec(recordSet?: RecordSet | null, callback?: QueryCallback): void {
@@ -238,4 +255,23 @@ export class QueryCommand extends AbstractCommand {
     this.endPositionWatch = null;
     this.endHeadingWatch = null;
   }
+}
+
+function configurationOf(entered: CommandParameters): StoredConfiguration {
+  const config = commonMembers(entered, 'Query Command');
+  const service = String(config.Service).toUpperCase();
+  if (service === 'GETBYKEY') Object.assign(config, keyMembers(entered));
+  if (service === 'GETBYGEOMETRY') {
+    config.Geo = enteredValue(entered, 'Geo', "record.val('GEOMETRY')");
+    if (entered.GeoBufferDist) {
+      config.GeoBufferDist = Number.parseInt(entered.GeoBufferDist, 10);
+      config.GeoBufferUnit = Number.parseInt(entered.GeoBufferUnit, 10) || 0;
+    }
+  }
+  return {
+    ...config,
+    ...enteredMembers(entered, ['Links']),
+    Fields: entered.Fields || '*',
+    ...enteredMembers(entered, ['MaxRecords', 'OrderBy', 'SortDir', 'CloseWindow']),
+  };
 }

@@ -10,8 +10,9 @@ import { fieldReplace, resolveFolderAliases } from '../../foundation/util/texts.
 import type { Resource } from '../../map/resources/resource.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import type { CommandContext } from '../../state/application-context.ts';
 import type { CommandEntry, WidgetBinding } from '../widgets/binding.ts';
-import type { IWidget, WidgetContext, WidgetParameters } from '../widgets/widget.ts';
+import type { IWidget, WidgetParameters } from '../widgets/widget.ts';
 
 /** What draws records on a surface: the class of the widget, and its binding. */
 export interface WidgetTemplate {
@@ -80,7 +81,7 @@ class RecordTransformer {
   applicationObjects: ObjectRegistry | null = null;
   transformerLocations: string[] = [];
   defaultTransformerLocations: string[] = [];
-  context: WidgetContext | null = null;
+  context: CommandContext | null = null;
   /** The commands that every card of a surface offers, by the surface's name in small letters. */
   private defaultCommandsHash = new Map<string, CommandEntry[]>();
 
@@ -88,7 +89,7 @@ class RecordTransformer {
     registry: ObjectRegistry,
     first: string[],
     second: string[] | undefined,
-    context: WidgetContext,
+    context: CommandContext,
   ): void {
     this.applicationObjects = registry;
     this.context = context;

@@ -5,6 +5,7 @@ import { debug, error, warn } from '../../foundation/util/log.ts';
 import { Resource } from '../../map/resources/resource.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { RecordSet } from '../../records/record-set.ts';
+import type { CommandContext } from '../../state/application-context.ts';
 import type { Template } from '../templates/engine.ts';
 import { toElements } from '../templates/markup.ts';
 import { Templates } from '../templates/templates.ts';
@@ -20,7 +21,6 @@ import {
   IWidget,
   linkedRecordSet,
   type WidgetCallback,
-  type WidgetContext,
   type WidgetParameters,
 } from './widget.ts';
 
@@ -52,7 +52,7 @@ export class StencilClassWidget extends IWidget {
     binding: WidgetBinding,
     template: Template | string | null | undefined,
     recordSet: RecordSet,
-    context: WidgetContext,
+    context: CommandContext,
     params?: WidgetParameters | null,
     callback?: WidgetCallback,
   ) {

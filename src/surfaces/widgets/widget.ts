@@ -1,10 +1,7 @@
 import { COMMAND_EVENT } from '../../commands/command-event.ts';
 import { listOf } from '../../foundation/connection/types.ts';
 import { disposeClassEvents, initClassEvents, QelEvent } from '../../foundation/events/event.ts';
-import {
-  ApplicationObjectNames,
-  type ObjectRegistry,
-} from '../../foundation/registries/application-objects.ts';
+import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { clone, getGuid } from '../../foundation/util/basics.ts';
 import { debug } from '../../foundation/util/log.ts';
@@ -13,6 +10,7 @@ import type { Resource } from '../../map/resources/resource.ts';
 import { compileScript, evaluate } from '../../platform/scripts/script-host.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import type { CommandContext } from '../../state/application-context.ts';
 import type { Template } from '../templates/engine.ts';
 import {
   type CalculatedFieldEntry,
@@ -37,14 +35,6 @@ export interface WidgetParameters {
   /** Linked records of the whole tree, by link name. */
   linkRecords?: Record<string, DataRecord[]>;
   parentRecord?: DataRecord;
-  [member: string]: any;
-}
-
-/** What commands and widgets are told of the app they run in. */
-export interface WidgetContext {
-  applicationObjects: ObjectRegistry;
-  mapName: string;
-  appId?: string;
   [member: string]: any;
 }
 
@@ -103,7 +93,7 @@ export class IWidget {
   declare recordSet: RecordSet;
   /** The records as they were before any field was calculated. */
   declare rawRecordSet: RecordSet | null;
-  declare context: WidgetContext;
+  declare context: CommandContext;
   declare params: WidgetParameters;
   declare commandObjs: CommandObject[];
   declare commandMapList: unknown;
@@ -140,7 +130,7 @@ export class IWidget {
     binding: WidgetBinding,
     template: Template | string | null | undefined,
     recordSet: RecordSet,
-    context: WidgetContext,
+    context: CommandContext,
     params?: WidgetParameters | null,
     callback?: WidgetCallback,
   ) {
