@@ -1,17 +1,20 @@
-import { publishAll } from '../foundation/names/names.ts';
+import { publish, publishAll } from '../foundation/names/names.ts';
 import { Factory, getClassFromString, getCommand } from './command-configuration.ts';
 import { Battery, isPhoneShell, Mode } from './device-mode.ts';
+import { ImageResampler } from './image-resampler.ts';
 import {
   loadDisplayScripts,
   loadRecordProcessors,
   loadUserScripts2,
   uniqueScripts,
 } from './record-scripts.ts';
+import { TTSService } from './tts-service.ts';
 
 publishAll('Qel.Util', {
   Factory,
   getClassFromString,
   getCommand,
+  ImageResampler,
   isPhoneShell: () => isPhoneShell(),
   loadDisplayScripts,
   loadRecordProcessors,
@@ -19,3 +22,4 @@ publishAll('Qel.Util', {
   uniqueScripts,
 });
 publishAll('Qel.Util.Mobile', { Battery, Mode });
+publish('Qel.Toolkit.TTSService', TTSService);

@@ -44,6 +44,9 @@ export function isParameterControl(control: any): control is ParameterControl {
   );
 }
 
+/** Milliseconds after which a tap without any effect looks like one that was missed. */
+const NOTICEABLE = 700;
+
 /** What both standard controls do: they show the dialog of the command's parameter file, when it has one. */
 abstract class FileControl implements ParameterControl {
   readonly className = 'Qel.Toolkit.UI.InputValidator';
@@ -53,12 +56,16 @@ abstract class FileControl implements ParameterControl {
   constructor(protected readonly command: AbstractCommand<any>) {}
 
   load(): void {
+    // The first search takes several requests.
+    const wait = setTimeout(() => showToast('One moment…', { header: this.command.label }), NOTICEABLE);
     try {
       findParameterFile(this.command, this.surface, (path) => {
+        clearTimeout(wait);
         if (path) this.openDialog(path);
         else this.announce(this.command.params);
       });
     } catch (failure) {
+      clearTimeout(wait);
       error(failure);
     }
   }

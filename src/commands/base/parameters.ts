@@ -48,14 +48,15 @@ export interface CommandParameters {
   [name: string]: any;
 }
 
-function isExpression(value: any): value is { script: string } {
+/** A map of values by name, and not an object of a class. */
+export function isPlainObject(value: unknown): value is Record<string, any> {
   if (typeof value !== 'object' || value === null) return false;
   const prototype = Object.getPrototypeOf(value);
-  return (
-    (prototype === null || prototype === Object.prototype) &&
-    Object.hasOwn(value, 'script') &&
-    typeof value.script === 'string'
-  );
+  return prototype === null || prototype === Object.prototype;
+}
+
+function isExpression(value: unknown): value is { script: string } {
+  return isPlainObject(value) && Object.hasOwn(value, 'script') && typeof value.script === 'string';
 }
 
 function recordsFor({ recordSet, record }: CommandParameters): DataRecord[] {

@@ -1,4 +1,5 @@
 import { publishAll } from '../names/names.ts';
+import { Binder } from './binder.ts';
 import { QelEvent, StaticEvent, StaticEventHandler } from './event.ts';
 import { EventManager, EventPriority } from './event-manager.ts';
 import { addCallback, clearCallbacks, removeCallback } from './named-callbacks.ts';
@@ -7,4 +8,4 @@ import { CollectionChangedAction, ObservableCollection, ObservableObject } from 
 publishAll('Qel.Core', { Event: QelEvent, StaticEvent, StaticEventHandler });
 publishAll('Qel.Util', { EventManager, EventPriority });
 publishAll('Qel.Core.Collections', { CollectionChangedAction, ObservableCollection, ObservableObject });
-publishAll('Qel.Toolkit.UI', { addCallback, removeCallback, clearCallbacks });
+publishAll('Qel.Toolkit.UI', { Binder, addCallback, removeCallback, clearCallbacks });

@@ -1,0 +1,152 @@
+import { closeOperationGroup } from '../../edits/close-group.ts';
+import { errorMessage } from '../../foundation/connection/types.ts';
+import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { OperationManager } from '../../foundation/undo/operation-manager.ts';
+import { clone } from '../../foundation/util/basics.ts';
+import { callSafely } from '../../foundation/util/call-safely.ts';
+import { error } from '../../foundation/util/log.ts';
+import { Resource } from '../../map/resources/resource.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import type { CommandContext } from '../../state/application-context.ts';
+
+export interface TransactParameters {
+  /** "Insert", "Update" or "Delete". */
+  operation?: string;
+  /** "true": every record of the set, and not only the first. */
+  TransactRecordSet?: string;
+  /** "false": the operation group stays open, and whoever called closes it. */
+  CommitTransaction?: string;
+  ConnectionId?: string;
+  /** Without it the field GEOMETRY is left out. */
+  includeGeometry?: boolean;
+}
+
+/** Gets the caller's record set and, when not everything was stored, why. */
+export type TransactCallback = (recordSet: unknown, failure?: unknown) => void;
+
+const says = (flag: unknown, word: 'true' | 'false') => String(flag).toLowerCase() === word;
+
+/** The records with those that are linked to each of them, one level deep. */
+function withLinkedRecords(records: DataRecord[]): DataRecord[] {
+  return records.flatMap((record) => {
+    const links: RecordSet[] = Object.values(record.getProperty('link') ?? {});
+    return [record, ...links.flatMap((linked) => linked.toArray())];
+  });
+}
+
+/** Stores records, with those that are linked to them, as changes of one operation group. */
+export class TransactRecord {
+  private readonly params: TransactParameters;
+
+  constructor(
+    params: TransactParameters,
+    private readonly context: CommandContext,
+    _label?: string,
+  ) {
+    this.params = clone(params ?? {});
+  }
+
+  isEnabled(): boolean {
+    return true;
+  }
+
+  /** Calls back exactly once, whatever happens. */
+  exec(recordSet: unknown, callback?: TransactCallback): void {
+    const { TransactRecordSet, CommitTransaction } = this.params;
+    const all = recordSet instanceof RecordSet ? recordSet.toArray() : [];
+    const records = withLinkedRecords(says(TransactRecordSet, 'true') ? all : all.slice(0, 1));
+    const done = typeof callback === 'function' ? callback : undefined;
+    const finish = (failure?: unknown) => {
+      if (failure === undefined) {
+        callSafely(done, recordSet);
+        return;
+      }
+      error(`Error transacting record. ${errorMessage(failure)}`);
+      callSafely(done, recordSet, failure);
+    };
+    // Other changes that are made while the metadata loads belong to the same group.
+    const opening = openGroup();
+    this.loadResources(records, () => {
+      const failure = openGroup() ?? this.applyAll(records) ?? opening;
+      if (says(CommitTransaction, 'false')) finish(failure);
+      else closeOperationGroup((notSent) => finish(failure ?? notSent));
+    });
+  }
+
+  private get connectionId(): string {
+    const { ConnectionId } = this.params;
+    return (
+      ConnectionId || this.context.applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID)
+    );
+  }
+
+  private resourceOf(record: DataRecord): Resource | null {
+    return Resource.getResource(record.getResourceName() ?? '', this.connectionId);
+  }
+
+  private loadResources(records: DataRecord[], callback: () => void): void {
+    const resources = new Set(
+      records.map((record) => this.resourceOf(record)).filter((found) => found !== null),
+    );
+    let open = resources.size;
+    if (open === 0) callback();
+    for (const resource of resources) {
+      resource.loadResourceMetadata(() => {
+        open -= 1;
+        if (open === 0) callback();
+      });
+    }
+  }
+
+  /** One record that fails keeps none of the others back. Gives the first failure. */
+  private applyAll(records: DataRecord[]): unknown {
+    let firstFailure: unknown;
+    for (const record of records) {
+      try {
+        this.apply(record);
+      } catch (failure) {
+        firstFailure ??= failure;
+      }
+    }
+    return firstFailure;
+  }
+
+  private apply(record: DataRecord): void {
+    const { operation, includeGeometry } = this.params;
+    const resource = this.resourceOf(record);
+    if (!resource?.connectionObj?.getTransactionClient?.()) {
+      throw new Error(`${record.getResourceName()} on ${this.connectionId} takes no changes.`);
+    }
+    record.removeProperty('chainedRecordSets');
+    record.removeProperty('link');
+    const copy = record.clone();
+    if (!includeGeometry) copy.remove('GEOMETRY');
+    switch (operation) {
+      case 'Delete':
+        resource.removeRecord(copy, true);
+        break;
+      case 'Update':
+        // The first call makes the copy the record that the second one finds and replaces.
+        resource.addRecord(copy, null, null, false);
+        resource.addRecord(copy, null, null, true);
+        break;
+      case 'Insert':
+        resource.addRecord(copy, null, null, true);
+        break;
+      default:
+        throw new Error(`There is no operation "${operation}".`);
+    }
+  }
+}
+
+/** Sees to it that changes have a group to go into. Gives the reason when there can't be one. */
+function openGroup(): unknown {
+  if (OperationManager.getCurrentGroup()) return undefined;
+  try {
+    OperationManager.beginOperationGroup();
+    return undefined;
+  } catch (failure) {
+    return failure;
+  }
+}

@@ -1,0 +1,53 @@
+import { Connections } from '../foundation/registries/connections.ts';
+import { OperationManager } from '../foundation/undo/operation-manager.ts';
+import type { OperationGroup } from '../foundation/undo/operations.ts';
+import { callSafely } from '../foundation/util/call-safely.ts';
+
+/** The connections that will report on the changes of the group. */
+function countReporters(group: OperationGroup | null): number {
+  const clients = new Set<unknown>();
+  for (const operation of group?.stack ?? []) {
+    for (const { kind, memento } of operation.stack) {
+      if (kind !== 'STATE' || !memento.source) continue;
+      const client = Connections[memento.source]?.getTransactionClient?.();
+      if (client && !client.hasActiveTransaction()) clients.add(client);
+    }
+  }
+  return clients.size;
+}
+
+/**
+ * Closes the open operation group and calls back exactly once: when every connection has told how its changes ended, at
+ * once when there are none, and with the first failure if there was one. After the error "offline" the changes wait on the
+ * device for the network.
+ */
+export function closeOperationGroup(callback: (failure?: unknown) => void): void {
+  let open = countReporters(OperationManager.getCurrentGroup());
+  let isDone = false;
+  let firstFailure: unknown;
+  const finish = () => {
+    if (isDone) return;
+    isDone = true;
+    if (firstFailure === undefined) callSafely(callback);
+    else callSafely(callback, firstFailure);
+  };
+  const report = (failure?: unknown) => {
+    firstFailure ??= failure;
+    open -= 1;
+    if (open <= 0) finish();
+  };
+  try {
+    const isClosed = OperationManager.endOperationGroup(
+      (_answer, attempted, written) => {
+        const refused = attempted - written;
+        report(refused > 0 ? new Error(`${refused} of ${attempted} changes were refused.`) : undefined);
+      },
+      (failure) => report(failure ?? new Error('The changes could not be sent.')),
+    );
+    if (!isClosed) firstFailure = new Error('The operation group was kept open.');
+    if (!isClosed || open === 0) finish();
+  } catch (failure) {
+    firstFailure = failure;
+    finish();
+  }
+}

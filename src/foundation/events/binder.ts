@@ -1,0 +1,30 @@
+/** A component that raises events by name; `named-callbacks.ts` keeps the lists for it. */
+export interface NamedEventSource {
+  addCallback(eventName: string, callback?: (...args: any[]) => void): unknown;
+}
+
+type EventNames = string | string[] | null | undefined;
+
+/**
+ * Wires two components that don't know each other. What one raises under a name in `firstEvents` reaches the other's
+ * operation "handle" followed by that name in lower case; `secondEvents` go the other way.
+ */
+export class Binder {
+  constructor(
+    first: NamedEventSource,
+    second: NamedEventSource,
+    firstEvents?: EventNames,
+    secondEvents?: EventNames,
+  ) {
+    wire(first, second, firstEvents);
+    wire(second, first, secondEvents);
+  }
+}
+
+function wire(source: NamedEventSource, target: any, events: EventNames): void {
+  const names = typeof events === 'string' ? [events] : Array.isArray(events) ? events : [];
+  for (const name of names) {
+    const handler = target[`handle${String(name).toLowerCase()}`];
+    source.addCallback(name, typeof handler === 'function' ? handler.bind(target) : undefined);
+  }
+}
