@@ -23,6 +23,7 @@ import {
 } from './pages/images.ts';
 import { browseLayers, createLayer, manageLayers } from './pages/layers.ts';
 import { getByGeometry, getByKey, getQuery, identify } from './pages/queries.ts';
+import { reportCases } from './pages/reports.ts';
 import { getSessionKey, initSession, loggedIn, login } from './pages/sessions.ts';
 import { getState, setTrouble, storeDetails, storeLookup, testPage } from './pages/testing.ts';
 import { type Answer, jsonAnswer, type Page, ServiceRequest } from './request.ts';
@@ -34,6 +35,7 @@ const OPEN_PAGES: Record<string, Page> = {
   'initsession.aspx': initSession,
   'login.aspx': login,
   'login-successful.html': loggedIn,
+  'report/cases': reportCases,
   'store/lookup': storeLookup,
   'store/details': storeDetails,
 };

@@ -66,9 +66,9 @@ export class TransactRecord {
       callSafely(done, recordSet, failure);
     };
     // Other changes that are made while the metadata loads belong to the same group.
-    const opening = openGroup();
+    openGroup();
     this.loadResources(records, () => {
-      const failure = openGroup() ?? this.applyAll(records) ?? opening;
+      const failure = openGroup() ?? this.applyAll(records);
       if (says(CommitTransaction, 'false')) finish(failure);
       else closeOperationGroup((notSent) => finish(failure ?? notSent));
     });

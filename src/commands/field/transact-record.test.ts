@@ -1,0 +1,142 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
+import '../../edits/names.ts';
+import { Connection } from '../../foundation/connection/remote-connection.ts';
+import { errorMessage } from '../../foundation/connection/types.ts';
+import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { OperationManager } from '../../foundation/undo/operation-manager.ts';
+import { Resource } from '../../map/resources/resource.ts';
+import type { Record } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import { type TransactParameters, TransactRecord } from './transact-record.ts';
+
+const NOTES = 'Wrenford.ida/Notes';
+const SITES = 'Wrenford.ida/Sites';
+
+let world: TestWorld;
+const registry = new ObjectRegistry();
+registry.addObject('connectionID', 'MX');
+
+beforeAll(async () => {
+  localStorage.clear();
+  world = await openWorld();
+  const connection = new Connection(world.address('InitSession.aspx').split('?')[0], null, { ID: 'MX' });
+  const key = (await world.ask('admin/getsik.aspx')).Response.Success.message;
+  await new Promise<void>((resolve, reject) => connection.init(key, resolve, undefined, reject));
+  Connections.MX = connection;
+  const client = connection.getTransactionClient()!;
+  await new Promise<void>((resolve, reject) => client.createVersion('Edits', '', resolve, reject));
+  for (const name of [NOTES, SITES])
+    await new Promise((done) => Resource.getResource(name, 'MX')!.loadResourceMetadata(done));
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(() => world.control({ mend: true }));
+afterAll(() => {
+  delete Connections.MX;
+  vi.restoreAllMocks();
+});
+
+function newRecord(resource: string, title: string): Record {
+  const record = Resource.getResource(resource, 'MX')!.getNewRecord();
+  record.val(resource === NOTES ? 'TITLE' : 'NAME', title);
+  record.val('GEOMETRY', 'POINT(-98.1 38.4)');
+  return record;
+}
+
+function setOf(...records: Record[]): RecordSet {
+  const recordSet = new RecordSet(['_QEL_ID']);
+  recordSet.addRecordCollection(records);
+  return recordSet;
+}
+
+/** How the one callback was called: the message of the failure, or "stored". */
+async function transact(recordSet: unknown, params: TransactParameters): Promise<string> {
+  const callback = vi.fn();
+  new TransactRecord(params, { applicationObjects: registry } as any).exec(recordSet, callback);
+  await vi.waitFor(() => expect(callback).toHaveBeenCalled());
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(callback).toHaveBeenCalledOnce();
+  const [given, ...failures] = callback.mock.calls[0];
+  expect(given).toBe(recordSet);
+  return failures.length > 0 ? errorMessage(failures[0]) : 'stored';
+}
+
+/** The rows of the latest transaction. */
+async function sent(): Promise<string[]> {
+  const { transactions } = await world.state();
+  return (transactions.at(-1)?.rows ?? []).map(
+    ({ action, resource }: any) => `${action} ${resource.split('/').pop()}`,
+  );
+}
+
+test('a record goes out with those that are linked to it, and can be changed and deleted afterwards', async () => {
+  const [note, other] = [newRecord(NOTES, 'one'), newRecord(NOTES, 'two')];
+  note.addLink('SITES', setOf(newRecord(SITES, 'a'), newRecord(SITES, 'b')));
+  const recordSet = setOf(note, other);
+  expect(await transact(recordSet, { operation: 'Insert' })).toBe('stored');
+  expect(await sent()).toEqual(['Insert Notes', 'Insert Sites', 'Insert Sites']);
+  expect((await world.state()).transactions.at(-1).xml).not.toContain('POINT');
+  expect(note.getProperty('link')).toBeFalsy();
+
+  const whole = { operation: 'Insert', TransactRecordSet: 'TRUE', includeGeometry: true };
+  expect(await transact(setOf(other, newRecord(SITES, 'c')), whole)).toBe('stored');
+  expect(await sent()).toEqual(['Insert Notes', 'Insert Sites']);
+  expect((await world.state()).transactions.at(-1).xml).toContain('POINT');
+  note.val('TITLE', 'changed');
+  expect(await transact(recordSet, { operation: 'Update' })).toBe('stored');
+  expect(await sent()).toEqual(['Update Notes']);
+  expect((await world.state()).transactions.at(-1).xml).toContain('changed');
+  expect(await transact(recordSet, { operation: 'Delete' })).toBe('stored');
+  expect(await sent()).toEqual(['Delete Notes']);
+  expect(OperationManager.isGroupOpen()).toBe(false);
+});
+
+test('the group stays open for whoever wants to close it', async () => {
+  const before = (await world.state()).transactions.length;
+  const params = { operation: 'Insert', CommitTransaction: 'FALSE' };
+  for (const title of ['three', 'four'])
+    expect(await transact(setOf(newRecord(NOTES, title)), params)).toBe('stored');
+  expect(OperationManager.isGroupOpen()).toBe(true);
+  expect((await world.state()).transactions.length).toBe(before);
+  expect(await transact(setOf(), {})).toBe('stored');
+  expect(await sent()).toEqual(['Insert Notes', 'Insert Notes']);
+});
+
+test.each([
+  ['there is no record', () => setOf(), {}, /^stored$/],
+  ['there is no record set', () => undefined, { TransactRecordSet: 'true' }, /^stored$/],
+  [
+    'the operation is unknown',
+    () => setOf(newRecord(NOTES, 'x')),
+    { operation: 'insert' },
+    /no operation "insert"/,
+  ],
+  [
+    'the connection is unknown',
+    () => setOf(newRecord(NOTES, 'x')),
+    { operation: 'Insert', ConnectionId: 'NONE' },
+    /takes no changes/,
+  ],
+  [
+    'a row is refused',
+    () => setOf(newRecord(NOTES, 'x')),
+    { operation: 'Insert' },
+    /refused/,
+    { refuse: { resource: NOTES, message: 'no' } },
+  ],
+  [
+    'the network is gone',
+    () => setOf(newRecord(NOTES, 'x')),
+    { operation: 'Insert' },
+    /^offline$/,
+    { offline: true },
+  ],
+])(
+  'the caller hears exactly once how it ended when %s',
+  async (_when, make, params, expected, trouble: object = {}) => {
+    await world.control(trouble);
+    expect(await transact(make(), params)).toMatch(expected);
+    expect(OperationManager.isGroupOpen()).toBe(false);
+  },
+);
