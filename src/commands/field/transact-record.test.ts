@@ -134,7 +134,7 @@ test.each([
   ],
 ])(
   'the caller hears exactly once how it ended when %s',
-  async (_when, make, params, expected, trouble: object = {}) => {
+  async (_when, make, params, expected, trouble: { [wish: string]: unknown } = {}) => {
     await world.control(trouble);
     expect(await transact(make(), params)).toMatch(expected);
     expect(OperationManager.isGroupOpen()).toBe(false);

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
+import { removeMap, sampleMap } from '../../../testing/sample-map.ts';
 import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { ApplicationObjects } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { removeMap, sampleMap } from '../layers/sample-map.ts';
 import type { QelMap } from '../object/types.ts';
 import { ResourceReference } from '../resources/resource-reference.ts';
 import { CreateDirectory } from './directories.ts';
