@@ -3,3 +3,4 @@ import './symbolizers/names.ts';
 import './surface/names.ts';
 import './pins/names.ts';
 import './shapes/names.ts';
+import './measurement/names.ts';

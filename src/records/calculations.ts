@@ -19,7 +19,7 @@ class Calculation {
 
   readonly run = (record: Record): unknown => this.compile().run(record);
 
-  runRows(rows: { [field: string]: unknown }[]): unknown[] {
+  runRows(rows: readonly { [field: string]: unknown }[]): unknown[] {
     return this.compile().runRows(rows);
   }
 
@@ -72,6 +72,27 @@ export function refreshTogether(records: Record[], scripts: Map<string, string>)
     else for (const record of records) record.updateCalculatedField(name, true);
     done.add(name);
   }
+}
+
+/**
+ * The values of a calculated field for plain rows, in their order; null where the script fails. A script that does more
+ * than read fields gets a record made of the row.
+ */
+export function calculateRows(
+  script: string,
+  rows: readonly { [field: string]: unknown }[],
+  recordOf: (row: { [field: string]: unknown }) => Record,
+): unknown[] {
+  const calculation = calculationFor(script);
+  const tryToGive = <Result>(work: () => Result): Result | null => {
+    try {
+      return work();
+    } catch {
+      return null;
+    }
+  };
+  const together = calculation.readsFieldsOnly && tryToGive(() => calculation.runRows(rows));
+  return together || rows.map((row) => tryToGive(() => calculation.run(recordOf(row))));
 }
 
 function calculateBatch(name: string, calculation: Calculation, records: Record[]): void {

@@ -9,6 +9,7 @@ import '../edits/names.ts';
 import '../styles/names.ts';
 import '../map/names.ts';
 import '../drawing/names.ts';
+import '../offline/names.ts';
 import '../toolkit/names.ts';
 import '../commands/names.ts';
 import '../surfaces/names.ts';

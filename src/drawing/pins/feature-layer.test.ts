@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { closeDrawingLayer, openDrawingLayer, placeAt } from '../../../testing/drawing-layer.ts';
 import { addCallback } from '../../map/facade/callbacks.ts';
 import type { MapPointerEvent } from '../../platform/map-control/types.ts';
 import type { DrawingLayer } from '../layers/drawing-layer.ts';
 import { locationOf } from '../shapes/canvas-shape.ts';
-import { closeDrawingLayer, openDrawingLayer, placeAt } from '../test-layer.ts';
 import { Pushpin } from './pushpin.ts';
 
 let layer: DrawingLayer;

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { closeDrawingLayer, openDrawingLayer, paintAt, placeAt } from '../../../testing/drawing-layer.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
@@ -6,7 +7,6 @@ import { LineString } from '../../geometry/polyline.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import type { DrawingLayer } from '../layers/drawing-layer.ts';
 import type { Pushpin } from '../pins/pushpin.ts';
-import { closeDrawingLayer, openDrawingLayer, paintAt, placeAt } from '../test-layer.ts';
 import { CanvasShape } from './canvas-shape.ts';
 
 let layer: DrawingLayer;

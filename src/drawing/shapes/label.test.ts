@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { closeDrawingLayer, openDrawingLayer, placeAt } from '../../../testing/drawing-layer.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Point } from '../../geometry/point.ts';
 import { LineString } from '../../geometry/polyline.ts';
 import type { DrawingLayer } from '../layers/drawing-layer.ts';
-import { closeDrawingLayer, openDrawingLayer, placeAt } from '../test-layer.ts';
 import { Label } from './label.ts';
 import { Marker } from './marker.ts';
 

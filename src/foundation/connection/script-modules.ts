@@ -1,11 +1,24 @@
 /** Scripts of the data service that export functions, by the names under which their users share them. */
-import { loadModule, loadScriptHost } from '../../platform/scripts/script-host.ts';
+import { changeable, loadModule, loadScriptHost } from '../../platform/scripts/script-host.ts';
 import { Connections } from '../registries/connections.ts';
 
 /** What each script exports. Nothing is ever removed: a script is fetched and run once per page. */
 export const scriptModules = new Map<string, any>();
 
 const loading = new Map<string, Promise<any>>();
+
+/** The global object of each script, by what it exports. */
+const globalsOfScripts = new WeakMap<object, any>();
+
+/**
+ * Calls a function of a script once for each plain row, which takes over what the script changes. Many rows cross to
+ * the script together.
+ */
+export function callForRows(exports: any, functionName: string, rows: readonly object[]): void {
+  const globals = globalsOfScripts.get(exports);
+  if (globals) globals.Array.from(rows.map(changeable), exports[functionName], exports);
+  else for (const row of rows) exports[functionName](changeable(row));
+}
 
 function readScript(path: string): Promise<string> {
   return new Promise((resolve, reject) => {
@@ -16,7 +29,8 @@ function readScript(path: string): Promise<string> {
 
 async function loadScriptModule(name: string, path: string): Promise<any> {
   const [text] = await Promise.all([readScript(path), loadScriptHost()]);
-  const { exports } = loadModule(text, path);
+  const { exports, globals } = loadModule(text, path);
+  globalsOfScripts.set(exports, globals);
   scriptModules.set(name, exports);
   return exports;
 }

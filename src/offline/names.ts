@@ -1,0 +1,2 @@
+/** Publishes the whole offline room. */
+import './pipeline/names.ts';
