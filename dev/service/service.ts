@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Failure } from './failure.ts';
+import { getDirectory, publishedAttributes, publishedGeometry } from './pages/buckets.ts';
 import { getVersionInfo, transaction, versions } from './pages/edits.ts';
 import {
   browsePath,
@@ -42,6 +43,7 @@ const OPEN_PAGES: Record<string, Page> = {
 
 const PAGES: Record<string, Page> = {
   'getquery.aspx': getQuery,
+  'getdd.ashx': getDirectory,
   'getbykey.aspx': getByKey,
   'getbygeometry.aspx': getByGeometry,
   'identify.aspx': identify,
@@ -81,7 +83,7 @@ const MAX_BODY = 64_000_000;
  * token leads back to the world that it comes from.
  */
 const ADDRESS = /^\/(?:service\/)?(?:w-([\w-]+)\/)?(.*)$/;
-const ROOT_PAGES = /^\/(?:w-[\w-]+\/)?(?:[\w/$.()%-]+\.(?:aspx|ashx)|MXDATA\/.*)$/i;
+const ROOT_PAGES = /^\/(?:w-[\w-]+\/)?(?:[\w/$.()%-]+\.(?:aspx|ashx)|(?:MXDATA|pmx|attrChaining)\/.*)$/i;
 
 export const isServiceAddress = (path: string) => path.startsWith('/service/') || ROOT_PAGES.test(path);
 
@@ -147,6 +149,8 @@ async function answerPage(request: ServiceRequest): Promise<Answer> {
     if (page.startsWith('basemap/')) return await baseMapTile(request);
     if (!request.session) return errorAnswer('The session has expired', 'SESSION_EXPIRED');
     if (page.startsWith('mxdata/')) return await mapFromJson(request);
+    if (page.startsWith('pmx/')) return await publishedGeometry(request);
+    if (page.startsWith('attrchaining/')) return await publishedAttributes(request);
     if (Object.hasOwn(PAGES, page)) return await PAGES[page](request);
     return { ...errorAnswer(`There is no page "${page}"`, 'NO_PAGE'), status: 404 };
   } catch (error) {

@@ -10,6 +10,7 @@ import '../styles/names.ts';
 import '../map/names.ts';
 import '../drawing/names.ts';
 import '../offline/names.ts';
+import '../streaming/names.ts';
 import '../toolkit/names.ts';
 import '../commands/names.ts';
 import '../surfaces/names.ts';

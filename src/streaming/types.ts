@@ -1,4 +1,4 @@
-import type { IConnection, ServerJSON } from '../foundation/connection/types.ts';
+import type { IConnection, ServerElementType, ServerJSON } from '../foundation/connection/types.ts';
 import type { ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import type { Geometry, PlanePoint } from '../geometry/types.ts';
 import type { Record } from '../records/record.ts';
@@ -56,7 +56,7 @@ export interface BucketMetadata {
   MinBucketSize?: number | string;
   /** The buckets of this layer are published as files. */
   Pmx?: unknown;
-  Schema?: { ElementType?: { AttributeType?: unknown } };
+  Schema?: { ElementType?: ServerElementType };
   [member: string]: any;
 }
 
@@ -88,7 +88,7 @@ export type BucketCallback = (
   error?: string | null,
 ) => void;
 
-/** Where the position of a bucket in the view stands: see the bucket tree. */
+/** The buckets of a view by their status: not loaded, loading, loaded, and failed. */
 export interface BucketsByStatus {
   arrayNL: { cftid: string; query: string | null }[];
   arrayLG: string[];

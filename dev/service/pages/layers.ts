@@ -6,6 +6,12 @@ import { schemaEntry } from '../records.ts';
 import { jsonAnswer, oneOrList, type Page, success } from '../request.ts';
 import { elementsOf, readXml, textOf, type XmlElement } from '../xml.ts';
 
+/** How records are put into buckets for clients that draw them themselves. */
+export const BUCKETS = { queryLevel: 14, coarseLevel: 10, minSize: 100 };
+
+/** Layers whose buckets are published as files. */
+const PUBLISHED = /\.Base\/Buildings$/;
+
 /** The description of a layer, as clients read it before they use one. */
 const describe = (resource: Resource) => ({
   Name: resource.name,
@@ -13,9 +19,10 @@ const describe = (resource: Resource) => ({
   Type: 'STREAMING',
   GeometryType: resource.geometryType,
   Permissions: resource.permissions,
-  QueryLevel: '14',
-  DataBoundsMinZoom: '10',
-  MinBucketSize: '100',
+  QueryLevel: String(BUCKETS.queryLevel),
+  DataBoundsMinZoom: String(BUCKETS.coarseLevel),
+  MinBucketSize: String(BUCKETS.minSize),
+  ...(PUBLISHED.test(resource.name) ? { Pmx: 'true' } : {}),
   Schema: {
     ElementType: {
       KeyFields: resource.keyFields,

@@ -15,6 +15,7 @@ import {
 } from '../records.ts';
 import { jsonAnswer, oneOrList, type Page, type ServiceRequest } from '../request.ts';
 import { pointShape } from '../shapes.ts';
+import { bucketAnswer } from './buckets.ts';
 
 /** What a request asks of one resource, apart from where its rows must lie. */
 function queryOf(request: ServiceRequest): RecordQuery {
@@ -42,6 +43,7 @@ async function answerQuery(request: ServiceRequest, changes: Partial<RecordQuery
   const links = request.get('links');
   if (links) return linkedAnswer(database, request, query, links);
   const found = findRecords(database, query);
+  if (request.get('output')?.toLowerCase() === 'bds') return bucketAnswer(database, found);
   return jsonAnswer({ Response: { status: 'success', Results: resultOf(found, withSchema(request)) } });
 }
 
