@@ -12,7 +12,13 @@ export default defineConfig({
   worker: { format: 'es' },
   // The dev server would find these late and reload the page.
   optimizeDeps: {
-    include: ['@sqlite.org/sqlite-wasm', 'dompurify', 'geobuf', 'handlebars/lib/handlebars/compiler/base', 'pbf'],
+    include: [
+      '@sqlite.org/sqlite-wasm',
+      'dompurify',
+      'geobuf',
+      'handlebars/lib/handlebars/compiler/base',
+      'pbf',
+    ],
   },
   build: {
     target: 'es2022',

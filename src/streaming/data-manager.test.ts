@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import { removeMap, sampleMap } from '../../testing/sample-map.ts';
 import { Connection } from '../foundation/connection/remote-connection.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { readWkt } from '../geometry/wkt.ts';
-import { removeMap, sampleMap } from '../map/layers/sample-map.ts';
 import { type BucketRow, rowsOf, shapeOf } from './bucket-row.ts';
 import { StreamingDataManager } from './data-manager.ts';
 import type { ViewBox, ViewRequest } from './types.ts';
