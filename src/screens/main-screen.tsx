@@ -3,6 +3,9 @@ import '../platform/widgets/forms.css';
 import './main-screen.css';
 import { connected } from '../foundation/store/connected.tsx';
 import { autoPanning } from '../map/facade/device-position.ts';
+import { FullScreenPanelContainer, ModalContainer, WorkflowPanelContainer } from '../panels/containers.tsx';
+import { ExternalWrapper } from '../panels/views/external-wrapper.tsx';
+import { ModalContents } from '../panels/views/modals.tsx';
 import { type MainContainerState, toggleSlideMenu } from '../state/branches/main-container.ts';
 import { VantuMapContainer } from './map-view.tsx';
 import { StartupScreenContainer } from './startup-card.tsx';
@@ -14,6 +17,10 @@ interface MainPanelProps extends MainContainerState {
   toggleSlideMenu(): void;
 }
 
+/** What fills each panel. The same at each drawing of the layout, or all panels would be drawn with it. */
+const contents = <ExternalWrapper />;
+const modalContents = <ModalContents />;
+
 /**
  * Where everything stands on the screen. Regions that have nothing to show take no room. What they show hangs on their
  * own branches of the store, so that the layout itself is hardly ever drawn again.
@@ -22,6 +29,8 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
   return (
     <div class={menuIsShown === true ? 'off-canvas-wrap move-right' : 'off-canvas-wrap'} data-offcanvas="">
       <StartupScreenContainer isSmall={!isTablet} />
+      <FullScreenPanelContainer>{contents}</FullScreenPanelContainer>
+      <WorkflowPanelContainer>{contents}</WorkflowPanelContainer>
       <div class="inner-wrap">
         <div class="panel width2-80 on-left is-off-canvas background-dark stack-2 js-panel-menu is-collapsed" />
         <button type="button" class="exit-off-canvas" aria-label="Close the menu" onClick={toggleSlideMenu} />
@@ -33,6 +42,9 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
           </div>
           <div class="panel on-right on-bottom stack-1 id-panel-details height-auto" />
         </div>
+        <ModalContainer isSmall={!isTablet} clear>
+          {modalContents}
+        </ModalContainer>
       </div>
     </div>
   );

@@ -14,6 +14,7 @@ import '../streaming/names.ts';
 import '../toolkit/names.ts';
 import '../commands/names.ts';
 import '../surfaces/names.ts';
+import '../panels/names.ts';
 import './names.ts';
 
 export { vantuSetup } from './app-setup.tsx';

@@ -7,7 +7,7 @@ type Fields = Record<string, any>;
 const noFields: Fields = {};
 
 /** An unchanged branch is the same object, so that most views cost one comparison per action. */
-function isShallowEqual(one: Fields, other: Fields): boolean {
+export function isShallowEqual(one: Fields, other: Fields): boolean {
   if (one === other) return true;
   const names = Object.keys(one);
   return (

@@ -1,0 +1,9 @@
+import { QelEvent } from '../foundation/events/event.ts';
+
+/** "open" when a panel is shown, "remove" when the user closes one for good. */
+export interface PanelEvent {
+  action: 'open' | 'remove';
+}
+
+export const WorkflowPanelEvents = new QelEvent<PanelEvent>();
+export const CommandMenuPanelEvents = new QelEvent<PanelEvent>();

@@ -1,0 +1,273 @@
+import { QelEvent } from '../foundation/events/event.ts';
+import { StoreManager } from '../foundation/store/store-manager.ts';
+import { getGuid } from '../foundation/util/basics.ts';
+import { debug } from '../foundation/util/log.ts';
+import type { SurfaceButton, SurfaceContainer, SurfaceContainerParameters } from '../surfaces/container.ts';
+import { PANEL_ACTIONS, type PanelActions } from './state/actions.ts';
+import {
+  COMMAND_MENU_PANEL,
+  FULL_SCREEN_PANEL,
+  MODAL,
+  MODAL_V2,
+  type PanelKind,
+  WORKFLOW_PANEL,
+} from './state/kinds.ts';
+import type { PanelCommand, SurfacePanel } from './state/types.ts';
+import { CommandMenuPanelEvents, WorkflowPanelEvents } from './surface-events.ts';
+
+const FIRST_PAGE = 'wfsID1';
+const HOLDER = 'tempContainer';
+
+const DEFAULTS = {
+  id: '',
+  removeOnClose: true,
+  onCloseCallback: null as SurfaceContainerParameters['onCloseCallback'],
+  name: '',
+  title: '',
+  isHidden: true,
+  buttons: [] as SurfaceButton[],
+};
+
+const MODAL_DEFAULTS = { preventOutsideClose: false, width: '60', height: '70' };
+
+const FULL_SCREEN_DEFAULTS = {
+  showFinishButton: 'false',
+  panelClasses: '',
+  headerClasses: '',
+  bodyClasses: '',
+  footerClasses: '',
+  hideHeader: false,
+  hideFooter: false,
+};
+
+/** The members that have a value; null is one. */
+function givenIn(source: object | undefined | null): Record<string, any> {
+  return Object.fromEntries(Object.entries(source ?? {}).filter(([, value]) => value !== undefined));
+}
+
+/** Whatever the store knows of the panel beside what all kinds have. */
+function pick(source: Record<string, any>, names: readonly string[]): Record<string, any> {
+  return Object.fromEntries(names.map((name) => [name, source[name]]));
+}
+
+function commandOf({ location, Name, id, icon }: SurfaceButton): PanelCommand {
+  return { location, name: Name, id, icon };
+}
+
+/**
+ * Shows an element in a panel that is drawn from the store. The element waits in a hidden holder until the panel's view
+ * has drawn the panel and takes it over.
+ */
+abstract class StoreSurface implements SurfaceContainer {
+  /** The parameters over the defaults of the class, and their `options` over both. */
+  readonly params: typeof DEFAULTS & Record<string, any>;
+  readonly onDisposeListener = new QelEvent<void>();
+  protected panel: SurfacePanel;
+  protected readonly actions: PanelActions;
+  private holder: Element | undefined;
+  private endWatching: (() => void) | null = null;
+  private isDisposed = false;
+
+  protected constructor(
+    protected readonly kind: PanelKind,
+    params: SurfaceContainerParameters | undefined,
+    defaults: object,
+    /** Members of the parameters that the panel's record takes over, beside those of all kinds. */
+    recorded: readonly string[],
+  ) {
+    debug(`${kind.name}: constructor`);
+    this.params = { ...DEFAULTS, ...defaults, ...givenIn(params), ...givenIn(params?.options) };
+    // Two panels without an id would open, close and go together.
+    this.params.id ||= getGuid();
+    const { id, name, title, isHidden, removeOnClose } = this.params;
+    this.actions = PANEL_ACTIONS.get(kind)!;
+    this.panel = {
+      id,
+      name,
+      title,
+      isHidden,
+      removeOnClose,
+      pages: [],
+      currentPage: FIRST_PAGE,
+      ...pick(this.params, recorded),
+    };
+    const quote = kind.isModal ? '"' : "'";
+    const type = kind.isModal ? kind.name.replace('M', 'm') : kind.name;
+    debug(`Summary: Constructing ${quote}${type}${quote} surface container.`);
+  }
+
+  render(contents: HTMLElement, callback?: () => void): void {
+    this.log('render');
+    const { kind, actions, params } = this;
+    const holder = document.createElement('div');
+    holder.id = this.holderId();
+    holder.style.display = 'none';
+    holder.append(contents);
+    document.body.append(holder);
+    this.holder = holder;
+    this.isDisposed = false;
+    this.panel = { ...this.panel, domId: holder.id, panelKey: getGuid() };
+
+    const { onCloseCallback, preventOutsideClose, id } = params;
+    this.dispatch(actions.create({ [kind.panelField]: this.panel, onCloseCallback, preventOutsideClose }));
+    this.disposeWithPanel();
+    this.dispatch(actions.addPage(id, FIRST_PAGE));
+    for (const button of params.buttons) {
+      const bar = button.footerTwo && !kind.isModal ? 'footerTwo' : 'footerOne';
+      this.dispatch(actions.addCommand(id, FIRST_PAGE, bar, commandOf(button)));
+    }
+    callback?.();
+  }
+
+  show(callback?: () => void): void {
+    this.log('show');
+    if (!this.kind.isStacked) this.dispatch(this.actions.closeAll());
+    this.dispatch(this.actions.open(this.params.id));
+    this.announceOpening();
+    callback?.();
+  }
+
+  hide(_callback?: () => void): void {
+    this.log('hide');
+    this.dispatch(this.actions.close(this.params.id));
+  }
+
+  remove(callback?: () => void): void {
+    this.log('remove');
+    this.dispatch(this.actions.remove(this.params.id));
+    this.dispose();
+    callback?.();
+  }
+
+  protected announceOpening(): void {}
+
+  /** Free for the next one as soon as the panel is drawn. Where none is, the next must not take this one's contents. */
+  protected holderId(): string {
+    return document.getElementById(HOLDER) ? `${HOLDER}_${getGuid()}` : HOLDER;
+  }
+
+  protected dispatch(action: object): void {
+    StoreManager.getStore().dispatch(action);
+  }
+
+  protected log(operation: string): void {
+    debug(`${this.kind.name}: ${operation}`);
+  }
+
+  /** Whoever takes the panel out of the store: what was shown in it hears of it, and nothing stays in the page. */
+  private disposeWithPanel(): void {
+    this.endWatching?.();
+    const { panelKey } = this.panel;
+    const list = `${this.kind.branch}.${this.kind.list}`;
+    this.endWatching = StoreManager.subscribe(list, (panels: SurfacePanel[] | null) => {
+      if (!panels?.some((panel) => panel.panelKey === panelKey)) this.dispose();
+    });
+    // It was not listed in the first place: its id is taken, or nobody keeps this kind.
+    if (this.isDisposed || !StoreManager.get(list)) this.endWatching?.();
+  }
+
+  private dispose(): void {
+    if (this.isDisposed) return;
+    this.isDisposed = true;
+    this.endWatching?.();
+    this.holder?.remove();
+    this.onDisposeListener._notify();
+    this.onDisposeListener.clear();
+  }
+}
+
+const MODAL_FIELDS = ['width', 'height'] as const;
+
+export class ModalSurface extends StoreSurface {
+  constructor(params?: SurfaceContainerParameters) {
+    super(MODAL, params, { ...MODAL_DEFAULTS, containerClass: '' }, [...MODAL_FIELDS, 'containerClass']);
+  }
+
+  get newModal(): SurfacePanel {
+    return this.panel;
+  }
+}
+
+export class ModalV2Surface extends StoreSurface {
+  readonly store = StoreManager.getStore();
+
+  constructor(params?: SurfaceContainerParameters) {
+    super(MODAL_V2, params, MODAL_DEFAULTS, [...MODAL_FIELDS, 'text']);
+  }
+
+  get newModal(): SurfacePanel {
+    return this.panel;
+  }
+
+  override hide(callback?: () => void): void {
+    super.hide();
+    callback?.();
+  }
+
+  override remove(callback?: () => void): void {
+    this.dispatch(this.actions.close(this.params.id));
+    super.remove(callback);
+  }
+
+  protected override holderId(): string {
+    return `${HOLDER}_${getGuid()}`;
+  }
+}
+
+export class FullScreenPanelSurface extends StoreSurface {
+  constructor(params?: SurfaceContainerParameters) {
+    super(FULL_SCREEN_PANEL, params, FULL_SCREEN_DEFAULTS, [...Object.keys(FULL_SCREEN_DEFAULTS), 'isMap']);
+  }
+
+  get newFullScreenPanel(): SurfacePanel {
+    return this.panel;
+  }
+}
+
+const WORKFLOW_DEFAULTS = { showFinishButton: 'false' };
+
+export class WorkflowPanelSurface extends StoreSurface {
+  constructor(params?: SurfaceContainerParameters) {
+    super(WORKFLOW_PANEL, params, WORKFLOW_DEFAULTS, ['showFinishButton', 'isMap']);
+  }
+
+  get newWorkflowPanel(): SurfacePanel {
+    return this.panel;
+  }
+
+  closeAll(callback?: () => void): void {
+    this.log('close');
+    this.dispatch(this.actions.closeAll());
+    callback?.();
+  }
+
+  protected override announceOpening(): void {
+    WorkflowPanelEvents._notify({ action: 'open' });
+  }
+}
+
+export class CommandMenuPanelSurface extends StoreSurface {
+  constructor(params?: SurfaceContainerParameters) {
+    const recorded = ['showFinishButton', 'isMap', 'onCloseCallback'];
+    super(COMMAND_MENU_PANEL, params, WORKFLOW_DEFAULTS, recorded);
+  }
+
+  get newCommandMenuPanel(): SurfacePanel {
+    return this.panel;
+  }
+
+  override hide(callback?: () => void): void {
+    super.hide();
+    callback?.();
+  }
+
+  closeAll(callback?: () => void): void {
+    this.log('close');
+    this.dispatch(this.actions.closeAll());
+    callback?.();
+  }
+
+  protected override announceOpening(): void {
+    CommandMenuPanelEvents._notify({ action: 'open' });
+  }
+}

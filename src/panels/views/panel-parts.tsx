@@ -1,0 +1,40 @@
+import '../../platform/widgets/cards.css';
+import './panel.css';
+
+interface TitleBarProps {
+  panelId: string;
+  title?: string;
+  className?: string;
+  onClose(): void;
+}
+
+/** What the panel is at the left, the way out at the right. */
+export function TitleBar({ panelId, title, className = '', onClose }: TitleBarProps) {
+  return (
+    <header class={`title-block ${className}`.trim()}>
+      {title ? <h2 class="block-left">{title}</h2> : null}
+      <div class="block-right">
+        <button
+          type="button"
+          id={`close_button_${panelId}`}
+          class="icon-button"
+          aria-label="Close"
+          onClick={onClose}
+        >
+          <i class="fa fa-times" aria-hidden="true" />
+        </button>
+      </div>
+    </header>
+  );
+}
+
+/** Shows that something is on its way. The sheet takes it away as soon as there is something to see. */
+export function LoadingWheel() {
+  return (
+    <section class="panel-loading">
+      <i class="fa fa-map fa-5x" aria-hidden="true" />
+      <h3>Loading...</h3>
+      <div class="spinner" />
+    </section>
+  );
+}

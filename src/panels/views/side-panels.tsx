@@ -1,0 +1,134 @@
+import { cloneElement, type VNode } from 'preact';
+import { memo } from '../../foundation/store/memo.tsx';
+import { COMMAND_MENU_PANEL, FULL_SCREEN_PANEL, WORKFLOW_PANEL } from '../state/kinds.ts';
+import type { CommandBarName, OnClose, SurfacePanel } from '../state/types.ts';
+import { CommandBar, join, pagesWith } from './command-bar.tsx';
+import { useEntries } from './entries.ts';
+import { LoadingWheel, TitleBar } from './panel-parts.tsx';
+import { keyOf, Panels } from './panels.tsx';
+
+const BARS: [name: CommandBarName, className: string][] = [
+  ['footerOne', 'bg-anchor'],
+  ['footerTwo', 'bg-success'],
+];
+
+/** The bars of all pages; of those that are not current, the buttons are hidden. */
+function PanelFooter({ panel, onFinish }: { panel: SurfacePanel; onFinish(): void }) {
+  const { hasCommands, hideFooter, footerClasses, currentPage, showFinishButton } = panel;
+  return (
+    <footer class={join('panel-footer', footerClasses, (!hasCommands || hideFooter) && 'hide')}>
+      {BARS.flatMap(([bar, className]) =>
+        pagesWith(panel, bar).map(({ wfsId, commands }) => (
+          <section key={`${bar} ${wfsId}`} class={`card-section ${className}`}>
+            <CommandBar commands={commands} wfsId={wfsId} hide={wfsId !== currentPage} />
+          </section>
+        )),
+      )}
+      {showFinishButton === 'true' && (
+        <section key="finish" class="card-section bg-success">
+          <div class="block-right">
+            <button type="button" class="button is-main" onClick={onFinish}>
+              <i class="fa fa-check" aria-hidden="true" />
+              Finished
+            </button>
+          </div>
+        </section>
+      )}
+    </footer>
+  );
+}
+
+interface PanelFrameProps {
+  panel: SurfacePanel;
+  /** Gets the fields of the panel. */
+  contents?: VNode<any>;
+  className: string;
+  /** Whether a wheel turns until the panel has commands. */
+  isLoading?: boolean;
+  /** Whether the menu of what can be started has its place before the contents. */
+  hasMenu?: boolean;
+  onClose(panel: SurfacePanel): void;
+}
+
+/** One panel with its title, contents and commands. It is drawn again only when its own record is another. */
+const PanelFrame = memo(function PanelFrame(props: PanelFrameProps) {
+  const { panel, contents, className, isLoading, hasMenu, onClose } = props;
+  const { id, title, isHidden, removeOnClose, panelClasses, headerClasses, hideHeader, bodyClasses } = panel;
+  const entries = useEntries(isHidden);
+  const close = () => (removeOnClose ? entries.askFirst(() => onClose(panel)) : onClose(panel));
+  return (
+    <div
+      id={id}
+      class={join('panel on-right', className, panelClasses)}
+      role="dialog"
+      aria-label={title || undefined}
+      aria-hidden={isHidden ? 'true' : 'false'}
+      onInput={entries.note}
+      onChange={entries.note}
+    >
+      <TitleBar
+        panelId={id}
+        title={title}
+        className={join(headerClasses, hideHeader && 'hide')}
+        onClose={close}
+      />
+      {isLoading && !panel.pages?.[0]?.footerOne && <LoadingWheel />}
+      <div class={join('panel-body', bodyClasses)}>
+        {hasMenu && <div class="command-menu-host" />}
+        {contents && cloneElement(contents, panel)}
+      </div>
+      <PanelFooter panel={panel} onFinish={close} />
+    </div>
+  );
+});
+
+type Look = Pick<PanelFrameProps, 'className' | 'isLoading' | 'hasMenu'>;
+
+abstract class SidePanels extends Panels {
+  protected draw(panels: SurfacePanel[], look: Look) {
+    return panels.map((panel, index) => (
+      <PanelFrame
+        key={keyOf(panel, index)}
+        panel={panel}
+        contents={this.props.children}
+        onClose={this.close}
+        {...look}
+      />
+    ));
+  }
+
+  /** Beside the map on a wide screen, so that both can be worked with. */
+  protected get width(): string {
+    return this.props.isSmall ? '' : 'width-40';
+  }
+}
+
+export class FullScreenPanel extends SidePanels {
+  protected readonly kind = FULL_SCREEN_PANEL;
+
+  render() {
+    return this.draw(this.panels, { className: 'stack-4', hasMenu: true });
+  }
+}
+
+export class WorkflowPanel extends SidePanels {
+  protected readonly kind = WORKFLOW_PANEL;
+
+  render() {
+    return this.draw(this.panels, { className: join('stack-5', this.width), isLoading: true });
+  }
+}
+
+/** A hidden one is not in the page at all; its contents go with it. */
+export class CommandMenuPanel extends SidePanels {
+  protected readonly kind = COMMAND_MENU_PANEL;
+
+  protected override callbackOf(panel: SurfacePanel): OnClose | undefined {
+    return panel.onCloseCallback;
+  }
+
+  render() {
+    const open = this.panels.filter((panel) => !panel.isHidden);
+    return this.draw(open, { className: join('stack-4', this.width) });
+  }
+}
