@@ -1,0 +1,248 @@
+import { h, render } from 'preact';
+import { combineReducers } from 'redux';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { publish, resolveName } from '../foundation/names/names.ts';
+import { asynchronousActions } from '../foundation/store/store.ts';
+import { StoreManager } from '../foundation/store/store-manager.ts';
+import type { SurfaceContainer, SurfaceContainerParameters } from '../surfaces/container.ts';
+import {
+  CommandMenuPanelContainer,
+  FullScreenPanelContainer,
+  ModalContainer,
+  WorkflowPanelContainer,
+} from './containers.tsx';
+import './names.ts';
+import { workflowPanelActions } from './state/actions.ts';
+import {
+  CommandMenuPanelReducer,
+  fullScreenPanelReducer,
+  modalReducer,
+  workflowPanelReducer,
+} from './state/reducers.ts';
+import type { SurfacePanel } from './state/types.ts';
+import { ExternalWrapper } from './views/external-wrapper.tsx';
+import { ModalContents } from './views/modals.tsx';
+
+const page = document.body.appendChild(document.createElement('main'));
+const dispatch = (action: object) => StoreManager.getStore().dispatch(action);
+const find = (id: string) => document.getElementById(id);
+const cross = (id: string) => find(`close_button_${id}`)!;
+const isVisible = (id: string) => find(id)?.getAttribute('aria-hidden') === 'false';
+
+type Kind = 'Modal' | 'WorkflowPanel' | 'FullScreenPanel' | 'CommandMenuPanel';
+
+function createSurface(kind: Kind, params: SurfaceContainerParameters): SurfaceContainer {
+  return new (resolveName(`Qel.Toolkit.UI.Surfaces.${kind}`))(params);
+}
+
+/** Opens a panel as commands do, and looks up its parts in the callback. */
+function open(kind: Kind, params: SurfaceContainerParameters, markup = '<p>Contents</p>') {
+  const surface = createSurface(kind, params);
+  const contents = document.createElement('article');
+  contents.innerHTML = markup;
+  let isShown = false;
+  surface.render(contents, () =>
+    surface.show(() => {
+      isShown = contents.checkVisibility();
+    }),
+  );
+  return { surface, contents, isShown };
+}
+
+let workflow: object;
+
+beforeEach(() => {
+  workflow = {};
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  const GC = combineReducers({
+    Modal: modalReducer,
+    WorkflowPanel: workflowPanelReducer,
+    FullScreenPanel: fullScreenPanelReducer,
+    CommandMenuPanel: CommandMenuPanelReducer,
+  } as any);
+  const QEL = combineReducers({ GC, MX: () => workflow } as any);
+  StoreManager.init({ QEL }, asynchronousActions);
+  const contents = <ExternalWrapper />;
+  render(
+    [
+      <FullScreenPanelContainer key="f">{contents}</FullScreenPanelContainer>,
+      <WorkflowPanelContainer key="w">{contents}</WorkflowPanelContainer>,
+      <CommandMenuPanelContainer key="c">{contents}</CommandMenuPanelContainer>,
+      <ModalContainer key="m" clear>
+        <ModalContents />
+      </ModalContainer>,
+    ],
+    page,
+  );
+});
+
+afterEach(() => {
+  render(null, page);
+  vi.restoreAllMocks();
+});
+
+describe('what an owner does with a panel', () => {
+  const next = { id: 'next', location: 'right', Name: 'Next', icon: 'chevron-right' } as const;
+
+  test.each<Kind>(['Modal', 'WorkflowPanel', 'FullScreenPanel', 'CommandMenuPanel'])(
+    'a %s shows the very element it was given, and its buttons, when it calls back',
+    (kind) => {
+      const pressed = vi.fn();
+      const { surface, contents, isShown } = open(kind, { id: 'p', title: 'Visit', buttons: [next] });
+      expect(isShown).toBe(true);
+      expect(contents.parentElement).toBe(find('p')!.querySelector('.panel-body'));
+      expect(find('p')!.querySelector('h2')?.textContent).toBe('Visit');
+
+      const button = document.querySelector<HTMLElement>('.next')!;
+      button.addEventListener('click', pressed);
+      button.classList.add('is-busy');
+      dispatch(resolveName('Library.StoreSurfaces')[`add${kind}Title`]('p', 'Other'));
+      expect(find('p')!.querySelector('h2')?.textContent).toBe('Other');
+      expect(find('next')).toBe(button);
+      expect(button.className).toContain('is-busy');
+      button.click();
+      expect(pressed).toHaveBeenCalledOnce();
+
+      surface.remove();
+      expect(find('p')).toBeNull();
+      expect(contents.isConnected).toBe(false);
+    },
+  );
+
+  test.each<Kind>(['Modal', 'WorkflowPanel', 'FullScreenPanel'])(
+    'a hidden %s keeps its contents for the next time',
+    (kind) => {
+      const { surface, contents } = open(kind, { id: 'p' });
+      surface.hide();
+      expect(isVisible('p')).toBe(false);
+      surface.show();
+      expect(isVisible('p')).toBe(true);
+      expect(find('p')!.contains(contents)).toBe(true);
+    },
+  );
+
+  test('options win over other parameters, what is undefined keeps the default, and null is a value', () => {
+    const options = { title: 'Inner', onCloseCallback: undefined };
+    const params = { title: 'Outer', name: undefined, id: undefined, buttons: [], options };
+    const { newModal } = createSurface('Modal', params) as unknown as { newModal: SurfacePanel };
+    expect(newModal).toMatchObject({ title: 'Inner', name: '', isHidden: true, removeOnClose: true });
+    expect(newModal.id).not.toBe('');
+  });
+
+  test('what waits for a view that is not there keeps out of the next panel', () => {
+    const waiting = createSurface('CommandMenuPanel', { id: 'menu' });
+    waiting.render(document.createElement('article'));
+    const { contents } = open('WorkflowPanel', { id: 'p' });
+    expect(find('p')!.contains(contents)).toBe(true);
+    waiting.remove();
+    expect(document.querySelector('[id^=tempContainer]')).toBeNull();
+  });
+});
+
+describe('what the user does', () => {
+  test('the cross of a workflow panel ends a nested workflow, and calls back last', () => {
+    const log: string[] = [];
+    const executed = { _notify: (event: object) => log.push(JSON.stringify(event)) };
+    publish('Qel.Cookbook.Action', { Executed: executed });
+    const { WorkflowPanelEvents } = resolveName('Qel.Toolkit.UI.Surfaces');
+    const note = ({ action }: { action: string }) => log.push(action);
+    workflow = { ProcessArr: [{}], Workflow: { data: { subprocessId: 's1' } } };
+    open('WorkflowPanel', { id: 'kept', removeOnClose: false });
+    open('WorkflowPanel', { id: 'p', onCloseCallback: () => log.push('closed') });
+    WorkflowPanelEvents.addCallback(note);
+    cross('p').click();
+    WorkflowPanelEvents.removeCallback(note);
+    expect(log).toEqual(['remove', '{"success":false,"action":"cancel","subprocessId":"s1"}', 'closed']);
+    expect(find('p')).toBeNull();
+    expect(isVisible('kept')).toBe(false);
+  });
+
+  test('a way out asks first when something was entered, also on an earlier panel of the workflow', async () => {
+    const form = '<form><input id="note"></form>';
+    const first = open('WorkflowPanel', { id: 'first' }, form);
+    find('note')!.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    open('WorkflowPanel', { id: 'second' }, form);
+    first.surface.remove();
+    const press = async (label: string) => {
+      const buttons = [...document.querySelectorAll<HTMLElement>('dialog[open] .button')];
+      buttons.find((button) => button.textContent === label)!.click();
+      await vi.waitFor(() => expect(document.querySelector('dialog[open]')).toBeNull());
+    };
+    cross('second').click();
+    await press('Keep editing');
+    expect(isVisible('second')).toBe(true);
+    cross('second').click();
+    await press('Discard');
+    await vi.waitFor(() => expect(find('second')).toBeNull());
+
+    open('WorkflowPanel', { id: 'third' }, form);
+    cross('third').click();
+    expect(find('third')).toBeNull();
+  });
+
+  test('a tap beside a modal closes it, unless its owner forbids that; the cross always does', () => {
+    const cover = page.querySelector<HTMLElement>('.modal-cover')!;
+    const closed = vi.fn();
+    open('Modal', { id: 'p', preventOutsideClose: true, onCloseCallback: closed });
+    cover.click();
+    expect(isVisible('p')).toBe(true);
+    cross('p').click();
+    expect(find('p')).toBeNull();
+    open('Modal', { id: 'q', onCloseCallback: closed });
+    cover.click();
+    expect(find('q')).toBeNull();
+    expect(cover.checkVisibility()).toBe(false);
+    expect(closed).toHaveBeenCalledTimes(2);
+  });
+});
+
+test('panels that were opened twenty times leave nothing behind, and tell what was in them', () => {
+  const store = StoreManager.getStore();
+  const { subscribe } = store;
+  const watchers = new Set<() => void>();
+  vi.spyOn(store, 'subscribe').mockImplementation((listener) => {
+    const end = subscribe(listener);
+    watchers.add(end);
+    return () => {
+      watchers.delete(end);
+      end();
+    };
+  });
+  const elements = document.querySelectorAll('*').length;
+  const disposed = vi.fn();
+  const kinds: Kind[] = ['Modal', 'WorkflowPanel', 'FullScreenPanel', 'CommandMenuPanel'];
+  for (let time = 0; time < 20; time++) {
+    for (const kind of kinds) {
+      const { surface } = open(kind, { id: 'p' });
+      surface.onDisposeListener!.addCallback(disposed);
+      if (time % 2) surface.remove();
+      else cross('p').click();
+    }
+  }
+  expect(disposed).toHaveBeenCalledTimes(20 * kinds.length);
+  expect(watchers.size).toBe(0);
+  expect(document.querySelectorAll('*').length).toBe(elements);
+  const { Modal, WorkflowPanel, FullScreenPanel, CommandMenuPanel } = store.getState().QEL.GC;
+  const lists = [
+    Modal.modals,
+    WorkflowPanel.workflowPanels,
+    FullScreenPanel.fullScreenPanels,
+    CommandMenuPanel.CommandMenuPanels,
+  ];
+  expect(lists).toEqual([[], [], [], []]);
+});
+
+test('what happens to one panel draws none of fifty hidden ones', () => {
+  const drawn = vi.fn((_panel: Partial<SurfacePanel>) => null);
+  render(<WorkflowPanelContainer>{h(drawn, {})}</WorkflowPanelContainer>, page);
+  for (let index = 0; index < 50; index++) {
+    createSurface('WorkflowPanel', { id: `hidden${index}` }).render(document.createElement('p'));
+  }
+  drawn.mockClear();
+  const { surface } = open('WorkflowPanel', { id: 'p', onCloseCallback: () => {} });
+  surface.hide();
+  dispatch(workflowPanelActions.closeAll());
+  surface.remove();
+  open('Modal', { id: 'm' });
+  expect(new Set(drawn.mock.calls.map(([{ id }]) => id))).toEqual(new Set(['p']));
+});
