@@ -3,6 +3,7 @@ import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import { removeMap, sampleMap } from '../../testing/sample-map.ts';
 import { Connection } from '../foundation/connection/remote-connection.ts';
 import { Connections } from '../foundation/registries/connections.ts';
+import { loadPlanarLibrary } from '../geometry/planar.ts';
 import { readWkt } from '../geometry/wkt.ts';
 import { type BucketRow, rowsOf, shapeOf } from './bucket-row.ts';
 import { StreamingDataManager } from './data-manager.ts';
@@ -118,6 +119,7 @@ interface Held {
   page: string;
   params: any;
   answer(rows: BucketRow[], datasource?: string): void;
+  send(answer: unknown): void;
   fail(): void;
 }
 
@@ -136,7 +138,13 @@ function holdService(id = 'MX'): Held[] {
         Response: { Results: { Data: rows.length ? { Row } : null, datasource, totalRecords: rows.length } },
       });
     };
-    held.push({ page: url.split('/').at(-1)!, params, answer, fail: () => failure(new Error('offline')) });
+    held.push({
+      page: url.split('/').at(-1)!,
+      params,
+      answer,
+      send: success,
+      fail: () => failure(new Error('offline')),
+    });
   };
   Connections.MX = { getJson, getBaseUrl: address, getDomainUrl: address };
   manager = new StreamingDataManager(id);
@@ -262,6 +270,40 @@ test('a failed bucket keeps the rest, and is asked for again at the next view', 
   ]);
   lookAt(BOX, SETTINGS);
   expect(held.map(({ params }) => params.cftid)).toEqual([KEY]);
+});
+
+test.each([
+  ['half an answer is drawn', '0C000000 08000000 5F51454C5F4944 02  05000040 01000000 37  0500', '7'],
+  ['a web page is no answer', '3C21646F63747970653E', null],
+])('%s, and the bucket is asked for again', async (_what, hex, id) => {
+  const held = holdService();
+  const news = lookAt(BOX, { ...SETTINGS, output: null });
+  held.shift()!.answer([bucket()]);
+  const bytes = Uint8Array.from(hex.match(/\w\w/g)!, (pair) => Number.parseInt(pair, 16));
+  held.shift()!.send(bytes.buffer);
+  await vi.waitFor(() => expect(news.at(-1)).toMatchObject({ end: true, error: 'Retry search.' }));
+  expect(news.flatMap(({ ids }) => ids ?? [])).toEqual(id ? [id] : []);
+  lookAt(BOX, SETTINGS);
+  expect(held.map(({ params }) => params.cftid)).toEqual([KEY]);
+});
+
+test('rows outside of the layer’s own area are left out, also after the area has changed', async () => {
+  await loadPlanarLibrary();
+  const held = holdService();
+  const inspectors: any[] = [];
+  const at = (x: number) => ({ _QEL_ID: String(x), _CFTID: KEY, GEOMETRY: `POINT(${x} 0)` as any });
+  const look = (from: number) => {
+    const area = readWkt(`POLYGON((${from} -1,${from + 1} -1,${from + 1} 1,${from} 1,${from} -1))`)!;
+    const news = lookAt(BOX, { ...SETTINGS, inspectors, inclusionGeometries: [area] });
+    held.shift()!.answer([bucket()]);
+    held.shift()!.answer([at(1), at(2), at(3), at(4)]);
+    return news.at(-1);
+  };
+  expect(look(2)).toMatchObject({ key: KEY, ids: ['2', '3'], end: true });
+  expect(manager.getRecordFromRecordTable('3')?.val('_QEL_ID')).toBe('3');
+  manager.clearCache();
+  expect(look(3)).toMatchObject({ key: KEY, ids: ['3', '4'], end: true });
+  expect(inspectors).toHaveLength(1);
 });
 
 test('a failed directory is asked again, each tile by its level', () => {

@@ -1,40 +1,27 @@
-import type {
-  IConnection,
-  IRemoteConnection,
-  RequestParameters,
-  ServerJSON,
-} from '../foundation/connection/types.ts';
-import { isSessionExpired, listOf } from '../foundation/connection/types.ts';
+import type { IConnection, ServerJSON } from '../foundation/connection/types.ts';
+import { listOf } from '../foundation/connection/types.ts';
 import type { ObjectRegistry } from '../foundation/registries/application-objects.ts';
-import { Connections } from '../foundation/registries/connections.ts';
 import type { Geometry, PlanePoint } from '../geometry/types.ts';
 import { getBounds } from '../map/facade/view.ts';
 import { JSON2RecordSet } from '../records/answer-reader.ts';
 import { buildJsonResponse, getJSONRow } from '../records/answer-rows.ts';
 import type { Record } from '../records/record.ts';
-import { RecordSet } from '../records/record-set.ts';
-import {
-  bucketParameters,
-  cellsCovering,
-  directoryParameters,
-  numberOf,
-  queryOfKeys,
-  quotedKey,
-} from './bucket-requests.ts';
+import type { RecordSet } from '../records/record-set.ts';
+import { BucketCache, type Thresholds } from './bucket-cache.ts';
+import { cellsCovering, numberOf, queryOfKeys } from './bucket-requests.ts';
 import { adoptGeometry, type Bucket, type BucketRow, completeBox, putShape, rowsOf } from './bucket-row.ts';
+import { type BucketAnswer, type BucketOutcome, BucketSource } from './bucket-source.ts';
 import type { FlatShapes } from './flat-shapes.ts';
 import { addSpatialFilters, inspectorList, runProcessors } from './inspectors.ts';
-import { type AnyBox, QuadTree } from './quad-tree.ts';
+import type { AnyBox, QuadTree } from './quad-tree.ts';
 import {
   type BucketCallback,
   type BucketsByStatus,
   CATCH_ALL,
-  type DataManager,
   type ViewBox,
   type ViewRequest,
 } from './types.ts';
-import { BucketReader } from './worker/bucket-reader.ts';
-import type { BucketName, BucketReply, PublishedLayer } from './worker/messages.ts';
+import type { BucketName } from './worker/messages.ts';
 
 /** The most buckets that one view may draw. */
 const MAX_BUCKET_RENDER = 500;
@@ -51,13 +38,6 @@ const ERROR_MESSAGE_SERVER = 'Retry search.';
 const ERROR_MESSAGE_BUCKET_LIMIT = 'Zoom in or refine search.';
 
 const KEY_FIELD = '_QEL_ID';
-const CATCH_ALL_FIELDS = ['_X_COORD', '_Y_COORD', 'GEOMETRY', '_GEO_TYPE', '_SYMBOLOGY'];
-
-/** How many buckets stay cached at least, and from how many on the oldest are dropped. */
-interface Thresholds {
-  minthreshold: number;
-  maxthreshold: number;
-}
 
 /** What a layer asked to see. Replies travel with the view that they were asked for. */
 interface View {
@@ -67,6 +47,15 @@ interface View {
   zoom: number;
   queryLevel: number;
   minBucketSize: number;
+}
+
+/** What the layers are told, with everything left out that is null or false. */
+interface News {
+  bucket?: Bucket | null;
+  key?: string;
+  override?: boolean;
+  newBucket?: boolean;
+  error?: string;
 }
 
 /** A request that is out. */
@@ -86,9 +75,6 @@ interface BucketRequest extends Sent {
 
 const hasRows = (answer: ServerJSON | null) => Number(answer?.Response?.Results?.totalRecords) > 0;
 
-const isSame = (one: unknown, other: unknown) =>
-  one === other || (one != null && other != null && String(one) === String(other));
-
 /** The rows under the first of the names that the answer has, which differ in letter case at most. */
 function rowsUnder(answer: ServerJSON, names: (string | null | undefined)[]): BucketRow[] {
   const sources = Object.entries(getJSONRow(answer));
@@ -103,7 +89,7 @@ function rowsUnder(answer: ServerJSON, names: (string | null | undefined)[]): Bu
  * Fetches the records of one streamed resource bucket by bucket, keeps them, and hands them to the layers that draw
  * them. Buckets that are cached come within the call; the rest comes as the service answers.
  */
-export class StreamingDataManager implements DataManager {
+export class StreamingDataManager {
   /** Taken over by every new manager. */
   static defaultParams: Thresholds = { minthreshold: 100, maxthreshold: 500 };
 
@@ -112,23 +98,17 @@ export class StreamingDataManager implements DataManager {
   layersToRender: { [layerId: string]: BucketCallback } = Object.create(null);
   _map: any = null;
   _appObjs: ObjectRegistry | null = null;
-  connectionId: string;
-  connectionObj: IConnection | null;
 
-  private minthreshold: number | null;
-  private maxthreshold: number | null;
-  private dataHash: { [cftId: string]: Bucket } = Object.create(null);
-  private recordHash: { [key: string]: Record } = Object.create(null);
-  private quadTree = new QuadTree();
+  private readonly source: BucketSource;
+  private thresholds = { ...StreamingDataManager.defaultParams };
+  private cache = new BucketCache();
   /** The buckets of the current view, which eviction spares. */
   private readonly bucketsInView = new Set<string>();
-  private readonly queuedCftIds = new Set<string>();
+  /** The requests that are out for a bucket, so that none is asked for twice. */
+  private readonly queued = new Map<string, BucketRequest>();
   private renderedBuckets: { [cftId: string]: Bucket } = Object.create(null);
   private recordsFound: BucketRow[] = [];
   private activeRecord: unknown = null;
-  private readonly reader = new BucketReader();
-  /** Where the buckets of a published layer lie; null for any other layer. */
-  private publishedLayer: PublishedLayer | null = null;
 
   /** The view that is shown; null while nothing may be drawn. */
   private view: View | null = null;
@@ -142,12 +122,7 @@ export class StreamingDataManager implements DataManager {
   private endSignalFlag = false;
 
   constructor(connectionId: string) {
-    this.connectionId = connectionId;
-    this.connectionObj = Connections.getConnectionObject(connectionId) ?? null;
-    const { minthreshold, maxthreshold } = StreamingDataManager.defaultParams;
-    this.minthreshold = minthreshold;
-    this.maxthreshold = maxthreshold;
-    this.dataHash[CATCH_ALL] = emptyCatchAll();
+    this.source = new BucketSource(connectionId);
   }
 
   getNumOfRequestsSent(): number {
@@ -180,19 +155,19 @@ export class StreamingDataManager implements DataManager {
   }
 
   getHashTable(): { [cftId: string]: Bucket } {
-    return this.dataHash;
+    return this.cache.buckets;
   }
 
   getQuadTree(): QuadTree {
-    return this.quadTree;
+    return this.cache.tree;
   }
 
   getRecordTable(): { [key: string]: Record } {
-    return this.recordHash;
+    return this.cache.records;
   }
 
   getRecordFromRecordTable(key: unknown): Record | null {
-    return this.recordHash[String(key)] ?? null;
+    return this.cache.records[String(key)] ?? null;
   }
 
   getRenderedBuckets(): { [cftId: string]: Bucket } {
@@ -200,19 +175,19 @@ export class StreamingDataManager implements DataManager {
   }
 
   setConnectionId(id: string): void {
-    this.connectionId = id;
+    this.source.connectionId = id;
   }
 
   setConnectionObj(connection: IConnection): void {
-    this.connectionObj = connection;
+    this.source.connection = connection;
   }
 
   intersect(point: AnyBox | null, bbox: AnyBox | null): boolean {
-    return this.quadTree.intersect(point, bbox);
+    return this.cache.tree.intersect(point, bbox);
   }
 
   getNodesByBBox(bbox: ViewBox, timeType?: unknown): BucketsByStatus {
-    return this.quadTree.getNodesByBBox(bbox, timeType);
+    return this.cache.tree.getNodesByBBox(bbox, timeType);
   }
 
   setActiveRecord(record: unknown): void {
@@ -228,7 +203,7 @@ export class StreamingDataManager implements DataManager {
   }
 
   getCatchAll(): Bucket {
-    return this.dataHash[CATCH_ALL];
+    return this.cache.catchAll;
   }
 
   // The view request.
@@ -250,10 +225,7 @@ export class StreamingDataManager implements DataManager {
     this.layersToRender[params.id] = callback;
     const least = numberOf(params.minthreshold);
     const most = numberOf(params.maxthreshold);
-    if (least !== null && most !== null) {
-      this.minthreshold = least;
-      this.maxthreshold = most;
-    }
+    if (least !== null && most !== null) this.thresholds = { minthreshold: least, maxthreshold: most };
     this.endSignalFlag = false;
     this.timesToRender = 0;
     this.renderedBuckets = Object.create(null);
@@ -290,7 +262,8 @@ export class StreamingDataManager implements DataManager {
 
   private showView(view: View, dataBoundsMinZoom: number): void {
     const { params, bbox, queryLevel } = view;
-    const isUnknown = (cell: string) => !this.quadTree.contains(cell);
+    addSpatialFilters(params);
+    const isUnknown = (cell: string) => !this.cache.tree.contains(cell);
     const fineCells = new Set<string>(cellsCovering(bbox, queryLevel).filter(isUnknown));
     const coarseCells = new Set<string>();
     const singleKeys = new Set<string>();
@@ -301,12 +274,12 @@ export class StreamingDataManager implements DataManager {
       }
     }
 
-    const { arrayNL, arrayLG, arrayLD, arraySP } = this.quadTree.getNodesByBBox(bbox);
+    const { arrayNL, arrayLG, arrayLD, arraySP } = this.cache.tree.getNodesByBBox(bbox);
     const now = Date.now();
     this.bucketsInView.clear();
     for (const key of [...arrayNL.map(({ cftid }) => cftid), ...arrayLG, ...arrayLD]) {
       this.bucketsInView.add(key);
-      this.quadTree.updateTime(key, now);
+      this.cache.tree.updateTime(key, now);
     }
     for (const { cftid } of arraySP) {
       if (cftid.length >= queryLevel) fineCells.add(cftid.slice(0, queryLevel));
@@ -315,7 +288,7 @@ export class StreamingDataManager implements DataManager {
     }
 
     const hasCatchAll = rowsOf(this.getCatchAll()).length > 0;
-    const cached = arrayLD.filter((key) => this.dataHash[key]);
+    const cached = arrayLD.filter((key) => this.cache.buckets[key]);
     this.timesToRender = arrayLD.length + arrayLG.length + (hasCatchAll ? 1 : 0);
     if (!params.disableServerCalls) this.timesToRender += arrayNL.length + (singleKeys.size ? 1 : 0);
     this.numOfCallbacksToSend = cached.length + (hasCatchAll ? 1 : 0);
@@ -334,13 +307,13 @@ export class StreamingDataManager implements DataManager {
     }
     for (const key of hasCatchAll ? [...cached, CATCH_ALL] : cached) {
       this.numOfCallbacksSent++;
-      this.tell(view, { bucket: this.dataHash[key], key });
+      this.tell(view, { bucket: this.cache.buckets[key], key });
     }
   }
 
   /** How many buckets the view would draw, without asking for any. */
   countTimesToRender(bbox: ViewBox, params: { disableServerCalls?: boolean | null }): number {
-    const { arrayNL, arrayLG, arrayLD } = this.quadTree.getNodesByBBox(bbox);
+    const { arrayNL, arrayLG, arrayLD } = this.cache.tree.getNodesByBBox(bbox);
     this.timesToRender = arrayLD.length + arrayLG.length;
     if (!params.disableServerCalls) this.timesToRender += arrayNL.length;
     if (rowsOf(this.getCatchAll()).length) this.timesToRender++;
@@ -361,25 +334,21 @@ export class StreamingDataManager implements DataManager {
     error?: string | null,
   ): void {
     if (this.isViewComplete()) this.endSignalFlag = true;
-    if (this.endSignalFlag) this.evict();
+    if (this.endSignalFlag) this.cache.evict(this.thresholds, this.bucketsInView);
     for (const layerCallback of Object.values(this.layersToRender)) {
       if (cftId && recordSet) this.renderedBuckets[cftId] = recordSet;
       layerCallback(recordSet, cftId, bounds, override, center, zoom, this.endSignalFlag, newBucket, error);
     }
   }
 
-  private tell(
-    { bbox, center, zoom }: View,
-    news: {
-      bucket?: Bucket | null;
-      key?: string | null;
-      override?: boolean;
-      newBucket?: boolean;
-      error?: string;
-    },
-  ): void {
+  private tell({ bbox, center, zoom }: View, news: News): void {
     const { bucket = null, key = null, override = false, newBucket = null, error = null } = news;
     this.dataCallback(bucket, key, bbox, override, center, zoom, newBucket, error);
+  }
+
+  /** Tells what a request brought, unless the map shows nothing of the layer by now. */
+  private tellLate(view: View, news: News): void {
+    if (this.view) this.tell(view, news);
   }
 
   private isViewComplete(): boolean {
@@ -435,38 +404,26 @@ export class StreamingDataManager implements DataManager {
   }
 
   private requestDirectory(cells: string[], view: View, maxLevel?: number): void {
-    const { params, minBucketSize } = view;
-    addSpatialFilters(params);
     for (const cell of cells) {
-      this.quadTree.add(cell, null);
-      this.quadTree.updateTree(cell, 'NB');
+      this.cache.tree.add(cell, null);
+      this.cache.tree.updateTree(cell, 'NB');
     }
     const request = this.sent(view);
     this.numOfRequestsSent++;
-    this.ask(
-      `${this.connectionObj?.getBaseUrl(params.resourceName) ?? ''}GetDD.ashx`,
-      directoryParameters(params, cells, minBucketSize, maxLevel),
-      (answer: ServerJSON) => this.takeDirectory(request, answer),
-      () => this.failDirectory(request, cells),
-    );
-  }
-
-  private ask(
-    address: string,
-    parameters: RequestParameters,
-    success: (answer: any) => void,
-    failure: () => void,
-  ): void {
-    this.connectionObj ??= Connections.getConnectionObject(this.connectionId) ?? null;
-    if (this.connectionObj) this.connectionObj.getJson(address, parameters, success, failure);
-    else failure();
+    this.source.askDirectory(view.params, cells, view.minBucketSize, maxLevel, (answer) => {
+      if (request.cacheState !== this.cacheState) return;
+      this.countReturned(request);
+      if (answer) this.takeDirectory(request, answer);
+      else {
+        for (const cell of cells) this.cache.tree.updateTree(cell, 'SP');
+        this.tellLate(view, { error: ERROR_MESSAGE_SERVER });
+      }
+    });
   }
 
   private takeDirectory(request: Sent, answer: ServerJSON): void {
-    if (request.cacheState !== this.cacheState) return;
-    this.countReturned(request);
     if (!hasRows(answer)) {
-      if (this.view) this.tell(request.view, {});
+      this.tellLate(request.view, {});
       return;
     }
     // The map may have moved on since: what counts is what it shows now.
@@ -475,12 +432,12 @@ export class StreamingDataManager implements DataManager {
     const now = Date.now();
     for (const { CFTID, QUERY } of listOf(answer.Response.Results?.Data?.Row)) {
       const cftid = String(CFTID);
-      this.quadTree.add(cftid, QUERY || null);
-      this.quadTree.updateTime(cftid, now);
-      const isInView = view && this.quadTree.getNode(cftid).meets(view.bbox);
+      this.cache.tree.add(cftid, QUERY || null);
+      this.cache.tree.updateTime(cftid, now);
+      const isInView = view && this.cache.tree.getNode(cftid).meets(view.bbox);
       if (!isInView) continue;
       this.bucketsInView.add(cftid);
-      if (!this.queuedCftIds.has(cftid)) wanted.push({ cftid, query: QUERY || null });
+      if (!this.queued.has(cftid)) wanted.push({ cftid, query: QUERY || null });
     }
     if (!view) return;
     this.timesToRender += wanted.length;
@@ -488,32 +445,23 @@ export class StreamingDataManager implements DataManager {
     this.tellIfComplete();
   }
 
-  private failDirectory(request: Sent, cells: string[]): void {
-    if (request.cacheState !== this.cacheState) return;
-    this.countReturned(request);
-    for (const cell of cells) this.quadTree.updateTree(cell, 'SP');
-    if (this.view) this.tell(request.view, { error: ERROR_MESSAGE_SERVER });
-  }
-
   private requestBuckets(buckets: BucketName[], view: View): void {
-    const open = buckets.filter(({ cftid }) => !this.queuedCftIds.has(cftid));
+    const open = buckets.filter(({ cftid }) => !this.queued.has(cftid));
     if (!open.length) return;
     if (this.timesToRender > MAX_BUCKET_RENDER) {
       this.startRound();
       this.tell(view, { override: true, error: ERROR_MESSAGE_BUCKET_LIMIT });
       return;
     }
-    this.settlePublishedLayer(view.params);
     this.numOfRequestsSent += open.length;
     for (const bucket of open) {
       const request: BucketRequest = { ...this.sent(view), bucket, keys: null };
       if (bucket.query) {
-        this.queuedCftIds.add(bucket.cftid);
-        this.quadTree.updateTree(bucket.cftid, 'LG');
-        if (this.publishedLayer) this.fetchPublished(request, bucket, this.publishedLayer);
-        else this.query(request, bucket.query);
+        this.queued.set(bucket.cftid, request);
+        this.cache.tree.updateTree(bucket.cftid, 'LG');
+        this.source.fetchBucket(view.params, bucket, (outcome) => this.take(request, outcome));
       } else {
-        this.quadTree.updateTree(bucket.cftid, 'NB');
+        this.cache.tree.updateTree(bucket.cftid, 'NB');
         this.timesToRender--;
         this.countReturned(request);
       }
@@ -523,119 +471,54 @@ export class StreamingDataManager implements DataManager {
   /** Asks in one request for the records that lie in these quadkeys themselves, and not below them. */
   private requestKeys(keys: string[], view: View): void {
     for (const key of keys) {
-      this.quadTree.add(key, queryOfKeys([key]));
-      this.quadTree.updateTree(key, 'LG');
+      this.cache.tree.add(key, queryOfKeys([key]));
+      this.cache.tree.updateTree(key, 'LG');
     }
     this.numOfRequestsSent++;
-    this.query({ ...this.sent(view), bucket: null, keys }, queryOfKeys(keys));
-  }
-
-  private isLocal(): boolean {
-    return String(this.connectionId).toUpperCase() === 'LOCAL';
-  }
-
-  private query(request: BucketRequest, query: string): void {
-    const { params } = request.view;
-    const { bucket } = request;
-    this.ask(
-      `${this.connectionObj?.getDomainUrl(params.resourceName) ?? ''}GetQuery.aspx`,
-      bucketParameters(params, query, bucket?.cftid ?? null, this.isLocal()),
-      (answer) => {
-        if (request.cacheState !== this.cacheState) return;
-        if (answer instanceof ArrayBuffer) this.decode(request, answer);
-        else this.takeAnswer(request, answer);
-      },
-      () => this.failBuckets(request),
-    );
-  }
-
-  private decode(request: BucketRequest, bytes: ArrayBuffer): void {
-    const { resourceName } = request.view.params;
-    const shell = { Response: { Results: { Data: {}, totalRecords: 0, datasource: resourceName } } };
-    const override = request.keys?.map(quotedKey) ?? null;
-    this.reader.ask([shell, bytes, request.bucket, override], (reply) => this.takeReply(request, reply));
-  }
-
-  private settlePublishedLayer(params: ViewRequest): void {
-    if (this.publishedLayer || !params.metadata?.Pmx) return;
-    const address = this.connectionObj?.getBaseUrl(params.resourceName) ?? '';
-    const { resourceName, dataResourceName } = params;
-    this.publishedLayer = {
-      MX_CANDY: '',
-      pmx_jsonUrl: address,
-      attr_jsonUrl: address,
-      layer: resourceName,
-      // Only plain data crosses to the thread, and descriptions may carry more than that.
-      layerAttr: JSON.parse(JSON.stringify({ Schema: params.metadata.Schema })),
-      fields: params.fields ?? '',
-      sdmParams: { resourceName, dataResourceName },
-    };
-  }
-
-  private fetchPublished(request: BucketRequest, bucket: BucketName, layer: PublishedLayer): void {
-    const connection = this.connectionObj as IRemoteConnection;
-    const token = connection._candy ?? '';
-    const { fields } = request.view.params;
-    this.reader.ask([bucket, fields ?? '', { ...layer, MX_CANDY: token }, null], (reply) => {
-      // The thread asks by itself, so the connection doesn't learn that its session has ended.
-      const error = reply && reply !== 'broken' && reply.error;
-      if (isSessionExpired(error) && token === connection._candy) {
-        connection.sessionExpired?._notify(error as ServerJSON);
-      }
-      this.takeReply(request, reply);
-    });
+    const request: BucketRequest = { ...this.sent(view), bucket: null, keys };
+    this.source.fetchKeys(view.params, keys, (outcome) => this.take(request, outcome));
   }
 
   // Replies.
 
-  private takeReply(request: BucketRequest, reply: BucketReply | 'broken' | null): void {
+  private take(request: BucketRequest, outcome: BucketOutcome): void {
     if (request.cacheState !== this.cacheState) return;
-    if (reply === 'broken') this.failBuckets(request);
-    else if (reply) this.takeAnswer(request, reply.json, reply.shapes, Boolean(reply.error));
-    else {
-      // Nobody wants it at the moment: the next view asks again.
+    const { bucket, view } = request;
+    if (bucket && this.cache.tree.getStatus(bucket.cftid) === 'LD') {
+      // Asked for twice, and the other answer was faster.
+      this.countReturned(request);
+      this.tellIfComplete();
+    } else if (outcome === 'dropped') {
       this.countReturned(request);
       this.giveBack(request);
+    } else if (outcome === 'failed' || (outcome.isPart && !hasRows(outcome.answer))) {
+      this.countReturned(request);
+      this.leaveOut(request);
+      this.giveBack(request);
+      this.tellLate(view, { newBucket: true, error: ERROR_MESSAGE_SERVER });
+    } else if (outcome.isPart) {
+      // What came is drawn, and the bucket is asked for again.
+      this.takeAnswer(request, outcome);
+      this.countReturned(request);
+      this.giveBack(request);
+      this.tellLate(view, { newBucket: true, error: ERROR_MESSAGE_SERVER });
+    } else {
+      this.countReturned(request);
+      this.takeAnswer(request, outcome);
     }
   }
 
-  /** @param isPart the service broke off: the rows are drawn, and the bucket is asked for again */
-  private takeAnswer(
-    request: BucketRequest,
-    given: ServerJSON | string | null,
-    shapes: FlatShapes | null = null,
-    isPart = false,
-  ): void {
+  private takeAnswer(request: BucketRequest, { answer, shapes }: BucketAnswer): void {
     const { bucket, view } = request;
-    let answer: ServerJSON | null;
-    try {
-      answer = typeof given === 'string' ? JSON.parse(given) : given;
-    } catch {
-      this.failBuckets(request);
+    const status = answer && hasRows(answer) ? 'LD' : 'NB';
+    if (bucket) this.queued.delete(bucket.cftid);
+    for (const key of namesOf(request)) this.cache.tree.updateTree(key, status);
+    if (answer && hasRows(answer)) {
+      this.store(request, this.process(answer, shapes, view.params));
       return;
     }
-    if (isPart && !hasRows(answer)) {
-      this.failBuckets(request);
-      return;
-    }
-    const isDuplicate = bucket !== null && this.quadTree.getStatus(bucket.cftid) === 'LD';
-    if (!isPart || isDuplicate) this.countReturned(request);
-    if (isDuplicate) {
-      this.tellIfComplete();
-      return;
-    }
-    if (bucket) this.queuedCftIds.delete(bucket.cftid);
-    for (const key of namesOf(request)) this.quadTree.updateTree(key, 'LD');
-    if (answer && hasRows(answer)) this.store(request, this.process(answer, shapes, view.params));
-    else {
-      this.leaveOut(request);
-      for (const key of namesOf(request)) this.quadTree.updateTree(key, 'NB');
-      if (this.view) this.tell(view, { newBucket: true });
-    }
-    if (!isPart) return;
-    this.giveBack(request);
-    this.countReturned(request);
-    if (this.view) this.tell(view, { newBucket: true, error: ERROR_MESSAGE_SERVER });
+    this.leaveOut(request);
+    this.tellLate(view, { newBucket: true });
   }
 
   /** Gives the rows their geometries, and runs them through the layer's processors. */
@@ -665,39 +548,33 @@ export class StreamingDataManager implements DataManager {
       completeBox(row);
     }
     if (bucket) {
-      if (rows.length) this.dataHash[bucket.cftid] = answer as Bucket;
+      if (rows.length) this.cache.buckets[bucket.cftid] = answer as Bucket;
       const stored = rows.length ? (answer as Bucket) : null;
-      if (this.view) this.tell(view, { bucket: stored, key: bucket.cftid, newBucket: true });
+      this.tellLate(view, { bucket: stored, key: bucket.cftid, newBucket: true });
       return;
     }
     const rowsByKey = new Map<unknown, BucketRow[]>(keys!.map((key) => [key, []]));
     for (const row of rows) rowsByKey.get(row._CFTID)?.push(row);
     const found = keys!.filter((key) => {
       const own = rowsByKey.get(key)!;
-      if (own.length) this.dataHash[key] = buildJsonResponse(dataResourceName || resourceName, own) as Bucket;
-      else this.quadTree.updateTree(key, 'NB');
+      if (own.length)
+        this.cache.buckets[key] = buildJsonResponse(dataResourceName || resourceName, own) as Bucket;
+      else this.cache.tree.updateTree(key, 'NB');
       return own.length > 0;
     });
-    if (!this.view) return;
-    for (const key of found) this.tell(view, { bucket: this.dataHash[key], key, newBucket: true });
-    if (!found.length) this.tell(view, { newBucket: true });
-  }
-
-  private failBuckets(request: BucketRequest): void {
-    if (request.cacheState !== this.cacheState) return;
-    this.leaveOut(request);
-    this.countReturned(request);
-    this.giveBack(request);
-    if (this.view) this.tell(request.view, { newBucket: true, error: ERROR_MESSAGE_SERVER });
+    for (const key of found) this.tellLate(view, { bucket: this.cache.buckets[key], key, newBucket: true });
+    if (!found.length) this.tellLate(view, { newBucket: true });
   }
 
   /** The next view asks again for what the request should have brought. */
-  private giveBack({ bucket, keys }: BucketRequest): void {
-    if (bucket) {
-      this.queuedCftIds.delete(bucket.cftid);
-      this.quadTree.updateTree(bucket.cftid, 'NL');
+  private giveBack(request: BucketRequest): void {
+    const { bucket, keys } = request;
+    const current = bucket && this.queued.get(bucket.cftid);
+    if (bucket && (!current || current === request)) {
+      this.queued.delete(bucket.cftid);
+      this.cache.tree.updateTree(bucket.cftid, 'NL');
     }
-    for (const key of keys ?? []) this.quadTree.updateTree(key, 'SP');
+    for (const key of keys ?? []) this.cache.tree.updateTree(key, 'SP');
   }
 
   /** The current view has less to draw than it counted on. */
@@ -708,41 +585,19 @@ export class StreamingDataManager implements DataManager {
 
   // The cache.
 
-  /** Drops the buckets that were in no view for longest. */
-  private evict(): void {
-    const { defaultParams } = StreamingDataManager;
-    this.minthreshold ??= defaultParams.minthreshold;
-    this.maxthreshold ??= defaultParams.maxthreshold;
-    if (Object.keys(this.dataHash).length <= this.maxthreshold) return;
-    const loaded = this.quadTree.getCftIdArray().sort((a, b) => a.value - b.value);
-    const kept = Math.max(this.bucketsInView.size, this.minthreshold);
-    for (const { key } of loaded.slice(0, Math.max(0, loaded.length - kept))) {
-      delete this.dataHash[key];
-      this.quadTree.updateTree(key, 'NL');
-    }
-    // Buckets of which only a part came.
-    for (const key in this.dataHash) {
-      const isLoaded = key === CATCH_ALL || this.quadTree.getStatus(key) === 'LD';
-      if (!isLoaded && !this.bucketsInView.has(key)) delete this.dataHash[key];
-    }
-  }
-
   clearCache(): void {
     this.cacheState++;
     this.startRound();
     this.numOfCallbacksToSend = 0;
     this.numOfCallbacksSent = 0;
-    this.queuedCftIds.clear();
-    this.quadTree = new QuadTree();
-    this.dataHash = Object.create(null);
-    this.recordHash = Object.create(null);
-    this.dataHash[CATCH_ALL] = emptyCatchAll();
+    this.queued.clear();
+    this.cache = new BucketCache();
     this.bucketsInView.clear();
     this.closeWebWorker();
   }
 
   closeWebWorker(): void {
-    this.reader.close();
+    this.source.close();
   }
 
   /** Forgets what is out. What the map shows and what hasn't come yet is asked for again at the next view. */
@@ -750,9 +605,9 @@ export class StreamingDataManager implements DataManager {
     this.startRound();
     this.view = null;
     if (!this._map) return;
-    for (const key of this.quadTree.getNodesByBBox(getBounds(this._map)).arrayLG) {
-      this.quadTree.updateTree(key, 'NL');
-      this.queuedCftIds.delete(key);
+    for (const key of this.cache.tree.getNodesByBBox(getBounds(this._map)).arrayLG) {
+      this.cache.tree.updateTree(key, 'NL');
+      this.queued.delete(key);
     }
   }
 
@@ -760,59 +615,35 @@ export class StreamingDataManager implements DataManager {
 
   /** Adds a row to the catch-all bucket, and its record to the table of records. */
   addRecordCA(row: BucketRow | null | undefined, record?: Record | null): void {
-    if (row) {
-      adoptGeometry(row);
-      const { Results } = this.getCatchAll().Response;
-      const rows = rowsOf(this.getCatchAll());
-      rows.push(row);
-      Results.Data = { Row: rows.length === 1 ? row : rows };
-      Results.totalRecords = rows.length;
-    }
-    if (record) this.recordHash[String(record.getKey())] = record;
+    if (row) this.cache.addRow(row);
+    if (record) this.cache.remember(record);
   }
 
   removeRecord(keyName: string, keyValue: unknown, cftid?: string | null): boolean {
-    delete this.recordHash[String(keyValue)];
-    const remove = (bucket: Bucket | null) => {
-      const rows = rowsOf(bucket);
-      const index = rows.findIndex((row) => isSame(row[keyName], keyValue));
-      if (!bucket || index < 0) return false;
-      const rest = rows.filter((_row, i) => i !== index);
-      const { Results } = bucket.Response;
-      Results.Data = { ...Results.Data, Row: rest.length > 1 ? rest : (rest[0] ?? null) };
-      Results.totalRecords = Number(Results.totalRecords) - 1;
-      return true;
-    };
-    return remove(this.getCatchAll()) || (cftid ? remove(this.getBucketById(cftid)) : false);
+    delete this.cache.records[String(keyValue)];
+    return this.cache.removeRow(keyName, keyValue, cftid);
   }
 
   getBucketById(id: string | null | undefined): Bucket | null {
-    const key = id && this.quadTree.getCftId(id);
-    return (key && this.dataHash[key]) || null;
+    return this.cache.bucketOf(id);
   }
 
   getBucketsById(id: string): Bucket[] | null {
-    const keys = this.quadTree.getCftIds(id);
-    return keys.length ? keys.flatMap((key) => this.dataHash[key] ?? []) : null;
+    return this.cache.bucketsOf(id);
   }
 
   /** The buckets that may hold what is drawn at a place, the catch-all last. */
   getBucketsByPosition(position: Geometry): Bucket[] {
     const bounds = position.getBounds();
     const found = Object.keys(this.renderedBuckets).filter(
-      (key) => key !== CATCH_ALL && this.dataHash[key] && this.quadTree.getNode(key).meets(bounds),
+      (key) => key !== CATCH_ALL && this.cache.buckets[key] && this.cache.tree.getNode(key).meets(bounds),
     );
-    return [...found, CATCH_ALL].map((key) => this.dataHash[key]);
+    return [...found, CATCH_ALL].map((key) => this.cache.buckets[key]);
   }
 
-  /** The first row with that value, else the first one that links to it, as a list; null without one. */
   getRecordByField(cftid: string, value: unknown, fieldName: string): BucketRow[] | null {
-    const rows = (this.getBucketsById(cftid) ?? []).flatMap(rowsOf);
-    for (const name of [fieldName, `${fieldName}_FK`]) {
-      const row = rows.find((candidate) => isSame(candidate[name], value));
-      if (row) return [row];
-    }
-    return null;
+    const row = this.cache.findRow(cftid, fieldName, value);
+    return row && [row];
   }
 
   getRecordSetsByCftids(cftids: string[]): Bucket[] {
@@ -837,17 +668,11 @@ export class StreamingDataManager implements DataManager {
   }
 
   private remember(records: RecordSet | undefined): void {
-    for (const record of records?.toArray() ?? []) this.recordHash[String(record.getKey())] = record;
+    for (const record of records?.toArray() ?? []) this.cache.remember(record);
   }
 }
 
 /** The quadkeys that a request asked for. */
 function namesOf({ bucket, keys }: BucketRequest): string[] {
   return bucket ? [bucket.cftid] : (keys ?? []);
-}
-
-function emptyCatchAll(): Bucket {
-  const answer = new RecordSet([KEY_FIELD], CATCH_ALL_FIELDS).toServerJSON() as Bucket;
-  Object.assign(answer.Response.Results, { datasource: CATCH_ALL, Data: { Row: null }, totalRecords: 0 });
-  return answer;
 }

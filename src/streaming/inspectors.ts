@@ -1,77 +1,79 @@
 import type { ServerJSON } from '../foundation/connection/types.ts';
 import { resolveName } from '../foundation/names/names.ts';
-import { error } from '../foundation/util/log.ts';
+import type { Geometry } from '../geometry/types.ts';
+import { ProcessorChain } from '../offline/pipeline/processor-chain.ts';
+import { ReturnGeoType, SpatialFilter } from '../offline/pipeline/spatial-filter.ts';
+import type { OutputWriter, RecordProcessor } from '../offline/pipeline/types.ts';
+import { DefaultWriter } from '../offline/pipeline/writers.ts';
 import type { RecordSet } from '../records/record-set.ts';
 import type { ViewRequest } from './types.ts';
 
-const PROCESSORS = 'Qel.Core.Kelvra.RecordProcessors';
-const WHOLE_GEOMETRY = 3;
+/** A record processor, or the description of one that comes as a script. */
+export type Inspector = RecordProcessor | { type: string; uniqueID?: string; params?: { src?: string } };
 
 /** The processors of a layer. A list that holds the real list in its first place occurs too. */
-export function inspectorList(inspectors: any[] | null | undefined): any[] {
+export function inspectorList(inspectors: any[] | null | undefined): Inspector[] {
   if (!Array.isArray(inspectors)) return [];
   return Array.isArray(inspectors[0]) ? inspectors[0] : inspectors;
 }
 
-/** Spatial filters by the list of geometries that they test against. */
-const spatialFilters = new WeakMap<object, unknown>();
+/** The filter that stands for a list of geometries. */
+const filters = new WeakMap<Geometry[], SpatialFilter>();
+const ownFilters = new WeakSet<Inspector>();
 
-/** Puts the filters for the layer's inclusion and exclusion geometries among its processors, each once. */
+function filterFor(filterOperation: string, filterGeometry: Geometry[] | null | undefined): Inspector[] {
+  if (!filterGeometry?.length) return [];
+  let filter = filters.get(filterGeometry);
+  if (!filter) {
+    filter = new SpatialFilter({ filterOperation, filterGeometry, filterType: ReturnGeoType.GEOMETRY });
+    filters.set(filterGeometry, filter);
+    ownFilters.add(filter);
+  }
+  return [filter];
+}
+
+/** Puts the filters for the layer's inclusion and exclusion geometries among its processors, in place of earlier ones. */
 export function addSpatialFilters(params: ViewRequest): void {
   const wanted = [
-    ['intersects array', params.inclusionGeometries],
-    ['nintersects array', params.exclusionGeometries],
-  ] as const;
-  for (const [filterOperation, filterGeometry] of wanted) {
-    if (!filterGeometry?.length) continue;
-    params.inspectors ??= [];
-    const list = inspectorList(params.inspectors);
-    const known = spatialFilters.get(filterGeometry);
-    if (known && list.includes(known)) continue;
-    const SpatialFilter = resolveName(`${PROCESSORS}.SpatialFilter`);
-    if (!SpatialFilter) {
-      error(`Streamed layers: there is no ${PROCESSORS}.SpatialFilter to apply "${filterOperation}"`);
-      continue;
-    }
-    const filter = new SpatialFilter({ filterOperation, filterGeometry, filterType: WHOLE_GEOMETRY });
-    spatialFilters.set(filterGeometry, filter);
-    list.push(filter);
+    ...filterFor('intersects array', params.inclusionGeometries),
+    ...filterFor('nintersects array', params.exclusionGeometries),
+  ];
+  if (wanted.length) params.inspectors ??= [];
+  const list = inspectorList(params.inspectors);
+  for (let i = list.length - 1; i >= 0; i--) {
+    if (ownFilters.has(list[i]) && !wanted.includes(list[i])) list.splice(i, 1);
   }
+  list.push(...wanted.filter((filter) => !list.includes(filter)));
 }
 
-/** The processors with the layer's scripts made into processors; those that aren't loaded yet don't count. */
-function processorsOf(list: any[]): any[] {
-  const scripts = list
-    .filter((entry) => entry?.type === 'UserScript')
-    .map(({ uniqueID, params }) => ({ uniqueID, src: params?.src, userParams: params }));
-  if (!scripts.length) return list;
-  let loaded: any[] = [];
-  resolveName('Qel.Util.loadUserScripts2')?.(scripts, (processors: any[]) => {
-    loaded = processors;
-  });
-  return [...list.filter((entry) => typeof entry?.process === 'function'), ...loaded];
+/** The processors, with those that the layer's scripts have become. Scripts are loaded before a layer draws. */
+function processorsOf(list: Inspector[]): RecordProcessor[] {
+  const ready = list.filter((entry) => 'process' in entry);
+  const scripts = list.flatMap((entry) =>
+    'type' in entry && entry.type === 'UserScript'
+      ? [{ uniqueID: entry.uniqueID, src: entry.params?.src, userParams: entry.params }]
+      : [],
+  );
+  if (scripts.length) {
+    resolveName('Qel.Util.loadUserScripts2')(scripts, (loaded: RecordProcessor[]) => ready.push(...loaded));
+  }
+  return ready;
 }
 
-/** Runs records through processors, which all answer at once, and gives what the writer makes of them. */
+/** Runs records through processors, which all answer at once, and gives what the last writer makes of them. */
 export function runProcessors(
-  list: any[],
-  outputWriters: any[] | null | undefined,
+  list: Inspector[],
+  outputWriters: OutputWriter[] | null | undefined,
   recordSet: RecordSet,
   resourceName: string,
 ): ServerJSON {
-  const ProcessorChain = resolveName(`${PROCESSORS}.ProcessorChain`);
-  const DefaultWriter = resolveName('Qel.Core.Kelvra.OutputWriters.DefaultWriter');
-  if (!ProcessorChain || !DefaultWriter) {
-    error(`Streamed layers: there is no ${PROCESSORS}.ProcessorChain to run the records through`);
-    return recordSet.toServerJSON();
-  }
   const writers = outputWriters?.length ? outputWriters : [new DefaultWriter({ datasource: resourceName })];
   const chain = new ProcessorChain(processorsOf(list), writers);
   let output: ServerJSON | null = null;
-  chain.onEnd.addCallback((answer: ServerJSON) => {
+  chain.onEnd.addCallback((answer) => {
     output = answer;
   });
-  for (const record of recordSet.toArray()) chain.run(record);
+  chain.runAll(recordSet.toArray());
   chain.end();
-  return output || recordSet.toServerJSON();
+  return output ?? recordSet.toServerJSON();
 }

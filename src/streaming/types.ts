@@ -1,9 +1,6 @@
-import type { IConnection, ServerElementType, ServerJSON } from '../foundation/connection/types.ts';
-import type { ObjectRegistry } from '../foundation/registries/application-objects.ts';
+import type { ServerElementType } from '../foundation/connection/types.ts';
 import type { Geometry, PlanePoint } from '../geometry/types.ts';
-import type { Record } from '../records/record.ts';
-import type { RecordSet } from '../records/record-set.ts';
-import type { Bucket, BucketRow } from './bucket-row.ts';
+import type { Bucket } from './bucket-row.ts';
 
 /** The bucket of the records that were added on the device. It stands where quadkeys stand, and is none. */
 export const CATCH_ALL = 'catchAll';
@@ -94,70 +91,4 @@ export interface BucketsByStatus {
   arrayLG: string[];
   arrayLD: string[];
   arraySP: { cftid: string; query: string | null }[];
-}
-
-/** Fetches and keeps the records of one streamed resource, bucket by bucket. */
-export interface DataManager {
-  /** Set when filter, zoom range or geometry sources change; whoever then clears the cache takes it back. */
-  isDirty: boolean;
-  connectionId: string;
-  connectionObj: IConnection | null;
-
-  /** The view request: hands out what is cached and asks for the rest. */
-  getDataDensity(
-    cftIds: string[],
-    bbox: ViewBox,
-    center: PlanePoint,
-    zoomLevel: number,
-    zMin: number,
-    zMax: number,
-    callback: BucketCallback,
-    params: ViewRequest,
-    map: any,
-    applicationObjects: ObjectRegistry | null,
-  ): void;
-  countTimesToRender(bbox: ViewBox, params: { disableServerCalls?: boolean | null }): number;
-  getTimesToRender(): number;
-  setTimesToRender(): void;
-  resetTimesToRender(): void;
-  getMaxTimesToRender(): number;
-  getNumOfRequestsSent(): number;
-  getNumOfRequestsReturned(): number;
-  getEndSignal(): boolean;
-  resetRequests(): void;
-  closeWebWorker(): void;
-  clearCache(): void;
-
-  /** The cached buckets by quadkey, the catch-all among them. */
-  getHashTable(): { [cftId: string]: Bucket };
-  /** What the current view has handed out. */
-  getRenderedBuckets(): { [cftId: string]: Bucket };
-  getCatchAll(): Bucket;
-  addRecordCA(row: BucketRow | null | undefined, record?: Record | null): void;
-  removeRecord(keyName: string, keyValue: unknown, cftid?: string | null): boolean;
-  getBucketById(id: string | null | undefined): Bucket | null;
-  getBucketsById(id: string): Bucket[] | null;
-  getBucketsByPosition(position: Geometry): Bucket[];
-  getRecordByField(cftid: string, value: unknown, fieldName: string): BucketRow[] | null;
-  getRecordSetsByCftids(cftids: string[]): Bucket[];
-  /** The records as processors and display filters left them, by key value. */
-  getRecordTable(): { [key: string]: Record };
-  getRecordFromRecordTable(key: unknown): Record | null;
-  runInspectors(
-    inspectors: any[] | null | undefined,
-    outputWriters: any[] | null | undefined,
-    recordSet: RecordSet,
-    resourceName: string,
-    tempCache?: boolean,
-  ): ServerJSON;
-
-  setConnectionId(id: string): void;
-  setConnectionObj(connection: IConnection): void;
-  intersect(box: unknown, other: unknown): boolean;
-  getNodesByBBox(bbox: ViewBox, timeType?: unknown): BucketsByStatus;
-  /** The record whose symbols the layer changed. */
-  getActiveRecord(): unknown;
-  setActiveRecord(record: unknown): void;
-  /** What the last hit test found. */
-  getRecordsFound(): BucketRow[];
 }
