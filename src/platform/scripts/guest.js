@@ -10,7 +10,7 @@
  */
 (function openRealm(sendToHost, isShared) {
   const { parse, stringify } = JSON;
-  const { construct, ownKeys } = Reflect;
+  const { apply, construct, ownKeys } = Reflect;
   const { getPrototypeOf, defineProperty, getOwnPropertyDescriptor, freeze, isExtensible, create, keys } =
     Object;
   const { isArray } = Array;
@@ -337,6 +337,32 @@
   };
   for (const name of keys(textTests)) {
     defineProperty(String.prototype, name, { value: textTests[name], writable: true, configurable: true });
+  }
+
+  /**
+   * Nothing can stop the engine within a search for one text in another, and a long one in a longer one takes minutes.
+   * This many characters against each other, at worst, are a second's work.
+   */
+  const LARGEST_SEARCH = 1e9;
+
+  /** How an object searches in place of a text, as regular expressions do; the engine can stop those. */
+  const ownWays = { split: Symbol.split, replace: Symbol.replace, replaceAll: Symbol.replace };
+
+  for (const name of ['indexOf', 'lastIndexOf', 'includes', 'split', 'replace', 'replaceAll']) {
+    const search = String.prototype[name];
+    const ownWay = ownWays[name];
+    const value = function (piece, other) {
+      if (this == null || piece == null || (ownWay && piece[ownWay])) {
+        return apply(search, this, [piece, other]);
+      }
+      const text = `${this}`;
+      const wanted = `${piece}`;
+      if (text.length * wanted.length > LARGEST_SEARCH) {
+        throw new RangeError(`${name}: the texts are too long for a search`);
+      }
+      return apply(search, text, [wanted, other]);
+    };
+    defineProperty(String.prototype, name, { value, writable: true, configurable: true });
   }
 
   function freezeAll(value, seen) {

@@ -204,13 +204,13 @@ export class Realm {
       if (!reply.error) return reply.value.consume(context.getString);
       // Only what no script can catch ends here: the time limit, and memory too short even for an error.
       const error = reply.error.consume(context.dump);
-      // A stopped script could not tidy up, so the next one gets a new shared realm.
+      // A stopped script could not tidy up, so the next one gets a new shared realm. A module ends with it: its next
+      // call would stop the page again.
+      this.isWornOut = true;
       if (error?.message === 'interrupted') {
         stopped++;
-        this.isWornOut ||= this.isShared;
-        throw new RealmError({ message: 'It ran longer than it may' });
+        throw new RealmError({ message: 'It ran longer than it may', isOutOfTime: true });
       }
-      this.isWornOut = true;
       throw new RealmError({ message: error?.message ?? 'out of memory' });
     });
   }

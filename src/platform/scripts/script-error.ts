@@ -4,6 +4,8 @@ export interface Failure {
   message: string;
   stack?: string;
   isOfHost?: boolean;
+  /** It was stopped because its time was over. */
+  isOutOfTime?: boolean;
   thrown?: unknown;
   cause?: unknown;
 }

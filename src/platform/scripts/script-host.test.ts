@@ -230,6 +230,26 @@ describe('failures', () => {
     expect(script.run(1)).toBe(2);
   });
 
+  test('a script that ran out of time is switched off, and a module too', () => {
+    const endless = compileScript('while (a);', ['a']);
+    expect(failureOf(() => endless.run(true)).reason).toMatch(/longer/);
+    expect(failureOf(() => endless.run(false)).reason).toMatch(/switched off/);
+    expect(failureOf(() => evaluate('while (a);', { a: false })).reason).toMatch(/switched off/);
+    const { exports } = loadModule('exports.run = function (a) { while (a); }', 'endless');
+    expect(() => exports.run(true)).toThrow(/longer/);
+    expect(() => exports.run(false)).toThrow(/ended/);
+  });
+
+  test.each(['indexOf', 'includes', 'split', 'replace', 'replaceAll'])(
+    '%s refuses texts of absurd size, which nothing could stop',
+    (name) => {
+      const text = `'a'.repeat(4e5).${name}('a'.repeat(2e5) + 'b')`;
+      expect(failureOf(() => evaluate(text)).reason).toMatch(/too long/);
+      expect(evaluate(`'a-b-c'.${name}('-', 1)`)).toEqual(('a-b-c' as any)[name]('-', 1));
+      expect(evaluate(`'a1b2'.replace(/[0-9]/g, '')`)).toBe('ab');
+    },
+  );
+
   test('a script that runs endless ones and hides their errors is stopped too', () => {
     const record = live({ val: () => evaluate('while (true);') }, ['val']);
     expect(

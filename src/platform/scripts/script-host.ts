@@ -1,6 +1,6 @@
 import { loadEngine } from './engine.ts';
 import { Realm } from './realm.ts';
-import { nameFailure } from './script-error.ts';
+import { nameFailure, RealmError } from './script-error.ts';
 
 export { allowLive, changeable, live } from './live.ts';
 export { ScriptError } from './script-error.ts';
@@ -14,9 +14,13 @@ const MODULE_TIME_LIMIT = 5000;
 /** Rows that cross at once. */
 const BATCH_SIZE = 1000;
 
-/** Loads the script host. Once this is done, every script runs synchronously. */
-export function loadScriptHost(): Promise<void> {
-  return loadEngine();
+/**
+ * Loads the script host. Once this is done, every script runs synchronously. The realm of expressions is open by then,
+ * since that takes longer than most of them, and the first record with a calculated field would wait for it.
+ */
+export async function loadScriptHost(): Promise<void> {
+  await loadEngine();
+  getSharedRealm();
 }
 
 /** All expressions and function bodies share one realm; a new one follows when it ran out of memory. */
@@ -28,6 +32,21 @@ function getSharedRealm(): Realm {
     sharedRealm = new Realm(null);
   }
   return sharedRealm;
+}
+
+/** The texts that ran out of time. None of them runs again while the page lives: each run would stop the page anew. */
+const switchedOff = new Set<string>();
+
+function refuseSwitchedOff(text: string): void {
+  if (switchedOff.has(text)) {
+    throw new RealmError({ message: 'It is switched off, because it ran longer than it may' });
+  }
+}
+
+/** The failure of a script for its caller. One that ran out of time is switched off. */
+function takeFailure(text: string, name: string, error: unknown): Error {
+  if (error instanceof RealmError && error.failure.isOutOfTime) switchedOff.add(text);
+  return nameFailure(name, error);
 }
 
 export interface ScriptOptions {
@@ -62,7 +81,7 @@ export class Script {
     try {
       return this.compile().call(TIME_LIMIT, this.compiled, values);
     } catch (error) {
-      throw nameFailure(this.name, error);
+      throw takeFailure(this.text, this.name, error);
     }
   }
 
@@ -82,13 +101,14 @@ export class Script {
         for (const result of part) results.push(result);
       }
     } catch (error) {
-      throw nameFailure(this.name, error);
+      throw takeFailure(this.text, this.name, error);
     }
     return results;
   }
 
   /** Sees to it that the script is compiled in the realm in use, which it gives. */
   compile(): Realm {
+    refuseSwitchedOff(this.text);
     const realm = getSharedRealm();
     if (this.realm === realm) return realm;
     const compileBody = (body: string): number => realm.request(TIME_LIMIT, 'compile', this.inputs, body);
@@ -164,6 +184,7 @@ export interface ScriptModule {
 export function loadModule(text: string, name: string, scope: Record<string, unknown> = {}): ScriptModule {
   let realm: Realm | null = null;
   try {
+    refuseSwitchedOff(text);
     realm = new Realm(name);
     const opened = realm;
     const [exports, globals] = opened
@@ -172,7 +193,7 @@ export function loadModule(text: string, name: string, scope: Record<string, unk
     return { exports, globals, close: () => opened.close() };
   } catch (error) {
     realm?.close();
-    throw nameFailure(name, error);
+    throw takeFailure(text, name, error);
   }
 }
 
