@@ -79,13 +79,14 @@ export function withLabel(address: string, label: string): string {
 
 /**
  * Host and port of an address in lower case. Empty for a relative address, which has none, and null for one that
- * doesn't lead to a web server.
+ * doesn't lead to a web server. The scheme of the page decides what is relative: on a page of "http:", the address
+ * "https:host/file" leads to that host.
  */
 export function hostOf(address: string): string | null {
   try {
-    const url = new URL(address, `https://${NO_HOST}`);
-    if (url.protocol !== 'http:' && url.protocol !== 'https:') return null;
-    return url.host === NO_HOST ? '' : url.host;
+    const url = new URL(address, `${new URL(location.href).protocol}//${NO_HOST}`);
+    if (url.host === NO_HOST) return '';
+    return url.protocol === 'http:' || url.protocol === 'https:' ? url.host : null;
   } catch {
     return null;
   }

@@ -174,13 +174,30 @@ test.each([
   expect('mx_candy' in service.requests[0].params).toBe(isShown);
 });
 
-test('a host to which configuration redirects the connection gets the session token', async () => {
+test.each([
+  ['below the service', 'https://maps.data.test', 'token/1'],
+  ["that the account's settings name", 'https://partner.test/maps', 'token/1'],
+  ['elsewhere', 'https://evil.test', undefined],
+])('a host %s to which configuration redirects the connection: %s', async (_where, address, token) => {
+  const AccountSettings = [{ Name: 'MAPS', Property: 'https://Partner.test/' }];
+  service.answers['initsession.aspx'] = () => ({ Response: { ...SESSION, AccountSettings } });
   const connection = await startedConnection();
   Connections.MX = connection;
-  service.answers['getquery.aspx'] = ({ url, params }) => [url.host, params.mx_candy, params.fields];
-  const redirected = getConnectionObject('MX', 'https://elsewhere.test')!;
-  expect(await ask(redirected, 'GetQuery.aspx', { fields: 'A' })).toEqual(['elsewhere.test', 'token/1', 'A']);
+  const { host, pathname } = new URL(address);
+  service.answers[`${pathname}/getquery.aspx`.replace(/^\/+/, '')] = ({ url, params }) => [
+    url.host,
+    params.mx_candy ?? null,
+    params.fields,
+  ];
+  const redirected = getConnectionObject('MX', address)!;
+  expect(await ask(redirected, 'GetQuery.aspx', { fields: 'A' })).toEqual([host, token ?? null, 'A']);
   delete Connections.MX;
+});
+
+test('an address without slashes leads to a foreign host, and gets no token', async () => {
+  const connection = await startedConnection();
+  const otherScheme = location.protocol === 'http:' ? 'https:' : 'http:';
+  expect(connection.finalizeUrl(`${otherScheme}evil.test/a.png`)).not.toContain('MX_CANDY');
 });
 
 test('the three forms of a request, and how parameters travel', async () => {
@@ -381,4 +398,12 @@ test('a script of the service defines classes that work isolated', async () => {
   expect(Qel.Util.getGuid).toBe(getGuid);
   expect(Qel.isTaken).toBeUndefined();
   await load('Scripts/Missing.js');
+
+  // A file beside the page has no more rights.
+  vi.stubGlobal(
+    'fetch',
+    async () => new Response('Qel.Toolkit.Own = function () { this.page = typeof document }'),
+  );
+  await load('./scripts/own.js');
+  expect(new Qel.Toolkit.Own().page).toBe('undefined');
 });

@@ -1,5 +1,5 @@
 import { QelEvent } from '../events/event.ts';
-import { Qel, resolveName } from '../names/names.ts';
+import { resolveName } from '../names/names.ts';
 import { appendSessionParameters, isOverrideHost } from '../registries/connections.ts';
 import { callSafely } from '../util/call-safely.ts';
 import { error as logError } from '../util/log.ts';
@@ -124,6 +124,7 @@ export class Connection implements IRemoteConnection {
   accountSettingsMap: Record<string, AccountSetting> = Object.create(null);
   _candy: string | null = null;
   useCandy = false;
+  patience?: number;
   _loadArray: (() => void)[] = [];
   readonly sessionExpired = new QelEvent<RequestError>();
 
@@ -197,6 +198,7 @@ export class Connection implements IRemoteConnection {
       body: encodeParameters({ sik: sessionKey }),
       contentType: FORM_ENCODED,
       timeout: SESSION_TIMEOUT,
+      silence: this.patience,
       form: 'json',
       isOfService: true,
     };
@@ -342,12 +344,21 @@ export class Connection implements IRemoteConnection {
     return appendSessionParameters(url, session, this.transactionClient);
   }
 
-  /** Only the session's own hosts, and those that configuration redirects to, may see the session token. */
+  /**
+   * Only the session's own hosts may see the session token, and of those to which configuration redirects the ones that
+   * lie below the service's own domain or that the account's settings name.
+   */
   ownsAddress(url: string): boolean {
     const host = hostOf(url);
     if (host === '') return true;
     if (host === null) return false;
-    return this.ownHosts.has(host) || isOverrideHost(url);
+    return this.ownHosts.has(host) || (isOverrideHost(url) && this.isTrustedHost(host));
+  }
+
+  private isTrustedHost(host: string): boolean {
+    const isBelowService = [this.base, ...this.domains].some((base) => host.endsWith(`.${hostOf(base)}`));
+    const isNamed = ({ Property }: AccountSetting) => isWebAddress(Property) && hostOf(Property) === host;
+    return isBelowService || this.accountSettings.some(isNamed);
   }
 
   // Requests.
@@ -403,6 +414,16 @@ export class Connection implements IRemoteConnection {
       this._loadArray.push(() => this.ask(address, params, success, error, outputType));
       return;
     }
+    this.askAtOnce(address, params, success, error, outputType);
+  }
+
+  askAtOnce(
+    address: string,
+    params: RequestParameters,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void {
     const token = this._candy;
     const fail = (failure: RequestError) => {
       // A request of the session before this one says nothing about this one.
@@ -435,9 +456,12 @@ export class Connection implements IRemoteConnection {
       return { ...request, method: 'POST', url: this.finalizeUrl(url), body, contentType: FORM_ENCODED };
     };
     if (String(options.method).toUpperCase() === 'POST') return post(absolute, parameters);
+    const read = { ...request, silence: this.patience };
     const query = [ownQuery, parameters].filter(Boolean).join('&');
     const url = this.finalizeUrl(query ? `${path}?${query}` : path);
-    return url.length > MAX_GET_CHARACTERS_ALLOWED ? post(path, query) : { ...request, method: 'GET', url };
+    return url.length > MAX_GET_CHARACTERS_ALLOWED
+      ? { ...read, ...post(path, query) }
+      : { ...read, method: 'GET', url };
   }
 
   checkConnectionStatus(params?: RequestParameters | null, callback?: SpeedCallback): void {
@@ -506,26 +530,21 @@ export class Connection implements IRemoteConnection {
   /**
    * Loads a script, after which its classes are found under their dotted names; the callback also gets the global
    * object that holds what the script has defined, or nothing when it failed. A name that begins with "./" or "../"
-   * is a module of the app itself; any other is a file of the data service and runs isolated.
+   * lies beside the page, any other on the data service. Both run isolated: whoever writes configuration names them.
    */
   getScript(fileName: string, callback?: (definitions?: any) => void): void {
     const fail = (failure: unknown) => {
       logError(failure);
       callback?.();
     };
-    // Without a query, a name can't lead back to a page of the service on the app's own host.
-    if (/^\.+\/[^?#]*$/.test(fileName)) {
-      import(/* @vite-ignore */ new URL(fileName, document.baseURI).href).then(
-        () => callback?.({ Qel }),
-        fail,
-      );
-      return;
-    }
     // The script host is large, and not needed to log in.
     const run = (text: string) =>
       import('./class-scripts.ts')
         .then(({ loadClasses }) => loadClasses(text, fileName))
         .then(callback, fail);
-    this.getJson(`GetFile.aspx?File=${encodeURIComponent(fileName)}`, run, fail);
+    if (/^\.+\//.test(fileName)) {
+      const url = new URL(fileName, document.baseURI).href;
+      send({ url, method: 'GET', form: 'text', isOfService: true }).then(run, fail);
+    } else this.getJson(`GetFile.aspx?File=${encodeURIComponent(fileName)}`, run, fail);
   }
 }

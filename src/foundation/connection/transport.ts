@@ -16,6 +16,8 @@ export interface TransportRequest {
   contentType?: string;
   /** Milliseconds until the request fails with the time-out error. */
   timeout?: number;
+  /** Milliseconds until it fails in the same way when no answer has begun. */
+  silence?: number;
   form: AnswerForm;
   /** The data service is asked, and not a server elsewhere. */
   isOfService?: boolean;
@@ -95,10 +97,12 @@ export async function send(request: TransportRequest): Promise<any> {
   if (!isSwitchedOnline()) throw new Error(OFFLINE_MESSAGE);
   const abort = new AbortController();
   let isLate = false;
-  const timer = setTimeout(() => {
+  const giveUp = () => {
     isLate = true;
     abort.abort();
-  }, request.timeout || DEFAULT_TIMEOUT[request.method]);
+  };
+  const timer = setTimeout(giveUp, request.timeout || DEFAULT_TIMEOUT[request.method]);
+  const silenceTimer = request.silence && setTimeout(giveUp, request.silence);
   try {
     const response = await fetch(request.url, {
       method: request.method,
@@ -108,11 +112,13 @@ export async function send(request: TransportRequest): Promise<any> {
       cache: 'no-cache',
       signal: abort.signal,
     });
+    clearTimeout(silenceTimer);
     return await decode(response, request);
   } catch (failure) {
     throw errorOf(failure, request, isLate);
   } finally {
     clearTimeout(timer);
+    clearTimeout(silenceTimer);
   }
 }
 

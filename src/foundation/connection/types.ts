@@ -337,8 +337,17 @@ export interface IRemoteConnection extends IConnection {
   /** The session token. */
   _candy: string | null;
   useCandy: boolean;
+  /** Milliseconds after which a read is given up when no answer has begun; none outside of the app's start. */
+  patience?: number;
   getHostName(): string;
   init(sessionKey: string, callback?: () => void, params?: SessionParameters, error?: ErrorCallback): void;
+  /** One request that doesn't wait for the session, because it is to bring it. */
+  askAtOnce(
+    address: string,
+    params: RequestParameters,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+  ): void;
   checkConnectionStatus(
     params: RequestParameters | null | undefined,
     callback?: (result: ConnectionSpeed | null, error?: RequestError) => void,

@@ -145,15 +145,13 @@ export class Authentication {
       onFailed();
       return;
     }
-    // The request goes out at once in place of waiting for the session that it is to bring.
-    connection.isReady = () => true;
     const own = new Map(readPairs(location.search.slice(1)));
     const fail = () => {
       logError('Server Error');
       tellLoginFailed();
       onFailed();
     };
-    connection.getJson(
+    connection.askAtOnce(
       `${settings.dataCentreAddress}admin/getsik.aspx`,
       { account: own.get('account'), login: own.get('login'), secret: false },
       (answer: any) => {
