@@ -1,5 +1,6 @@
-import { publishAll, publishGlobal } from '../foundation/names/names.ts';
+import { publish, publishAll, publishGlobal } from '../foundation/names/names.ts';
 import { StoreSurfaces } from './export-table.ts';
+import { GeoLocationRecorderPanel } from './recorder/recorder-panel.ts';
 import { CommandMenuPanelEvents, WorkflowPanelEvents } from './surface-events.ts';
 import {
   CommandMenuPanelSurface,
@@ -19,3 +20,4 @@ publishAll('Qel.Toolkit.UI.Surfaces', {
   CommandMenuPanel: CommandMenuPanelSurface,
   CommandMenuPanelEvents,
 });
+publish('Qel.Toolkit.UI.GeoLocationRecorder', GeoLocationRecorderPanel);

@@ -1,7 +1,6 @@
-import { publish, publishAll } from '../../foundation/names/names.ts';
+import { publishAll } from '../../foundation/names/names.ts';
 import { GeoLocationManager } from './location-manager.ts';
 import { GeoLocationFactory, GeoLocationObserver } from './location-observer.ts';
-import { GeoLocationRecorderPanel } from './recorder-panel.ts';
 import { snapToFeature } from './snap.ts';
 import { GeoPoint, GeoTrail } from './trail.ts';
 import { GeoLocationRecorder } from './trail-recorder.ts';
@@ -17,4 +16,3 @@ publishAll('Qel.Toolkit', {
   GeoPoint,
   SnapToFeature: snapToFeature,
 });
-publish('Qel.Toolkit.UI.GeoLocationRecorder', GeoLocationRecorderPanel);

@@ -1,39 +1,16 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
-import definition from '../../../dev/sample/files/App/Vantu/LayerDefinitions/Trails.xml?raw';
-import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
-import '../../edits/names.ts';
-import { TransactionClient } from '../../edits/transaction-client.ts';
-import { Connection } from '../../foundation/connection/remote-connection.ts';
+import { fragments, goTo, openTrails, REMOTE, stored, TRAILS, world } from '../../../testing/trails.ts';
 import { publish } from '../../foundation/names/names.ts';
-import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import type { PositionFix } from './fix.ts';
 import { GeoLocationManager } from './location-manager.ts';
-import { GeoLocationRecorderPanel } from './recorder-panel.ts';
 import { GeoLocationRecorder } from './trail-recorder.ts';
 import { GeoLocationSimulator } from './trail-simulator.ts';
 import './names.ts';
-import '../small-map/names.ts';
 
-/** Trails are recorded into the development data service, in a world of this file's own. */
-const TRAILS = 'Wrenford.ida/Trails';
-const REMOTE = { resourceName: '$(ACCOUNT_NAME).$(LOGIN_NAME)/Trails', connectionId: 'MX' };
-
-let world: TestWorld;
-
-beforeAll(async () => {
-  publish('Qel.TransactionClient', TransactionClient);
-  world = await openWorld();
-  await world.ask('LayerCreate.aspx', { definition, folder: 'Wrenford.ida', layer: 'Trails' });
-  const key = (await world.ask('admin/getsik.aspx', { secret: false })).Response.Success.message;
-  const connection = new Connection(world.address('InitSession.aspx').split('?')[0], null, { ID: 'MX' });
-  await new Promise<void>((resolve, reject) => connection.init(key, resolve, undefined, reject));
-  Connections.MX = connection;
-  const client = connection.getTransactionClient()!;
-  await new Promise<void>((resolve, reject) => client.createVersion('Trails', '', resolve, reject));
-});
+beforeAll(openTrails);
 
 const mode = { Awake: vi.fn(), Normal: vi.fn() };
 
@@ -53,39 +30,6 @@ afterEach(() => {
 afterAll(() => {
   delete Connections.MX;
 });
-
-function goTo(metres: number, seconds: number, more: Partial<PositionFix> = {}): void {
-  const coords = { latitude: 34 + metres / 111_195, longitude: -118, accuracy: 5, heading: 0 };
-  GeoLocationManager.runSimulation({ coords, timestamp: 1_700_000_000_000 + seconds * 1000, ...more });
-}
-
-interface StoredFragment {
-  name: string;
-  id: string;
-  seconds: number[];
-}
-
-/** The stored fragments, with the times of their points in seconds. */
-async function fragments(name: string): Promise<StoredFragment[]> {
-  const query = { dataSource: TRAILS, keyName: '_TRAIL_NAME', keyValue: name, fields: '*' };
-  const { Response } = await world.ask('getByKey.aspx', { ...query, orderBy: '_CREATEDDATE' });
-  return [Response.Results?.Data?.Row ?? []].flat().map((row: any) => ({
-    name: row._TRAIL_NAME,
-    id: row._TRAIL_ID,
-    seconds: JSON.parse(row._TRAIL).trail.map((fix: PositionFix) => fix.timestamp / 1000 - 1_700_000_000),
-  }));
-}
-
-/** The stored fragments, as soon as there are that many. */
-const stored = (name: string, count: number) =>
-  vi.waitFor(
-    async () => {
-      const found = await fragments(name);
-      expect(found.length).toBeGreaterThanOrEqual(count);
-      return found;
-    },
-    { timeout: 3000 },
-  );
 
 async function startRecorder(params: object): Promise<GeoLocationRecorder> {
   const recorder = new GeoLocationRecorder({ ...REMOTE, ...params });
@@ -201,84 +145,5 @@ describe('the simulator', () => {
     const delays = waits.mock.calls.map(([, delay]) => delay);
     // After the pause, the next point comes at once.
     expect(delays.filter((delay) => delay === 100 || delay === 50)).toEqual([100]);
-  });
-});
-
-describe('the recorder panel', () => {
-  /** Stands for the surfaces, which show panels in the page. */
-  class SurfaceContainerFactory {
-    createSurfaceContainer(params: any, callback: (container: object) => void): void {
-      const panel = document.createElement('section');
-      panel.style.cssText = 'width: 390px; height: 600px';
-      callback({
-        render(contents: HTMLElement, done: () => void) {
-          contents.style.height = '100%';
-          const button = document.createElement('button');
-          button.id = params.options.buttons[0].id;
-          panel.append(contents, button);
-          done();
-        },
-        show(done: () => void) {
-          document.body.append(panel);
-          done();
-        },
-        remove() {
-          panel.remove();
-          params.onCloseCallback();
-        },
-      });
-    }
-  }
-
-  const find = <Found extends HTMLElement>(selector: string) => document.querySelector<Found>(selector)!;
-  const status = () => find('#status').textContent;
-  const label = () => find('#btnStart .command_name').textContent;
-  const applicationObjects = new ObjectRegistry();
-
-  async function openPanel(): Promise<GeoLocationRecorderPanel> {
-    publish('Qel.Toolkit.UI.Surfaces.SurfaceContainerFactory', SurfaceContainerFactory);
-    const panel = new GeoLocationRecorderPanel({ recorderParams: REMOTE }, { applicationObjects });
-    panel.render();
-    // It loads the small map first, which takes its time on a busy machine.
-    await vi.waitFor(() => expect((panel as any).recorderLayer).toBeDefined(), 10_000);
-    return panel;
-  }
-
-  test('records in the background and is taken up again with its trail', async () => {
-    const panel = await openPanel();
-    expect([status(), label()]).toEqual(['Trail Recorder is ready', 'Start']);
-    const name = `<b>Brook</b> $& "x"`;
-    find<HTMLInputElement>('#txtTrailName').value = name;
-    find('#btnStart').click();
-    find('#btnStart').click();
-    await vi.waitFor(() => expect(status()).toBe('Trail Recorder is running'));
-    expect([label(), find<HTMLInputElement>('#txtTrailName').disabled]).toEqual(['Pause', true]);
-    await vi.waitFor(() => expect((panel as any).recorder.getTrailId()).toBeDefined());
-    goTo(0, 0);
-    find('#recorderDoneButton').click();
-    expect(document.querySelector('#status')).toBeNull();
-    expect(find('.toast').textContent).toContain('Trail Recorder is running in background');
-    goTo(30, 10);
-
-    const opening = openPanel();
-    expect([status(), find<HTMLInputElement>('#txtTrailName').value]).toEqual([
-      'Trail Recorder is running',
-      name,
-    ]);
-    const next = await opening;
-    find('#btnStop').click();
-    expect(status()).toBe(`Recorder is stopped. Trail [${name}] is saved.`);
-    expect((await stored(name, 1))[0].seconds).toEqual([0, 10]);
-
-    find('#btnStart').click();
-    await vi.waitFor(() =>
-      expect(find('dialog[open]')?.textContent).toContain(
-        `The Trail Name [${name}] exists. Please rename the trail.`,
-      ),
-    );
-    expect(next.isRunning()).toBe(false);
-    find<HTMLDialogElement>('dialog[open]').close();
-    next.dispose();
-    expect(applicationObjects.getObjectByName('GeoLocationRecorder')).toEqual({ recorder: null });
   });
 });

@@ -8,16 +8,18 @@ import { geometryToGeoJSON } from '../../geometry/geojson.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import { getPointFromDistance } from '../../geometry/sphere.ts';
+import { isRealFix, type PositionFix } from '../../map/position/fix.ts';
+import { GeoLocationManager } from '../../map/position/location-manager.ts';
+import type { FixFeature } from '../../map/position/trail.ts';
+import { GeoLocationRecorder, type TrailRecorderParameters } from '../../map/position/trail-recorder.ts';
+import { ModalMap, type ModalMapBinding, type SmallBaseMap } from '../../map/small-map/modal-map.ts';
+import { LeafletGeoJSONLayer } from '../../map/small-map/small-map-layer.ts';
 import { alertNatively } from '../../platform/shell/dialogs.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answer-reader.ts';
-import { ModalMap, type ModalMapBinding, type SmallBaseMap } from '../small-map/modal-map.ts';
-import { LeafletGeoJSONLayer } from '../small-map/small-map-layer.ts';
-import { isRealFix, type PositionFix } from './fix.ts';
-import { GeoLocationManager } from './location-manager.ts';
+import type { SurfaceContainer, SurfaceContainerParameters } from '../../surfaces/container.ts';
+import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 import { drawRecorder, RecorderView } from './recorder-view.ts';
-import type { FixFeature } from './trail.ts';
-import { GeoLocationRecorder, type TrailRecorderParameters } from './trail-recorder.ts';
 
 export interface RecorderPanelParameters {
   surfaceParams?: { containerId?: string; surfaceId?: string; title?: string; modal?: string };
@@ -34,13 +36,6 @@ export interface RecorderPanelContext {
   remoteConnectionId?: string;
   mapName?: string;
   applicationObjects: Pick<ObjectRegistry, 'addObject' | 'getObjectByName'>;
-}
-
-/** What the panel asks of the container that it is shown in. */
-interface Container {
-  render(contents: HTMLElement, callback?: () => void): void;
-  show(callback?: () => void): void;
-  remove(callback?: () => void): void;
 }
 
 const TITLE = 'Trail Recorder';
@@ -73,8 +68,6 @@ function travelMarker(fix: PositionFix): FixFeature {
 /**
  * The panel with which the user records a trail and watches it on a small map. The recording goes on when the panel is
  * closed, and the next panel takes it up again.
- *
- * The panel opens in a container of the surface factory. Until that is published, `render` only says that it is missing.
  */
 export class GeoLocationRecorderPanel {
   private readonly surfaceParams: { containerId: string; surfaceId: string; title: string; modal: boolean };
@@ -83,7 +76,7 @@ export class GeoLocationRecorderPanel {
   private readonly layerStyle: { stroke: string; radius: number };
   private readonly context: RecorderPanelContext & { remoteConnectionId: string; mapName: string };
 
-  private container: Container | undefined;
+  private container: SurfaceContainer | undefined;
   private view: RecorderView | undefined;
   private recorder: GeoLocationRecorder | undefined;
   private smallMap: ModalMap | undefined;
@@ -128,14 +121,8 @@ export class GeoLocationRecorderPanel {
   // Opening and closing
 
   render(): void {
-    const Factory = resolveName('Qel.Toolkit.UI.Surfaces.SurfaceContainerFactory');
-    if (!Factory) {
-      error('GeoLocationRecorder.render: Qel.Toolkit.UI.Surfaces.SurfaceContainerFactory is missing');
-      return;
-    }
     const { containerId, surfaceId, title, modal } = this.surfaceParams;
-    const close = () => this.dispose();
-    const params = {
+    const params: SurfaceContainerParameters = {
       surfaceContainerType: 'workflowpanel',
       id: containerId,
       options: {
@@ -144,14 +131,15 @@ export class GeoLocationRecorderPanel {
         buttons: [{ id: DONE_BUTTON, location: 'right', Name: 'Done' }],
         isMap: true,
       },
-      // Kinds of containers differ in the name of the callback for a user who closes them.
-      onRemove: close,
-      onCloseCallback: close,
     };
-    new Factory().createSurfaceContainer(params, (container: Container) => {
+    new SurfaceContainerFactory().createSurfaceContainer(params, (container) => {
+      if (!container) return;
       this.container = container;
+      container.onDisposeListener?.addCallback(() => this.dispose());
       const surface = document.createElement('div');
       surface.id = surfaceId;
+      // All the room that the panel has, for the map.
+      surface.style.height = '100%';
       container.render(surface, () => container.show(() => this.fill(surface)));
     });
   }
