@@ -19,7 +19,8 @@ export class VantuMapView extends Component<{ id?: string }> {
       mapKey: resolveName('MAPKEY'),
       center: new Point(longitude, latitude),
       zoom: START_ZOOM,
-      mapType: MapType.AERIAL,
+      // There is nothing to see yet at this place. The map composition brings a view with its imagery.
+      mapType: MapType.NONE,
       disableStreetside: true,
       hideOverlays: true,
     });

@@ -18,6 +18,7 @@ let world: TestWorld;
 const cardTexts: string[] = [];
 
 beforeAll(async () => {
+  performance.setResourceTimingBufferSize(10_000);
   world = await openWorld();
   const [address] = world.address('').split('?');
   Object.assign(settings, { serviceAddress: address, dataCentreAddress: address });
@@ -54,6 +55,10 @@ test('the card walks through its steps, and then the map of the default composit
   expect([width, height]).toEqual([innerWidth, innerHeight]);
   expect(document.elementFromPoint(innerWidth / 2, innerHeight / 2)?.closest('#qelMapDiv')).toBeTruthy();
   expect(map().getCenter().latitude).toBeCloseTo(38.42, 2);
+  // Images came for this place alone, and not for the one where the map waited for it.
+  const tiles = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/basemap/'));
+  expect(tiles.length).toBeGreaterThan(0);
+  expect(tiles.filter(({ name }) => /\/17\/6553\d\//.test(name))).toEqual([]);
   expect(Object.keys(StoreManager.get('QEL.OVV.LegendPanel.qelLayers'))).toEqual([
     'FloodZone',
     'Parks',
@@ -100,7 +105,7 @@ test('beyond the last level of the map control, the data service draws the base 
 });
 
 test('what the map could not show without a network comes when it is back', () => {
-  const redraw = vi.spyOn(map(), 'refresh');
+  const redraw = vi.spyOn(map(), 'askAgain');
   const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
   dispatchEvent(new Event('offline'));
   expect(redraw).not.toHaveBeenCalled();

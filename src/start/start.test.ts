@@ -129,7 +129,7 @@ test('an expired session asks once, logs in again and goes on; after a no or a f
   await world.control({ fail: { page: 'getsik' } });
   press('Yes');
   await isAskedAgain();
-  const redraw = vi.spyOn(resolveName('map'), 'refresh');
+  const redraw = vi.spyOn(resolveName('map'), 'askAgain');
   press('Yes');
   await waitFor(() => expect(document.body.textContent).toContain('Session is refreshed.'));
   expect(redraw).toHaveBeenCalled();

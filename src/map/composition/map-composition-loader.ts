@@ -7,6 +7,7 @@ import {
 import { ResolveAliases } from '../../foundation/util/aliases.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { readComposition } from './composition-text.ts';
+import { showAhead } from './map-view.ts';
 
 /** Finds the user's default map composition, and takes the application settings out of it before it is loaded. */
 export class MapCompLoader {
@@ -70,6 +71,8 @@ export class MapCompLoader {
       }
       const settings = composition.getElementsByTagName('AppSettings')[0];
       applicationObjects.addObject(names.APP_SETTINGS, settings, true);
+      const map = applicationObjects.getObjectByName(names.MAP);
+      if (map) showAhead(map, composition);
       this._bAppSettingsLoaded = true;
       this.appSettingsLoaded._notify(applicationObjects);
       success(applicationObjects);

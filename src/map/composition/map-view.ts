@@ -91,12 +91,35 @@ function controlTypeOf(mapType: number): string {
   return mapType === MapType.ROAD ? MapTypeId.road : MapTypeId.aerial;
 }
 
-/** Shows place and labels of a view on the blank base map, and calls back once the control has it. */
-export function showOnBlankMap(
-  map: QelMap,
-  { center, zoom, labelOverlay }: MapView,
-  shown: () => void,
-): void {
+/**
+ * Shows the view that a composition is going to have, so that its imagery arrives while all else is still being
+ * prepared. Without one the map gets the usual imagery where it is.
+ */
+export function showAhead(map: QelMap, composition: XMLDocument): void {
+  map.setView(readMapView(composition) ?? { mapTypeId: mapControl().MapTypeId.aerial });
+}
+
+function isOnShow(map: QelMap, { center, zoom, mapTypeId, labelOverlay }: MapView): boolean {
+  const { latitude, longitude } = map.getCenter();
+  return (
+    latitude === center.latitude &&
+    longitude === center.longitude &&
+    map.getZoom() === zoom &&
+    map.getMapTypeId() === mapTypeId &&
+    (labelOverlay === undefined || map.getLabelOverlay() === labelOverlay)
+  );
+}
+
+/**
+ * Shows place and labels of a view on the blank base map, and calls back once the control has it. A map that shows the
+ * view already keeps its imagery.
+ */
+export function showOnBlankMap(map: QelMap, view: MapView, shown: () => void): void {
+  if (isOnShow(map, view)) {
+    shown();
+    return;
+  }
+  const { center, zoom, labelOverlay } = view;
   setMapType(map, MapType.NONE);
   map.setView(labelOverlay === undefined ? { center, zoom } : { center, zoom, labelOverlay });
   const isShown = () =>
