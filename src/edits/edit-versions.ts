@@ -168,7 +168,11 @@ export class EditVersions {
   ): void {
     this.connection.getJson(
       `GetVersionInfo.aspx?${query({ status: 'ACTIVE', versionId })}`,
-      (answer: any) => onAnswer(Number(answer?.Response?.Results?.totalRecords) > 0),
+      (answer: any) => {
+        const count = Number.parseInt(answer?.Response?.Results?.totalRecords, 10);
+        if (Number.isNaN(count)) onError('GetVersionInfo.aspx: the answer says nothing about the version.');
+        else onAnswer(count > 0);
+      },
       onError,
     );
   }

@@ -1,274 +1,594 @@
-import { isOffline, isRefusal, OFFLINE_MESSAGE } from '../foundation/connection/types.ts';
+import {
+  errorMessage,
+  type IConnection,
+  isOffline,
+  isRefusal,
+  isSessionExpired,
+  isTooLarge,
+} from '../foundation/connection/types.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import type { PersistError, PersistSuccess } from '../foundation/undo/operation-manager.ts';
+import { getGuid } from '../foundation/util/basics.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
 import { error as logError } from '../foundation/util/log.ts';
+import { pageStorage } from '../foundation/util/page-storage.ts';
+import { IN_USE_ELSEWHERE } from '../platform/database/messages.ts';
 import { showAlert } from '../platform/widgets/alert.ts';
+import { showToast } from '../platform/widgets/toast.ts';
+import { EditJournal, type SetAsideEdit, type StoredEdit } from './edit-journal.ts';
+import { EditWaits } from './edit-waits.ts';
+import { attachMedia, detachMedia, mediaIdsIn, readMedia } from './media.ts';
+import { claimEdits } from './page-lock.ts';
+import { BrowserPictureStore, type PictureStore } from './picture-store.ts';
+import {
+  joinRequests,
+  type RequestRow,
+  readOutcomes,
+  recordIdOf,
+  requestOf,
+  requestRoot,
+  rowsOf,
+  type TransactionRequest,
+} from './request-rows.ts';
 import type { TransactionClient } from './transaction-client.ts';
 
-/** What a transaction client holds of an open transaction. */
-export interface TransactionRequest {
-  /** The whole request document, under the version it was made in. */
-  xml: string;
-  temporaryResourceName: string;
-  useStagingFolder?: boolean;
-}
+/** How often the service may fail to take an edit while it answers everything else. */
+const TRIES = 3;
 
-/** A transaction on its way to the data service, as it is kept in local storage. */
-export interface TransactionQueueItem extends TransactionRequest {
-  connectionId: string;
-}
+/** Milliseconds before the second and the third try. */
+const PAUSES = [400, 2500];
 
-interface Entry {
-  /** Null when the stored text can't be read. */
-  item: TransactionQueueItem | null;
-  /** Its number in the storage; none as long as the storage doesn't take it. */
-  number?: number;
-  onSuccess?: PersistSuccess;
-  onError?: PersistError;
-}
-
-const START = 'tqStart';
-const END = 'tqEnd';
-const ITEM = 'tqItem';
-/** Items that can't be read are kept under this name, out of the way of the others. */
-const UNREADABLE = 'tqUnreadable';
+/** Milliseconds until a page that doesn't get the lock of the edits says so. */
+const PATIENCE = 4000;
 
 const NOT_KEPT =
-  'The storage of this device is full: your last edits are lost if you close the app before they are sent. ' +
-  'Free some space, then save again.';
+  'The storage of this device is full. Your last edits wait to be sent, but they are lost if you close the app before: ' +
+  'keep it open, or free some space.';
 
-/** The client must have an open transaction. */
-export function readRequest(client: TransactionClient): TransactionRequest {
-  return {
-    xml: client.getTransactionXml()!,
-    temporaryResourceName: client.getTemporaryResourceName(),
-    ...(client.useStagingFolder && { useStagingFolder: true }),
-  };
+const UNCLEAR = 'The answer does not say what was written.';
+
+interface Entry {
+  edit: StoredEdit;
+  /** Its number in the journal; none as long as the storage doesn't take it. */
+  number?: number;
+  /** Photos that only this page has. */
+  contents: Map<string, string>;
+  /** Under way while the photos are being kept. */
+  keeping?: Promise<void>;
+  /** Its photos have been copied, as far as that is possible. */
+  hasCopies?: boolean;
+  onSuccess?: PersistSuccess;
+  onError?: PersistError;
+  /** Whoever saved it knows that it waits. */
+  isTold: boolean;
+  attempted?: number;
+  written: number;
+  /** It was sent again because its edit version was over. */
+  isInNewVersion?: boolean;
 }
 
-function openRequest(client: TransactionClient, request: TransactionRequest): void {
-  client.setTransactionXml(request.xml);
-  client.setTemporaryResourceName(request.temporaryResourceName);
-  client.useStagingFolder = request.useStagingFolder === true;
+/** What a run of the queue ends with. */
+export interface SendReport {
+  /** Nothing waits any more. */
+  isEmpty: boolean;
+  /** Edits of the user that are set aside. */
+  notAccepted: number;
 }
+
+export interface OfflineQueueOptions {
+  storage?: Storage;
+  pictures?: PictureStore;
+  /** Calls back once this page may write what is kept. */
+  claim?: (granted: () => void) => void;
+  pauses?: number[];
+}
+
+const askFor = <Answer>(ask: (done: (answer: Answer) => void) => void) => new Promise<Answer>(ask);
 
 /**
- * The way of all transactions to the data service: one after the other, in the order in which they were made. Each is
- * in local storage from before it is sent until the service has answered, so that neither a lost network nor a page that
- * ends in between loses an edit. Once one doesn't get through, it and all later ones wait until `send` is called.
- * The counters are read from the storage each time, since a second page of the app may share it.
+ * The way of all edits to the data service: one request after the other, in the order in which they were made. Each is kept
+ * on the device from before it is sent until the service has named an outcome for each of its rows. When the service
+ * can't be reached, it and all later ones wait; what the service doesn't take is set aside, and the user is told.
  */
 export class OfflineQueue {
-  /** Transactions of this page: those that are being sent, and those that the storage doesn't take. */
-  private recent: Entry[] = [];
-  private run: 'none' | 'new edits' | 'waiting edits' = 'none';
-  private waiting: ((isEmpty: boolean) => void)[] = [];
+  private readonly journal: EditJournal;
+  private readonly pictures: PictureStore;
+  private readonly pauses: number[];
+  /** The edits of this page, and from the moment on that it holds the lock, all others on the device. */
+  private entries: Entry[] = [];
+  private setAsideEdits: SetAsideEdit[] = [];
+  private isOwner = false;
+  private readonly owned: Promise<void>;
+  private isRunning = false;
+  private waiting: ((report: SendReport) => void)[] = [];
+  private isWarned = false;
+  /** What was set aside since the user was last told. */
+  private news: SetAsideEdit[] = [];
 
-  constructor(private readonly storage: Storage | undefined) {
-    if (!storage || this.read(END) - this.read(START) > 0) return;
-    try {
-      storage.setItem(START, '0');
-      storage.setItem(END, '0');
-    } catch (failure) {
-      logError(failure);
+  constructor({
+    storage = pageStorage(),
+    pictures = new BrowserPictureStore(),
+    claim = claimEdits,
+    pauses = PAUSES,
+  }: OfflineQueueOptions = {}) {
+    this.journal = new EditJournal(storage);
+    this.pictures = pictures;
+    this.pauses = pauses;
+    this.owned = new Promise((resolve) => {
+      claim(() => {
+        this.takeOver();
+        resolve();
+      });
+    });
+  }
+
+  /** From here on, no other page writes what is kept. */
+  private takeOver(): void {
+    this.journal.tidy();
+    const kept = this.journal.waiting().map(
+      ({ number, edit }): Entry => ({
+        edit,
+        number,
+        contents: new Map(),
+        hasCopies: true,
+        isTold: true,
+        written: 0,
+      }),
+    );
+    this.setAsideEdits = this.journal.setAside();
+    this.isOwner = true;
+    const own = this.entries;
+    this.entries = [...kept, ...own];
+    for (const entry of own) this.keep(entry);
+    this.forgetOldPictures().catch(logError);
+    if (own.length > 0) this.run();
+  }
+
+  private async forgetOldPictures(): Promise<void> {
+    for (const id of await this.pictures.ids()) {
+      const isOpen = this.entries.some(({ edit }) => edit.media?.[id]) || this.journal.mentions(id);
+      if (!isOpen) await this.pictures.remove(id);
     }
   }
 
-  private read(counter: string): number {
-    return Number.parseInt(this.storage?.getItem(counter) ?? '', 10);
+  // Whose edits they are.
+
+  private isOwn({ user, connectionId }: StoredEdit): boolean {
+    const current = Connections[connectionId]?.userId;
+    return !user || !current || user === current;
+  }
+
+  private next(): Entry | undefined {
+    return this.entries.find(({ edit }) => this.isOwn(edit));
+  }
+
+  /** All that waits on the device, whoever made it. */
+  waitingEdits(): StoredEdit[] {
+    const edits = this.entries.map(({ edit }) => edit);
+    return this.isOwner ? edits : [...this.journal.waiting().map(({ edit }) => edit), ...edits];
   }
 
   hasPendingTransactions(): boolean {
-    return this.first() !== null;
+    return this.waitingEdits().some((edit) => this.isOwn(edit));
   }
 
-  private first(): Entry | null {
-    const end = this.read(END);
-    for (let number = this.read(START); number < end; number++) {
-      const text = this.storage!.getItem(ITEM + number);
-      if (text === null) continue;
-      return this.recent.find((entry) => entry.number === number) ?? { number, item: readItem(text) };
-    }
-    return this.recent[0] ?? null;
-  }
+  // Taking new edits.
 
   /**
-   * Takes a new transaction and sends it, unless older ones wait: then it waits behind them, and `onError` hears
-   * "offline" before this call returns.
+   * Takes a new request and sends it. When older ones wait, it waits behind them, and `onError` hears so before this
+   * call returns; with photos in it, as soon as they are kept.
    */
-  add(item: TransactionQueueItem, onSuccess?: PersistSuccess, onError?: PersistError): void {
-    const mustWait = this.run === 'waiting edits' || (this.run === 'none' && this.first() !== null);
-    this.recent.push({ item, onSuccess, onError });
-    this.store();
-    if (mustWait) this.letWait();
-    else if (this.run === 'none') {
-      this.run = 'new edits';
-      this.sendNext();
+  add(
+    request: TransactionRequest & { connectionId: string },
+    onSuccess?: PersistSuccess,
+    onError?: PersistError,
+  ): void {
+    const connection = Connections[request.connectionId];
+    const edit: StoredEdit = { ...request, savedAt: this.nextTime() };
+    if (connection?.userId) edit.user = connection.userId;
+    const entry: Entry = { edit, contents: new Map(), onSuccess, onError, isTold: false, written: 0 };
+    if (connection?.getTransactionClient?.()?.params?.resolveLocalFileURIs) this.detachMedia(entry);
+
+    const mustWait = this.entries.some((other) => other.isTold && this.isOwn(other.edit));
+    this.entries.push(entry);
+    if (this.isOwner) for (const each of this.entries) this.keep(each);
+    if (mustWait) this.tellThatItWaits(entry);
+    this.run();
+  }
+
+  /** Each edit has a later time than the one before it, also when the device's clock is put back. */
+  private nextTime(): number {
+    return Math.max(Date.now(), (this.entries.at(-1)?.edit.savedAt ?? 0) + 1);
+  }
+
+  /** Photos are kept beside the texts, which have little room. */
+  private detachMedia(entry: Entry): void {
+    const { xml, media, contents } = detachMedia(entry.edit.xml);
+    if (Object.keys(media).length === 0) return;
+    entry.edit.media = { ...entry.edit.media, ...media };
+    for (const [id, content] of contents) entry.contents.set(id, content);
+    entry.edit.xml = xml;
+  }
+
+  /** Writes down what isn't kept yet, each edit by itself: where a large one finds no room, a small one may. */
+  private keep(entry: Entry): void {
+    entry.number ??= this.journal.add(entry.edit);
+    if (entry.keeping || !entry.edit.media || entry.hasCopies) return;
+    entry.keeping = this.keepMedia(entry).finally(() => {
+      entry.keeping = undefined;
+      entry.hasCopies = entry.contents.size === 0;
+    });
+  }
+
+  /** Files are copied too: the system may empty the folder that the camera leaves them in. */
+  private async keepMedia({ edit, contents }: Entry): Promise<void> {
+    for (const [id, source] of Object.entries(edit.media ?? {})) {
+      try {
+        await this.pictures.put(id, contents.get(id) ?? (await readMedia(source)));
+        contents.delete(id);
+      } catch (failure) {
+        logError(failure);
+      }
     }
   }
 
-  /** Writes down what isn't in the storage yet: each item before the queue counts it. */
-  private store(): void {
-    const { storage } = this;
-    if (!storage) return;
+  private async tellThatItWaits(entry: Entry): Promise<void> {
+    if (entry.isTold) return;
+    entry.isTold = true;
+    const { onError } = entry;
+    entry.onSuccess = undefined;
+    entry.onError = undefined;
+    if (entry.keeping) await entry.keeping;
+    const isSafe = entry.number !== undefined && entry.contents.size === 0;
+    if (isSafe) this.isWarned = false;
+    else if (this.isOwner && !this.isWarned) {
+      this.isWarned = true;
+      showAlert(NOT_KEPT);
+    }
+    callSafely(onError, new EditWaits(isSafe));
+  }
+
+  // Sending.
+
+  /** Sends all that waits, and once more what failed on its way. Calls made during a run are answered by that run. */
+  send(callback?: (report: SendReport) => void): void {
+    for (const edit of this.setAsideEdits.filter((each) => each.isUnsent && this.isOwn(each)))
+      this.retry(edit.id);
+    if (!this.isRunning && !this.hasPendingTransactions()) {
+      callSafely(callback, this.report(true));
+      return;
+    }
+    if (callback) this.waiting.push(callback);
+    this.run();
+  }
+
+  private report(isEmpty: boolean): SendReport {
+    return { isEmpty, notAccepted: this.setAside().length };
+  }
+
+  private async run(): Promise<void> {
+    if (this.isRunning) return;
+    this.isRunning = true;
+    let isEmpty = false;
     try {
-      for (const entry of this.recent) {
-        if (entry.number !== undefined) continue;
-        const number = this.read(END) || 0;
-        storage.setItem(ITEM + number, JSON.stringify(entry.item));
-        if (Number.isNaN(this.read(START))) storage.setItem(START, '0');
-        storage.setItem(END, String(number + 1));
-        entry.number = number;
-      }
+      isEmpty = await this.sendAll();
     } catch (failure) {
       logError(failure);
     }
-  }
-
-  /** Tells the owners of the new transactions that these wait. Those that the storage doesn't take stay at hand. */
-  private letWait(): void {
-    const untold = this.recent.map(({ number, onError }) => ({
-      onError,
-      message: number !== undefined || !this.storage ? OFFLINE_MESSAGE : NOT_KEPT,
-    }));
-    this.recent = this.recent.filter(({ number }) => number === undefined);
-    for (const entry of this.recent) {
-      entry.onSuccess = undefined;
-      entry.onError = undefined;
+    this.isRunning = false;
+    if (!isEmpty) this.letAllWait();
+    else if (this.next()) {
+      this.run();
+      return;
     }
-    if (untold.some(({ message }) => message === NOT_KEPT)) showAlert(NOT_KEPT);
-    for (const { onError, message } of untold) callSafely(onError, new Error(message));
+    this.tellNews();
+    const report = this.report(isEmpty);
+    for (const callback of this.waiting.splice(0)) callSafely(callback, report);
   }
 
-  /**
-   * Sends the waiting transactions. The callback hears true when the queue has been emptied, and false when the run
-   * stopped before; calls made during a run are answered by that run.
-   */
-  send(callback?: (isEmpty: boolean) => void): void {
-    if (typeof callback === 'function') this.waiting.push(callback);
-    if (this.run !== 'none') return;
-    this.run = 'waiting edits';
-    this.sendNext();
+  private letAllWait(): void {
+    for (const entry of [...this.entries]) this.tellThatItWaits(entry);
   }
 
-  private sendNext(): void {
-    const entry = this.first();
-    if (!entry) return this.finish(true);
-    if (!entry.item) return this.setAside(entry);
-    const { connectionId } = entry.item;
-    const client = Connections[connectionId]?.getTransactionClient?.();
-    if (!client) {
-      logError(`OfflineQueue: "${connectionId}" is no registered connection; its transactions go on waiting`);
-      return this.finish(false);
+  /** False when the run has to stop before all is sent. */
+  private async sendAll(): Promise<boolean> {
+    if (!this.isOwner) {
+      const isLate = await Promise.race([this.owned.then(() => false), pause(PATIENCE).then(() => true)]);
+      if (isLate) {
+        showAlert(IN_USE_ELSEWHERE);
+        return false;
+      }
     }
-    if (this.run === 'new edits') this.commit(client, entry);
-    else this.withVersion(client, () => this.commit(client, entry));
+    for (let entry = this.next(); entry; entry = this.next()) {
+      if (!(await this.deliver(entry))) return false;
+    }
+    return true;
   }
 
-  private withVersion(client: TransactionClient, proceed: () => void): void {
-    if (client.hasActiveVersion()) return proceed();
-    client.createVersion(undefined, undefined, proceed, (failure: unknown) => {
-      if (!isOffline(failure)) {
+  /** One try. False when the run has to stop; the entry is still there unless it is done with. */
+  private async deliver(entry: Entry): Promise<boolean> {
+    const { connectionId } = entry.edit;
+    const connection = Connections[connectionId];
+    const client: TransactionClient | undefined = connection?.getTransactionClient?.();
+    if (!client || connection.isReady?.() === false) {
+      logError(`OfflineQueue: the connection "${connectionId}" is not there; its edits go on waiting`);
+      return false;
+    }
+    if (!this.takeInWhatIsSetAside(entry)) return this.complete(entry, { Response: {} });
+    const root = requestRoot(entry.edit.xml);
+    if (!root)
+      return this.giveUp(entry, new Error(`The edit can not be read: ${entry.edit.xml.slice(0, 60)}`));
+    if (!client.hasActiveVersion() && !(await this.openVersion(client))) return false;
+    const request = await this.withMedia(entry, client);
+    if (!request) return true;
+
+    const { answer, failure } = await askFor<{ answer?: unknown; failure?: unknown }>((done) => {
+      client.sendRequest(
+        request,
+        (answer) => done({ answer }),
+        (failure) => done({ failure }),
+      );
+    });
+    if (failure !== undefined) return this.weigh(entry, client, failure);
+    const outcomes = readOutcomes(rowsOf(root), answer);
+    if (!outcomes) return this.weigh(entry, client, UNCLEAR);
+    return this.settle(entry, connection, answer, outcomes);
+  }
+
+  private async openVersion(client: TransactionClient): Promise<boolean> {
+    const failure = await askFor<unknown>((done) => {
+      client.createVersion(undefined, undefined, () => done(undefined), done);
+    });
+    if (failure === undefined) return true;
+    if (!isOffline(failure)) {
+      logError(failure);
+      if (this.waiting.length > 0) {
         showAlert(
           'Unable to create version. Your edits are still kept on this device and can be sent later.',
         );
       }
-      this.finish(false);
-    });
+    }
+    return false;
+  }
+
+  /** The request with its photos. Rows whose photo is gone are set aside; null when the rest has to be tried anew. */
+  private async withMedia(entry: Entry, client: TransactionClient): Promise<TransactionRequest | null> {
+    const { edit } = entry;
+    if (client.params.resolveLocalFileURIs) this.detachMedia(entry);
+    const ids = mediaIdsIn(edit.xml);
+    if (ids.length === 0) return edit;
+    const contents = new Map<string, string>();
+    let failure: unknown;
+    for (const id of ids) {
+      try {
+        const kept = entry.contents.get(id) ?? (await this.pictures.get(id).catch(logError));
+        contents.set(id, kept ?? (await readMedia(edit.media?.[id] ?? {})));
+      } catch (reason) {
+        logError(reason);
+        failure = reason;
+      }
+    }
+    if (failure === undefined) return { ...edit, xml: attachMedia(edit.xml, contents) };
+
+    const isComplete = ({ row }: RequestRow) =>
+      [...row.attributes].every(({ value }) => mediaIdsIn(`"${value}"`).every((id) => contents.has(id)));
+    const complete = requestOf(edit.xml, isComplete);
+    if (complete === null) this.giveUp(entry, failure);
+    else {
+      const incomplete = requestOf(edit.xml, (row) => !isComplete(row))!;
+      this.keepAside({ ...edit, xml: incomplete }, errorMessage(failure));
+      this.change(entry, complete);
+    }
+    return null;
   }
 
   /**
-   * Opens the request and commits it in one step, so that no edit made meanwhile can join it. A request that was open
-   * before is open again afterwards.
+   * After a failure: does the service answer at all? Then the fault may lie with the edit, and it gets two more tries.
+   * Nothing is ever given up on the word of a line that is down.
    */
-  private commit(client: TransactionClient, entry: Entry, isSecondTry = false): void {
-    const open = client.hasActiveTransaction() ? readRequest(client) : null;
-    openRequest(client, entry.item!);
-    const isReadable = client.hasActiveTransaction();
-    const succeed = (answer: unknown, attempted: number, written: number) => {
-      // The empty page of a proxy on the way doesn't say that anything was written.
-      if (!answer || typeof answer !== 'object') return this.finish(false);
-      this.drop(entry);
-      callSafely(entry.onSuccess, answer, attempted, written);
-      this.sendNext();
-    };
-    const fail = (failure: unknown) => {
-      if (!isRefusal(failure)) this.finish(false);
-      else if (isSecondTry || !client.checkVersion) this.refuse(entry, failure);
-      else this.checkVersion(client, entry, failure);
-    };
-    if (isReadable) client.commitTransaction(succeed, fail, true);
-    if (open) openRequest(client, open);
-    if (!isReadable) this.setAside(entry);
-  }
-
-  /** A version that has been ended elsewhere refuses every edit; then the edit goes into a new one. */
-  private checkVersion(client: TransactionClient, entry: Entry, refusal: unknown): void {
-    client.checkVersion(
-      (isOpen: boolean) => {
-        if (isOpen) this.refuse(entry, refusal);
-        else this.withVersion(client, () => this.commit(client, entry, true));
-      },
-      (failure: unknown) => {
-        if (isRefusal(failure)) this.refuse(entry, refusal);
-        else this.finish(false);
-      },
-    );
-  }
-
-  private refuse(entry: Entry, refusal: unknown): void {
-    logError(`OfflineQueue: the data service refused ${ITEM}${entry.number}; it is dropped`);
-    this.drop(entry);
-    callSafely(entry.onError, refusal);
-    this.sendNext();
-  }
-
-  /** An item that can't be read would hold up the queue for ever; its text is kept under another name. */
-  private setAside(entry: Entry): void {
-    const { number } = entry;
-    const failure = new Error(`OfflineQueue: ${ITEM}${number} can not be read`);
-    logError(failure);
-    const text = this.storage?.getItem(ITEM + number);
-    this.drop(entry);
-    try {
-      if (text != null) this.storage?.setItem(UNREADABLE + number, text);
-    } catch (failure) {
-      logError(failure);
+  private async weigh(entry: Entry, client: TransactionClient, failure: unknown): Promise<boolean> {
+    if (isSessionExpired(failure)) return false;
+    if (!isRefusal(failure) && !isTooLarge(failure)) this.letAllWait();
+    const isOpen = await askFor<boolean | null>((done) => client.checkVersion(done, () => done(null)));
+    if (isOpen === null) return false;
+    if (!isOpen && !entry.isInNewVersion) {
+      entry.isInNewVersion = true;
+      return this.openVersion(client);
     }
+    if (this.countTry(entry) >= TRIES || isTooLarge(failure)) {
+      return this.giveUp(entry, failure, !isRefusal(failure) && !isTooLarge(failure));
+    }
+    if (failure === UNCLEAR) return false;
+    await this.rest(entry);
+    return true;
+  }
+
+  private countTry(entry: Entry): number {
+    entry.edit.tries = (entry.edit.tries ?? 0) + 1;
+    this.change(entry, entry.edit.xml);
+    return entry.edit.tries;
+  }
+
+  private rest({ edit }: Entry): Promise<void> {
+    return pause(this.pauses[Math.min(edit.tries ?? 1, this.pauses.length) - 1] ?? 0);
+  }
+
+  /** The service has named an outcome for each row: only those that it refused stay. */
+  private async settle(
+    entry: Entry,
+    connection: IConnection,
+    answer: unknown,
+    outcomes: (string | null)[],
+  ): Promise<boolean> {
+    entry.attempted ??= outcomes.length;
+    entry.written += outcomes.filter((words) => words === null).length;
+    const refused = requestOf(entry.edit.xml, (_row, index) => outcomes[index] !== null);
+    if (refused === null) return this.complete(entry, answer);
+    this.change(entry, refused);
+
+    const rows = rowsOf(requestRoot(refused)!);
+    const areDone: boolean[] = [];
+    for (const row of rows) {
+      const isDone = await this.isDoneAlready(row, entry.edit, connection);
+      if (isDone === null) return false;
+      areDone.push(isDone);
+    }
+    entry.written += areDone.filter(Boolean).length;
+    const open = requestOf(refused, (_row, index) => !areDone[index]);
+    if (open === null) return this.complete(entry, answer);
+    this.change(entry, open);
+    if (this.countTry(entry) < TRIES) {
+      await this.rest(entry);
+      return true;
+    }
+    const refusals = outcomes.filter((words) => words !== null).filter((_words, index) => !areDone[index]);
+    this.keepAside(entry.edit, [...new Set(refusals)].join(' '), { number: entry.number });
+    return this.complete(entry, answer);
+  }
+
+  /**
+   * Whether the service refuses a row because it has it already: the answer to an earlier try was lost. Null when that
+   * can't be found out now.
+   */
+  private isDoneAlready(
+    { action, resource, row }: RequestRow,
+    { temporaryResourceName }: StoredEdit,
+    connection: IConnection,
+  ): Promise<boolean | null> {
+    const keyValue = recordIdOf(row);
+    if (!keyValue || action === 'Update') return Promise.resolve(false);
+    return askFor((done) => {
+      connection.getJson(
+        `${connection.getBaseUrl(temporaryResourceName)}GetByKey.aspx`,
+        { datasource: resource, fields: '_QEL_ID', keyName: '_QEL_ID', keyValue },
+        (answer: any) => {
+          const results = answer?.Response?.Results;
+          const isThere = Boolean(results?.Data?.Row);
+          done(results ? isThere === (action === 'Insert') : null);
+        },
+        (failure) => done(isRefusal(failure) ? false : null),
+      );
+    });
+  }
+
+  /** False when the change finds no room on the device. */
+  private change(entry: Entry, xml: string): boolean {
+    entry.edit.xml = xml;
+    return entry.number !== undefined && this.journal.replace(entry.number, entry.edit);
+  }
+
+  private complete(entry: Entry, answer: unknown): true {
+    this.remove(entry);
+    callSafely(entry.onSuccess, answer, entry.attempted ?? 0, entry.written);
+    return true;
+  }
+
+  private async remove(entry: Entry): Promise<void> {
+    this.entries = this.entries.filter((other) => other !== entry);
+    if (entry.number !== undefined) this.journal.remove(entry.number);
+    await entry.keeping;
+    this.forgetPictures(entry.edit);
+  }
+
+  private forgetPictures({ media }: StoredEdit): void {
+    const isStillNeeded = (id: string) =>
+      this.entries.some(({ edit }) => edit.media?.[id]) ||
+      this.setAsideEdits.some((edit) => edit.media?.[id]);
+    for (const id of Object.keys(media ?? {})) {
+      if (!isStillNeeded(id)) this.pictures.remove(id).catch(logError);
+    }
+  }
+
+  // What the service doesn't take.
+
+  private giveUp(entry: Entry, failure: unknown, isUnsent = false): true {
+    this.keepAside(entry.edit, errorMessage(failure), { number: entry.number, isUnsent });
+    this.remove(entry);
     callSafely(entry.onError, failure);
-    this.sendNext();
+    return true;
   }
 
-  /** The queue stops counting an item before the item is deleted. */
-  private drop(entry: Entry): void {
-    this.recent = this.recent.filter((other) => other !== entry);
-    const { storage } = this;
-    if (!storage || entry.number === undefined) return;
-    try {
-      storage.setItem(START, String(Math.max(this.read(START), entry.number + 1)));
-    } catch (failure) {
-      // A full storage has no room for one more digit. Numbers without an item are passed over.
-      logError(failure);
+  private keepAside(
+    edit: StoredEdit,
+    words: string,
+    { number, isUnsent }: { number?: number; isUnsent?: boolean } = {},
+  ): void {
+    const { tries: _tries, ...rest } = edit;
+    const setAside: SetAsideEdit = { ...rest, id: getGuid(), words, ...(isUnsent && { isUnsent }) };
+    this.setAsideEdits.push(setAside);
+    this.journal.keepAside(setAside, number);
+    this.news.push(setAside);
+    logError(`OfflineQueue: an edit is set aside. ${setAside.words}\n${setAside.xml.slice(0, 2000)}`);
+  }
+
+  /** A later edit of the same records takes their place. False when nothing is left to send. */
+  private takeInWhatIsSetAside(entry: Entry): boolean {
+    for (const older of this.setAside()) {
+      if (older.connectionId !== entry.edit.connectionId) continue;
+      const joined = joinRequests(entry.edit.xml, older.xml);
+      if (!joined) continue;
+      if (older.media) entry.edit.media = { ...older.media, ...entry.edit.media };
+      const isKept = joined.xml === null || this.change(entry, joined.xml);
+      if (joined.rest === null) this.forgetAside(older);
+      else {
+        older.xml = joined.rest;
+        this.journal.keepAside(older);
+      }
+      if (joined.xml === null) return false;
+      // There may be room now.
+      if (!isKept) this.change(entry, joined.xml);
     }
-    storage.removeItem(ITEM + entry.number);
+    return true;
   }
 
-  private finish(isEmpty: boolean): void {
-    const hasUntold = this.run === 'new edits' && !isEmpty;
-    this.run = 'none';
-    const waiting = this.waiting;
-    this.waiting = [];
-    if (hasUntold) this.letWait();
-    for (const callback of waiting) callSafely(callback, isEmpty);
+  private forgetAside(edit: SetAsideEdit): void {
+    this.setAsideEdits = this.setAsideEdits.filter((other) => other !== edit);
+    this.journal.forgetAside(edit.id);
+  }
+
+  private tellNews(): void {
+    const news = this.news.splice(0);
+    if (news.length === 0) return;
+    const count = news.length === 1 ? 'An edit was' : `${news.length} edits were`;
+    const fate = news.length === 1 ? 'It stays on this device.' : 'They stay on this device.';
+    showToast(`${count} not accepted: ${news[0].words} ${fate}`, { header: 'Not saved yet' });
+  }
+
+  /** The user's edits that are set aside, the oldest first. */
+  setAside(): SetAsideEdit[] {
+    return this.allSetAside().filter((edit) => this.isOwn(edit));
+  }
+
+  allSetAside(): SetAsideEdit[] {
+    return this.isOwner ? this.setAsideEdits : this.journal.setAside();
+  }
+
+  /** Puts an edit that was set aside behind those that wait. */
+  retry(id: string): void {
+    const edit = this.setAsideEdits.find((each) => each.id === id);
+    if (!edit) return;
+    const { id: _id, words: _words, isUnsent: _isUnsent, ...stored } = edit;
+    const entry: Entry = {
+      edit: { ...stored, savedAt: this.nextTime() },
+      contents: new Map(),
+      hasCopies: true,
+      isTold: true,
+      written: 0,
+    };
+    this.entries.push(entry);
+    this.keep(entry);
+    this.forgetAside(edit);
+  }
+
+  /** Throws an edit away that was set aside, for good. */
+  discard(id: string): void {
+    const edit = this.setAsideEdits.find((each) => each.id === id);
+    if (!edit) return;
+    this.forgetAside(edit);
+    this.forgetPictures(edit);
   }
 }
 
-function readItem(text: string): TransactionQueueItem | null {
-  try {
-    const item = JSON.parse(text);
-    return typeof item?.xml === 'string' && typeof item.connectionId === 'string' ? item : null;
-  } catch {
-    return null;
-  }
+function pause(milliseconds: number): Promise<void> {
+  return new Promise((done) => setTimeout(done, milliseconds));
 }

@@ -10,9 +10,8 @@ import {
 import type { OperationGroup } from '../foundation/undo/operations.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
 import { error as logError } from '../foundation/util/log.ts';
-import { pageStorage } from '../foundation/util/page-storage.ts';
 import { showAlert } from '../platform/widgets/alert.ts';
-import { OfflineQueue, readRequest } from './offline-queue.ts';
+import { OfflineQueue } from './offline-queue.ts';
 import type { TransactionClient } from './transaction-client.ts';
 
 interface Change {
@@ -33,8 +32,8 @@ export class Persistence implements EditOutlet {
     private readonly undo: () => void,
   ) {}
 
-  send(callback?: (isEmpty: boolean) => void): void {
-    this.queue.send(callback);
+  send(callback?: (isEmpty: boolean, notAccepted: number) => void): void {
+    this.queue.send(({ isEmpty, notAccepted }) => callback?.(isEmpty, notAccepted));
   }
 
   hasPendingTransactions(): boolean {
@@ -100,9 +99,8 @@ export class Persistence implements EditOutlet {
       client.commitTransaction(onSuccess, onError);
       return;
     }
-    const item = { connectionId, ...readRequest(client) };
-    client.clearTransaction();
-    this.queue.add(item, onSuccess, onError);
+    const request = client.takeRequest();
+    if (request) this.queue.add({ connectionId, ...request }, onSuccess, onError);
   }
 }
 
@@ -114,4 +112,6 @@ function remoteConnectionId(client: unknown): string | null {
   return null;
 }
 
-OperationManager.sendThrough(new Persistence(new OfflineQueue(pageStorage()), () => OperationManager.undo()));
+export const editQueue = new OfflineQueue();
+
+OperationManager.sendThrough(new Persistence(editQueue, () => OperationManager.undo()));

@@ -13,6 +13,7 @@ import { getNodeXml, getXmlDom } from '../foundation/util/xml.ts';
 import { KEY_DELIMITER } from '../records/key-delimiter.ts';
 import { type ActionEntry, EditVersions } from './edit-versions.ts';
 import { inlineMedia } from './media.ts';
+import { requestRoot, type TransactionRequest } from './request-rows.ts';
 
 /** Hears the service's answer, the number of rows sent and the number of rows written. */
 export type CommitSuccess = (answer: any, attempted: number, written: number) => void;
@@ -85,8 +86,7 @@ export class TransactionClient extends EditVersions {
   }
 
   setTransactionXml(xml: string): void {
-    const request = getXmlDom(xml);
-    this.request = request?.documentElement?.nodeName === 'Request' ? request : null;
+    this.request = requestRoot(xml)?.ownerDocument ?? null;
   }
 
   clearTransaction(): void {
@@ -107,48 +107,71 @@ export class TransactionClient extends EditVersions {
     return this.commitsUnderWay > 0;
   }
 
-  /**
-   * Sends the open document. It is detached at once, so that edits made while photos are still being read go into a new
-   * one. Rows that the service refuses don't fail the commit; they show in the two counts.
-   */
-  commitTransaction(onSuccess?: CommitSuccess, onError?: CommitError, forceVersionUpdate?: boolean): void {
-    const root = this.request?.documentElement;
-    if (!root) return;
-    const stampedVersion = root.getAttribute('versionId');
-    const isStamped = stampedVersion && stampedVersion !== 'null';
-    if (this.versionId && (!isStamped || forceVersionUpdate)) root.setAttribute('versionId', this.versionId);
-
-    const actions = this.listActions(root);
-    const isStaged = this.useStagingFolder || this.writesToStaging(actions);
-    const address = `${this.connection.getBaseUrl(this.temporaryResourceName)}Transaction.aspx`;
-    const text = getNodeXml(root)!;
+  /** The open document as a value. The edits that follow go into a new one. */
+  takeRequest(): TransactionRequest | null {
+    const { request, temporaryResourceName, useStagingFolder } = this;
     this.clearTransaction();
-    this.commitsUnderWay += 1;
-
-    const send = (xml: string) => {
-      debug(xml);
-      const params: RequestParameters = { xml, _qel_debug: 'true', method: 'POST' };
-      if (isStaged) params.Folder_Location = 'STAGING';
-      this.connection.getJson(
-        address,
-        params,
-        (answer: any) => {
-          debug(answer);
-          this.commitsUnderWay -= 1;
-          const { attempted, written } = countRows(answer);
-          callSafely(onSuccess, answer, attempted, written);
-          this.announce('transactionComplete', actions);
-        },
-        (error) => {
-          logError(`TransactionClient: ${errorMessage(error)}`);
-          this.commitsUnderWay -= 1;
-          callSafely(onError, error, 0);
-          this.announce('transactionFailed', actions);
-        },
-      );
+    if (!request) return null;
+    return {
+      xml: getNodeXml(request.documentElement),
+      temporaryResourceName,
+      ...(useStagingFolder && { useStagingFolder }),
     };
-    if (this.params.resolveLocalFileURIs) inlineMedia(text, send);
-    else send(text);
+  }
+
+  /** Sends the open document. Rows that the service refuses don't fail the commit; they show in the two counts. */
+  commitTransaction(onSuccess?: CommitSuccess, onError?: CommitError, forceVersionUpdate?: boolean): void {
+    const request = this.takeRequest();
+    if (!request) return;
+    const stampedVersion = requestRoot(request.xml)?.getAttribute('versionId');
+    const versionId =
+      stampedVersion && stampedVersion !== 'null' && !forceVersionUpdate ? stampedVersion : null;
+    this.commitsUnderWay += 1;
+    const send = (xml: string) => {
+      this.commitsUnderWay -= 1;
+      this.sendRequest({ ...request, xml }, onSuccess, onError, versionId);
+    };
+    if (this.params.resolveLocalFileURIs) inlineMedia(request.xml, send);
+    else send(request.xml);
+  }
+
+  /** Sends a request, under the current version unless another one is given. Calls back with the counts of its rows. */
+  sendRequest(
+    request: TransactionRequest,
+    onSuccess?: CommitSuccess,
+    onError?: CommitError,
+    versionId: string | null = null,
+  ): void {
+    const root = requestRoot(request.xml);
+    if (!root) {
+      callSafely(onError, 'TransactionClient: the request can not be read.', 0);
+      return;
+    }
+    const version = versionId ?? this.versionId;
+    if (version) root.setAttribute('versionId', version);
+    const actions = this.listActions(root);
+    const xml = getNodeXml(root);
+    debug(xml);
+    const params: RequestParameters = { xml, _qel_debug: 'true', method: 'POST' };
+    if (request.useStagingFolder || this.writesToStaging(actions)) params.Folder_Location = 'STAGING';
+    this.commitsUnderWay += 1;
+    this.connection.getJson(
+      `${this.connection.getBaseUrl(request.temporaryResourceName)}Transaction.aspx`,
+      params,
+      (answer: any) => {
+        debug(answer);
+        this.commitsUnderWay -= 1;
+        const { attempted, written } = countRows(answer);
+        callSafely(onSuccess, answer, attempted, written);
+        this.announce('transactionComplete', actions);
+      },
+      (error) => {
+        logError(`TransactionClient: ${errorMessage(error)}`);
+        this.commitsUnderWay -= 1;
+        callSafely(onError, error, 0);
+        this.announce('transactionFailed', actions);
+      },
+    );
   }
 
   private get sourceId(): string {

@@ -325,6 +325,11 @@ export function isRefusal(error: unknown): boolean {
   );
 }
 
+/** Whether the request was refused on its way for its size; it never gets through as it is. */
+export function isTooLarge(error: unknown): boolean {
+  return /^413\b/.test(errorMessage(error));
+}
+
 /** Whether the service has no such file. */
 export function isFileNotFound(error: unknown): boolean {
   return errorMessage(error).toLowerCase().includes('file not found');

@@ -25,8 +25,8 @@ export type PersistError = (error: any) => void;
 /** The way of closed groups to the data service. */
 export interface EditOutlet {
   persist(group: OperationGroup, onSuccess?: PersistSuccess, onError?: PersistError): void;
-  /** Sends what waits; the callback hears whether nothing waits any more. */
-  send(callback?: (isEmpty: boolean) => void): void;
+  /** Sends what waits; the callback hears whether nothing waits any more, and how many edits were not accepted. */
+  send(callback?: (isEmpty: boolean, notAccepted: number) => void): void;
   hasPendingTransactions(): boolean;
 }
 
@@ -136,9 +136,9 @@ export class UndoManager {
   }
 
   /** Sends the transactions that wait for the network. */
-  dequeue(callback?: (isEmpty: boolean) => void): void {
+  dequeue(callback?: (isEmpty: boolean, notAccepted: number) => void): void {
     if (this.outlet) this.outlet.send(callback);
-    else callback?.(true);
+    else callback?.(true, 0);
   }
 
   hasPendingTransactions(): boolean {

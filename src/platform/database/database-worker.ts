@@ -4,13 +4,14 @@ import sqlite3InitModule, {
   type Sqlite3Static,
 } from '@sqlite.org/sqlite-wasm';
 import engineAddress from '@sqlite.org/sqlite-wasm/sqlite3.wasm?url';
-import type {
-  RunReply,
-  RunRequest,
-  StatementReply,
-  StatementRequest,
-  WorkerReply,
-  WorkerRequest,
+import {
+  IN_USE_ELSEWHERE,
+  type RunReply,
+  type RunRequest,
+  type StatementReply,
+  type StatementRequest,
+  type WorkerReply,
+  type WorkerRequest,
 } from './messages.ts';
 import { Statement } from './statement.ts';
 
@@ -39,9 +40,7 @@ function takeLock(): Promise<void> {
       return new Promise<void>(() => {});
     };
     navigator.locks.request(POOL, { signal: AbortSignal.timeout(PATIENCE) }, granted).catch(() => {
-      reject(
-        new Error('The data on this device is in use by another window. Close that window and try again.'),
-      );
+      reject(new Error(IN_USE_ELSEWHERE));
     });
   });
 }

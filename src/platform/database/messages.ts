@@ -1,5 +1,9 @@
 import type { StoredValue } from './values.ts';
 
+/** Only one window at a time may write what the app keeps on the device. */
+export const IN_USE_ELSEWHERE =
+  'The data on this device is in use by another window. Close that window and try again.';
+
 export interface StatementRequest {
   sql: string;
   /** The statement runs once with each list. */

@@ -99,6 +99,24 @@ const MEDIA_FOLDERS = [
   'documentsDirectory',
 ];
 
+/** A file by the app's folder that it lies in and its path below that. */
+export interface MediaPlace {
+  folder: string;
+  path: string;
+}
+
+/** Where a file of the app lies; undefined for a file elsewhere. */
+export function placeOf(address: string): MediaPlace | undefined {
+  const folders = findPlugin('cordova.file') ?? {};
+  const folder = MEDIA_FOLDERS.find((name) => folders[name] && address.startsWith(folders[name]));
+  return folder === undefined ? undefined : { folder, path: address.slice(folders[folder].length) };
+}
+
+export function addressOfPlace({ folder, path }: MediaPlace): string | undefined {
+  const address = findPlugin('cordova.file')?.[folder];
+  return address && address + path;
+}
+
 /**
  * Whether a local address is a photo or recording of the app: a file below one of its media folders, one that the
  * user has picked from the album, or a picture that a browser gave with its whole content.

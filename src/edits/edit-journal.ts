@@ -1,0 +1,159 @@
+import { error as logError } from '../foundation/util/log.ts';
+import type { MediaSources } from './media.ts';
+import type { TransactionRequest } from './request-rows.ts';
+
+/** An edit on its way to the data service, as it is kept on the device. */
+export interface StoredEdit extends TransactionRequest {
+  connectionId: string;
+  /** Id of the user who made it. Without one, it is anybody's. */
+  user?: string | null;
+  /** Milliseconds since 1970. Edits go out in this order. */
+  savedAt?: number;
+  /** How often the service was there and did not take it. */
+  tries?: number;
+  /** Where its photos and recordings are. */
+  media?: MediaSources;
+}
+
+/** An edit that the service doesn't take. It stays until it is sent again or thrown away. */
+export interface SetAsideEdit extends StoredEdit {
+  id: string;
+  /** Why, in the words of the service. */
+  words: string;
+  /** It failed on the way. It is tried again without being asked for. */
+  isUnsent?: boolean;
+}
+
+export interface JournalEntry {
+  number: number;
+  edit: StoredEdit;
+}
+
+const START = 'tqStart';
+const END = 'tqEnd';
+const ITEM = 'tqItem';
+const SET_ASIDE = 'tqSetAside';
+/** Items that can't be read are kept under this name, out of the way of the others. */
+const UNREADABLE = 'tqUnreadable';
+
+/**
+ * The edits in local storage: what waits under growing numbers from "tqStart" to "tqEnd", what is set aside under ids. An
+ * item is written before the counters count it, and they stop counting it before it is deleted, so a page that ends in
+ * between loses nothing. Only the page that holds the lock of the edits may write.
+ */
+export class EditJournal {
+  constructor(private readonly storage: Storage | undefined) {}
+
+  /** False when there is no room, or no storage at all. */
+  private write(key: string, text: string): boolean {
+    try {
+      this.storage?.setItem(key, text);
+      return this.storage !== undefined;
+    } catch (failure) {
+      logError(failure);
+      return false;
+    }
+  }
+
+  private counter(key: string): number {
+    return Number.parseInt(this.storage?.getItem(key) ?? '', 10) || 0;
+  }
+
+  private keysWith(prefix: string): string[] {
+    const { storage } = this;
+    const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage!.key(index)!);
+    return keys.filter((key) => key.startsWith(prefix));
+  }
+
+  /** What waits, the oldest first. */
+  waiting(): JournalEntry[] {
+    const entries: JournalEntry[] = [];
+    const end = this.counter(END);
+    for (let number = this.counter(START); number < end; number++) {
+      const edit = readEdit(this.storage!.getItem(ITEM + number));
+      if (edit) entries.push({ number, edit });
+    }
+    return entries.sort((one, other) => (one.edit.savedAt ?? 0) - (other.edit.savedAt ?? 0));
+  }
+
+  /** Begins to count anew when nothing waits, and moves out of the way what can't be read. */
+  tidy(): void {
+    const end = this.counter(END);
+    let isEmpty = true;
+    for (let number = this.counter(START); number < end; number++) {
+      const text = this.storage!.getItem(ITEM + number);
+      if (text === null) continue;
+      if (readEdit(text)) isEmpty = false;
+      else {
+        logError(`EditJournal: ${ITEM}${number} can not be read`);
+        this.storage!.removeItem(ITEM + number);
+        this.write(`${UNREADABLE}${Date.now()}.${number}`, text);
+      }
+    }
+    if (!isEmpty) return;
+    this.write(START, '0');
+    this.write(END, '0');
+  }
+
+  /** The number under which the edit is kept; undefined when the storage doesn't take it. */
+  add(edit: StoredEdit): number | undefined {
+    const number = this.counter(END);
+    if (!this.write(ITEM + number, JSON.stringify(edit))) return undefined;
+    if (this.storage!.getItem(START) === null) this.write(START, '0');
+    if (this.write(END, String(number + 1))) return number;
+    this.storage!.removeItem(ITEM + number);
+    return undefined;
+  }
+
+  replace(number: number, edit: StoredEdit): boolean {
+    return this.write(ITEM + number, JSON.stringify(edit));
+  }
+
+  remove(number: number): void {
+    const { storage } = this;
+    if (!storage) return;
+    // Numbers without an item are passed over.
+    if (number === this.counter(START)) this.write(START, String(number + 1));
+    storage.removeItem(ITEM + number);
+  }
+
+  setAside(): SetAsideEdit[] {
+    return this.keysWith(SET_ASIDE)
+      .map((key) => readEdit(this.storage!.getItem(key)) as SetAsideEdit | null)
+      .filter((edit) => edit !== null)
+      .sort((one, other) => (one.savedAt ?? 0) - (other.savedAt ?? 0));
+  }
+
+  /** Keeps the edit among those set aside, where it stood before or in the place of the waiting item. */
+  keepAside(edit: SetAsideEdit, number?: number): void {
+    const text = JSON.stringify(edit);
+    if (!this.write(SET_ASIDE + edit.id, text) && number !== undefined) {
+      // There is no room for both.
+      const former = this.storage!.getItem(ITEM + number);
+      this.storage!.removeItem(ITEM + number);
+      if (!this.write(SET_ASIDE + edit.id, text)) {
+        if (former !== null) this.write(ITEM + number, former);
+        return;
+      }
+    }
+    if (number !== undefined) this.remove(number);
+  }
+
+  forgetAside(id: string): void {
+    this.storage?.removeItem(SET_ASIDE + id);
+  }
+
+  /** Whether anything that is kept mentions the text. */
+  mentions(text: string): boolean {
+    return this.keysWith('tq').some((key) => this.storage!.getItem(key)!.includes(text));
+  }
+}
+
+function readEdit(text: string | null): StoredEdit | null {
+  try {
+    const edit = JSON.parse(text ?? '');
+    return typeof edit?.xml === 'string' && typeof edit.connectionId === 'string' ? edit : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,79 @@
+/** What the rest of the app asks of the edits that have not reached the data service. */
+import { watchNetwork } from '../platform/shell/network.ts';
+import type { SetAsideEdit } from './edit-journal.ts';
+import type { SendReport } from './offline-queue.ts';
+import { editQueue } from './persistence.ts';
+import { requestRoot, rowsOf } from './request-rows.ts';
+
+/** An edit that the data service did not accept. It stays on the device until it is sent or thrown away. */
+export interface UnacceptedEdit {
+  id: string;
+  /** Milliseconds since 1970. */
+  savedAt: number;
+  /** Why, in the words of the service. */
+  words: string;
+  rows: { action: string; resource: string; values: Record<string, string> }[];
+}
+
+/** How many edits lie on this device: those of one user, or of all. Whoever clears the storage or logs out asks first. */
+export function countEdits(user?: string | null): { waiting: number; setAside: number } {
+  const isWanted = (edit: { user?: string | null }) => !user || !edit.user || edit.user === user;
+  return {
+    waiting: editQueue.waitingEdits().filter(isWanted).length,
+    setAside: editQueue.allSetAside().filter(isWanted).length,
+  };
+}
+
+/** Sends what waits, without publishing it. */
+export function sendEdits(): Promise<SendReport> {
+  return new Promise((resolve) => editQueue.send(resolve));
+}
+
+function describe({ id, savedAt, words, xml }: SetAsideEdit): UnacceptedEdit {
+  const root = requestRoot(xml);
+  const rows = (root ? rowsOf(root) : []).map(({ action, resource, row }) => ({
+    action,
+    resource,
+    values: Object.fromEntries([...row.attributes].map(({ name, value }) => [name, value])),
+  }));
+  return { id, savedAt: savedAt ?? 0, words, rows };
+}
+
+export function listUnacceptedEdits(): UnacceptedEdit[] {
+  return editQueue.setAside().map(describe);
+}
+
+export function retryUnacceptedEdit(id: string): Promise<SendReport> {
+  editQueue.retry(id);
+  return sendEdits();
+}
+
+/** For good: ask the user before. */
+export function discardUnacceptedEdit(id: string): void {
+  editQueue.discard(id);
+}
+
+/** Milliseconds between two tries while edits wait. */
+const INTERVAL = 60_000;
+
+/**
+ * From now on, waiting edits go out by themselves: at once, when the network is back, when the user returns to the app, and
+ * every minute. Whoever renews the session calls `sendEdits`. Gives the function that ends it.
+ */
+export function keepSendingEdits(): () => void {
+  const send = () => {
+    if (editQueue.hasPendingTransactions()) editQueue.send();
+  };
+  const sendWhenSeen = () => {
+    if (document.visibilityState === 'visible') send();
+  };
+  const stopWatching = watchNetwork((isOnline) => isOnline && editQueue.send());
+  const timer = setInterval(send, INTERVAL);
+  document.addEventListener('visibilitychange', sendWhenSeen);
+  editQueue.send();
+  return () => {
+    stopWatching();
+    clearInterval(timer);
+    document.removeEventListener('visibilitychange', sendWhenSeen);
+  };
+}
