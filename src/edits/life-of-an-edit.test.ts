@@ -233,11 +233,11 @@ test('neither an ended session nor an ended version loses an edit', async () => 
   expect(await noteTitles()).toEqual(['test 1', 'test 2']);
 });
 
-test('what the service refuses is reported and does not come back', async () => {
+test('what the service refuses is reported and does not hold up what follows', async () => {
   const app = await App.start('online');
-  await world.control({ refuse: { resource: 'Notes' } });
+  await world.control({ refuse: { resource: 'Notes', times: 3 } });
   expect(await app.addNote('test 1')).toBe('0 of 1 written');
-  await world.control({ fail: { page: 'transaction', message: 'No room' } });
+  await world.control({ fail: { page: 'transaction', message: 'No room', times: 3 } });
   expect(await app.addNote('test 2')).toBe('No room');
   expect(app.manager.hasPendingTransactions()).toBe(false);
   expect(await app.addNote('test 3')).toBe('1 of 1 written');

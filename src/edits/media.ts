@@ -18,11 +18,49 @@ export interface MediaSource {
 
 export type MediaSources = Record<string, MediaSource>;
 
-/** An attribute value such as "image://file:///photos/1.jpg", as it stands in the text of a request. */
-const REFERENCE = /(?<=")(image|audio):\/\/([^"]*)(?=")/gi;
+/** Begins an attribute value such as "image://file:///photos/1.jpg", as it stands in the text of a request. */
+const REFERENCE = /"(image|audio):\/\//gi;
 
-/** The same for one whose content is kept beside the request, by its id. */
-const KEPT_REFERENCE = /(?<=")(?:image|audio):\/\/kept:([^"]*)(?=")/gi;
+/** Stands before the id of one whose content is kept beside the request. */
+const KEPT = 'kept:';
+
+interface Reference {
+  kind: string;
+  /** As it stands in the text. */
+  address: string;
+  start: number;
+  end: number;
+}
+
+/** All references of a text. Contents are searched by hand: regular expressions give up on texts of many megabytes. */
+function referencesIn(text: string): Reference[] {
+  const references: Reference[] = [];
+  for (const { 0: opening, 1: kind, index } of text.matchAll(REFERENCE)) {
+    const end = text.indexOf('"', index + 1);
+    if (end < 0) break;
+    references.push({ kind, address: text.slice(index + opening.length, end), start: index + 1, end });
+  }
+  return references;
+}
+
+/** The text with what `replace` gives in the place of each reference; undefined leaves it as it is. */
+function replaceReferences(text: string, replace: (reference: Reference) => string | undefined): string {
+  let result = '';
+  let position = 0;
+  for (const reference of referencesIn(text)) {
+    const replacement = replace(reference);
+    if (replacement === undefined) continue;
+    result += text.slice(position, reference.start) + replacement;
+    position = reference.end;
+  }
+  return result + text.slice(position);
+}
+
+/** The text without the contents of photos and recordings, which no log has room for. */
+export function withoutContents(text: string): string {
+  const [first, ...parts] = text.split(';base64,');
+  return parts.reduce((result, part) => `${result};base64,…${part.slice(part.indexOf('"'))}`, first);
+}
 
 /** Milliseconds. A file that the device fetches from elsewhere may never come. */
 const PATIENCE = 15_000;
@@ -68,27 +106,32 @@ export function detachMedia(xml: string): {
 } {
   const media: MediaSources = {};
   const contents = new Map<string, string>();
-  const text = xml.replace(REFERENCE, (reference, kind: string, escapedAddress: string) => {
+  const text = replaceReferences(xml, ({ kind, address: escapedAddress }) => {
     const address = unescapeXml(escapedAddress);
-    if (!isOwnMedia(address)) return reference;
+    if (!isOwnMedia(address)) return undefined;
     const id = getGuid();
     if (/^data:/i.test(address)) {
       media[id] = {};
       contents.set(id, address);
     } else media[id] = { address, place: placeOf(address) };
-    return `${kind}://kept:${id}`;
+    return `${kind}://${KEPT}${id}`;
   });
   return { xml: text, media, contents };
 }
 
+const keptId = ({ address }: Reference) =>
+  address.startsWith(KEPT) ? address.slice(KEPT.length) : undefined;
+
 /** The ids that `detachMedia` has left in a text. */
 export function mediaIdsIn(text: string): string[] {
-  return [...text.matchAll(KEPT_REFERENCE)].map(([, id]) => id);
+  return referencesIn(text)
+    .map(keptId)
+    .filter((id) => id !== undefined);
 }
 
 /** Puts the contents in the place of their ids. */
 export function attachMedia(xml: string, contents: ReadonlyMap<string, string>): string {
-  return xml.replace(KEPT_REFERENCE, (reference, id: string) => contents.get(id) ?? reference);
+  return replaceReferences(xml, (reference) => contents.get(keptId(reference) ?? ''));
 }
 
 /**
@@ -96,14 +139,13 @@ export function attachMedia(xml: string, contents: ReadonlyMap<string, string>):
  * the last of them has been dealt with. What can't be read, or is no photo or recording of the app, stays as it is.
  */
 export function inlineMedia(text: string, done: (text: string) => void): void {
-  const references = [...text.matchAll(REFERENCE)];
-  const contents = references.map(async ([reference, , escapedAddress]) => {
+  const contents = referencesIn(text).map(async ({ address: escapedAddress }) => {
     try {
       const address = unescapeXml(escapedAddress);
-      return isOwnMedia(address) ? await readInTime(address) : reference;
+      return isOwnMedia(address) ? await readInTime(address) : undefined;
     } catch (failure) {
       logError(failure);
-      return reference;
+      return undefined;
     }
   });
   if (contents.length === 0) {
@@ -112,6 +154,6 @@ export function inlineMedia(text: string, done: (text: string) => void): void {
   }
   Promise.all(contents).then((texts) => {
     let index = 0;
-    done(text.replace(REFERENCE, () => texts[index++]));
+    done(replaceReferences(text, () => texts[index++]));
   });
 }

@@ -1,250 +1,308 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { Connection } from '../foundation/connection/remote-connection.ts';
-import { Connections } from '../foundation/registries/connections.ts';
-import { RecordMemento } from '../foundation/undo/mementos.ts';
-import { UndoManager } from '../foundation/undo/operation-manager.ts';
-import { OfflineQueue } from './offline-queue.ts';
-import { Persistence } from './persistence.ts';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import './names.ts';
+import { EditService, type Trouble } from '../../testing/edit-service.ts';
+import type { Connection } from '../foundation/connection/remote-connection.ts';
+import { errorMessage } from '../foundation/connection/types.ts';
+import { isNotYetSafe } from './edit-waits.ts';
+import { OfflineQueue, type OfflineQueueOptions, type SendReport } from './offline-queue.ts';
+import { BrowserPictureStore } from './picture-store.ts';
+import type { TransactionClient } from './transaction-client.ts';
 
-/** A manager as each page has one. */
-function managerOn(storage: Storage): UndoManager {
-  const manager = new UndoManager();
-  manager.sendThrough(new Persistence(new OfflineQueue(storage), () => manager.undo()));
-  return manager;
-}
+let service: EditService;
+let app: App;
 
-/** Records that write their changes into the connection's transaction, as resources do. */
-class Table {
-  rows = new Set<string>();
-
-  getClassName() {
-    return 'record';
-  }
-
-  insert(manager: UndoManager, row: string) {
-    manager._saveStateInOp('insert', new RecordMemento(row, 'MX', 'Insert'), this);
-    this.rows.add(row);
-  }
-
-  restoreState({ record, action }: RecordMemento) {
-    if (action === 'Insert') this.rows.delete(record);
-    else this.rows.add(record);
-    return new RecordMemento(record, 'MX', action === 'Insert' ? 'Delete' : 'Insert');
-  }
-
-  persistStateChange({ record, action }: RecordMemento) {
-    client.actions.push(`${action} ${record}`);
-  }
-}
-
-type Outcome = 'written' | 'offline' | 'timeout' | 'refused' | 'empty page' | 'no answer';
-
-/** A transaction client whose document is a list of words, and whose service answers as told. */
-const client = {
-  actions: [] as string[],
-  isOpen: false,
-  resource: '',
-  version: 'v1' as string | null,
-  outcomes: [] as Outcome[],
-  committed: [] as string[],
-  hasActiveTransaction: () => client.isOpen,
-  beginTransaction: () => Object.assign(client, { isOpen: true, actions: [] }),
-  clearTransaction: () => Object.assign(client, { isOpen: false, actions: [] }),
-  getTransactionXml: () => client.actions.join('+'),
-  setTransactionXml: (text: string) =>
-    Object.assign(client, { isOpen: text !== '', actions: text.split('+') }),
-  getTemporaryResourceName: () => client.resource,
-  setTemporaryResourceName: (name: string) => Object.assign(client, { resource: name }),
-  hasActiveVersion: () => client.version !== null,
-  createVersion: (_name: unknown, _text: unknown, ok: () => void, fail: (error: unknown) => void) =>
-    queueMicrotask(() => {
-      if (client.outcomes[0] === 'offline') fail(new Error('offline'));
-      else {
-        client.version = 'v2';
-        ok();
-      }
-    }),
-  commitTransaction: (ok: (...counts: unknown[]) => void, fail: (error: unknown, written: 0) => void) => {
-    const text = client.actions.join('+');
-    client.clearTransaction();
-    queueMicrotask(() => {
-      const outcome = client.outcomes.shift() ?? 'written';
-      if (outcome === 'written') {
-        client.committed.push(text);
-        ok({}, text.split('+').length, text.split('+').length);
-      } else if (outcome === 'no answer') return;
-      else if (outcome === 'empty page') ok('', 0, 0);
-      else if (outcome === 'refused') fail({ Response: { Error: { message: 'no such table' } } }, 0);
-      else fail(new Error(outcome === 'offline' ? 'offline' : 'Timeout'), 0);
-    });
-  },
-};
-
-const openAlerts = () =>
-  [...document.querySelectorAll('[role=alertdialog]')].map((alert) => alert.textContent);
-
-beforeEach(() => {
+beforeEach(async () => {
   localStorage.clear();
-  Object.assign(client, { isOpen: false, actions: [], outcomes: [], committed: [], version: 'v1' });
-  const connection = Object.create(Connection.prototype);
-  connection.getTransactionClient = () => client;
-  Connections.MX = connection;
-  for (const alert of document.querySelectorAll('[role=alertdialog]')) alert.remove();
+  service = new EditService();
+  app = await App.open();
 });
 
 afterEach(() => {
-  delete Connections.MX;
+  app.close();
+  vi.unstubAllGlobals();
+  for (const element of document.querySelectorAll('dialog, .toast')) element.remove();
 });
 
-const settled = () => new Promise((done) => setTimeout(done));
+type Action = 'insert' | 'update' | 'remove';
 
-/** Closes a group with these inserts and tells what its callbacks heard. */
-async function save(manager: UndoManager, table: Table, ...rows: string[]) {
-  const heard: unknown[] = [];
-  manager.beginOperationGroup('save');
-  for (const row of rows) table.insert(manager, row);
-  manager.endOperationGroup(
-    (_answer, attempted, written) => heard.push(`${written} of ${attempted}`),
-    (error) => heard.push(error.message),
-  );
-  await settled();
-  return heard;
+/** One page of the app. The next one finds what it has left on the device. */
+class App {
+  private constructor(
+    readonly queue: OfflineQueue,
+    private readonly connection: Connection,
+    readonly close: () => void,
+  ) {}
+
+  static async open(options: OfflineQueueOptions & { user?: string } = {}): Promise<App> {
+    const { connection, close } = await service.connect(options.user);
+    const connections: Record<string, any> = { MX: connection };
+    const claim = (granted: () => void) => granted();
+    const queue = new OfflineQueue({ connections, claim, pauses: [0, 0], ...options });
+    return new App(queue, connection, () => {
+      close();
+      delete connections.MX;
+    });
+  }
+
+  async restart(options?: Parameters<typeof App.open>[0]): Promise<App> {
+    this.close();
+    app = await App.open(options);
+    return app;
+  }
+
+  /** Saves rows in one request and tells what the callbacks hear. */
+  save(action: Action, ...rows: Record<string, string>[]): Promise<string> {
+    const client = this.connection.getTransactionClient() as TransactionClient;
+    client.beginTransaction();
+    for (const values of rows) {
+      const toXml = (document: Document) => {
+        const row = document.createElement('Row');
+        for (const [name, value] of Object.entries({ _SESSIONID: 's', ...values }))
+          row.setAttribute(name, value);
+        return row;
+      };
+      client[action]({ toXml }, 'Notes');
+    }
+    return new Promise((heard) => {
+      this.queue.add(
+        { connectionId: 'MX', ...client.takeRequest()! },
+        (_answer, attempted, written) => heard(`${written} of ${attempted} written`),
+        (failure) => heard(isNotYetSafe(failure) ? 'not yet safe' : errorMessage(failure)),
+      );
+    });
+  }
+
+  addNote(number: number, text = `note ${number}`): Promise<string> {
+    return this.save('insert', { _RECSEQ: String(number), TEXT: text });
+  }
+
+  send(): Promise<SendReport> {
+    return new Promise((heard) => this.queue.send(heard));
+  }
 }
 
-test('a closed group is one commit, and its undo sends the inverse', async () => {
-  const manager = managerOn(localStorage);
-  const table = new Table();
-  expect(await save(manager, table, 'p1', 'p2')).toEqual(['2 of 2']);
-  manager.undo();
-  await settled();
-  expect(client.committed).toEqual(['Insert p1+Insert p2', 'Delete p2+Delete p1']);
-  expect(table.rows.size).toBe(0);
+const texts = () => [...service.records.values()].map(({ TEXT }) => TEXT);
+
+/** Fails the requests to a page, as often as said. */
+function fail(page: string, trouble: Trouble, times = Number.POSITIVE_INFINITY): void {
+  let left = times;
+  service.trouble = (asked) => (asked === page && left-- > 0 ? trouble : undefined);
+}
+
+const mend = () => {
+  service.trouble = () => undefined;
+};
+
+const notices = () => [...document.querySelectorAll('.toast')].map((toast) => toast.textContent);
+
+test('edits made out of reach survive a new start and go out in order, once each', async () => {
+  service.trouble = () => 'cut before';
+  expect(await Promise.all([app.addNote(1), app.addNote(2)])).toEqual(['offline', 'offline']);
+  await app.restart();
+  expect(app.queue.hasPendingTransactions()).toBe(true);
+  mend();
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
+  expect(service.written).toEqual(['Insert s_1', 'Insert s_2']);
+  expect(await app.addNote(3)).toBe('1 of 1 written');
 });
 
-test.each<Outcome>(['offline', 'timeout', 'empty page', 'no answer'])(
-  'what ends with "%s" survives a restart, and goes out in order, once',
-  async (outcome) => {
-    const table = new Table();
-    const first = managerOn(localStorage);
-    client.outcomes = [outcome];
-    const heard = [...(await save(first, table, 'p1')), ...(await save(first, table, 'p2'))];
-    expect(heard).toEqual(outcome === 'no answer' ? [] : ['offline', 'offline']);
-    expect(client.committed).toEqual([]);
-
-    const restarted = managerOn(localStorage);
-    expect(restarted.hasPendingTransactions()).toBe(true);
-    const answers: boolean[] = [];
-    restarted.dequeue((isEmpty) => answers.push(isEmpty));
-    restarted.dequeue((isEmpty) => answers.push(isEmpty));
-    await settled();
-    expect(answers).toEqual([true, true]);
-    expect(client.committed).toEqual(['Insert p1', 'Insert p2']);
-    expect(restarted.hasPendingTransactions()).toBe(false);
-    expect(await save(restarted, table, 'p3')).toEqual(['1 of 1']);
-  },
-);
-
-test('edits closed in quick succession go out one after the other, and wait together when the first fails', async () => {
-  const manager = managerOn(localStorage);
-  const table = new Table();
-  client.outcomes = ['timeout'];
-  const heard = await Promise.all([save(manager, table, 'p1'), save(manager, table, 'p2')]);
-  expect(heard).toEqual([['offline'], ['offline']]);
-  expect(await new Promise((answer) => manager.dequeue(answer))).toBe(true);
-  expect(client.committed).toEqual(['Insert p1', 'Insert p2']);
+test('a new edit takes those along that waited, though its owner hears at once that it waits', async () => {
+  service.trouble = () => 'cut before';
+  await app.addNote(1);
+  mend();
+  expect(await app.addNote(2)).toBe('offline');
+  await vi.waitFor(() => expect(service.written).toEqual(['Insert s_1', 'Insert s_2']));
 });
 
-test('whoever hears at once that an edit waits may begin the next group', async () => {
-  const manager = managerOn(localStorage);
-  const table = new Table();
-  client.outcomes = ['offline'];
-  await save(manager, table, 'p1');
-  manager.beginOperationGroup('second');
-  table.insert(manager, 'p2');
-  const next: Promise<unknown>[] = [];
-  manager.endOperationGroup(undefined, () => next.push(save(manager, table, 'p3')));
-  expect(next).toHaveLength(1);
-  await new Promise((answer) => manager.dequeue(answer));
-  expect(client.committed).toEqual(['Insert p1', 'Insert p2', 'Insert p3']);
-});
-
-test.each<[Outcome, boolean, string[]]>([
-  ['offline', false, []],
-  ['timeout', false, []],
-  ['refused', true, ['Insert p2']],
-])(
-  'an item whose sending ends with "%s" is dropped only when the service said no',
-  async (outcome, isEmpty, sent) => {
-    const manager = managerOn(localStorage);
-    const table = new Table();
-    client.outcomes = ['offline'];
-    await save(manager, table, 'p1');
-    await save(manager, table, 'p2');
-    client.outcomes = [outcome];
-    expect(await new Promise((answer) => manager.dequeue(answer))).toBe(isEmpty);
-    expect(client.committed).toEqual(sent);
-    await new Promise((answer) => manager.dequeue(answer));
-    expect(client.committed).toEqual(isEmpty ? ['Insert p2'] : ['Insert p1', 'Insert p2']);
-  },
-);
-
-test('edits made while the version for waiting items is being created do not join them', async () => {
-  const manager = managerOn(localStorage);
-  const table = new Table();
-  client.outcomes = ['offline'];
-  await save(manager, table, 'p1');
-  client.version = null;
-  manager.dequeue();
-  const heard = await save(manager, table, 'p2');
-  expect(heard).toEqual(['offline']);
-  expect(client.committed).toEqual(['Insert p1', 'Insert p2']);
-});
-
-test('an item that cannot be read does not hold up those behind it', async () => {
-  const table = new Table();
-  client.outcomes = ['offline'];
-  const first = managerOn(localStorage);
-  await save(first, table, 'p1');
-  await save(first, table, 'p2');
-  localStorage.setItem('tqItem0', '{"xml":');
-  expect(await new Promise((answer) => managerOn(localStorage).dequeue(answer))).toBe(true);
-  expect(client.committed).toEqual(['Insert p2']);
-});
-
-test('a change that cannot be written is reported, and the others of its group are sent', async () => {
-  const manager = managerOn(localStorage);
-  const table = new Table();
-  const write = table.persistStateChange;
-  table.persistStateChange = (memento) => {
-    if (memento.record === 'bad') throw new Error('no such field');
-    write(memento);
+test.each<[string, Trouble]>([
+  ['a service error', 'refused'],
+  ['an empty object', {}],
+  ['the page of a gateway', new Response('<html>busy</html>', { status: 502 })],
+])('nothing is given up when the question for the version ends in %s', async (_what, answer) => {
+  service.trouble = () => 'cut before';
+  for (const number of [1, 2, 3]) await app.addNote(number);
+  const isAsked = ['version', 'getversioninfo'];
+  service.trouble = (page) => {
+    if (page === 'transaction') return 'refused';
+    return isAsked.includes(page) ? (answer instanceof Response ? answer.clone() : answer) : undefined;
   };
-  expect(await save(manager, table, 'bad')).toEqual(['no such field']);
-  expect(await save(manager, table, 'p1', 'bad')).toEqual(['no such field']);
-  expect(client.committed).toEqual(['Insert p1']);
+  for (let round = 0; round < 4; round++) expect((await app.send()).isEmpty).toBe(false);
+  mend();
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
+  expect(texts()).toEqual(['note 1', 'note 2', 'note 3']);
 });
 
-test('with a full storage the user is warned, and the edits still go out in order', async () => {
-  const table = new Table();
-  let isFull = true;
+test.each<Trouble>([{}, { error: 'busy' }, { Response: { versionId: '1' } }])(
+  'the answer %o does not count as written',
+  async (answer) => {
+    fail('transaction', answer, 2);
+    expect(await app.addNote(1)).toBe('offline');
+    expect(texts()).toEqual([]);
+    // The first run is still on its way, the second is the service's last failure.
+    for (const isEmpty of [false, false, true]) expect((await app.send()).isEmpty).toBe(isEmpty);
+    expect(texts()).toEqual(['note 1']);
+  },
+);
+
+test.each<[Trouble, string]>([
+  ['refused', 'The transaction was deadlocked. Rerun it.'],
+  ['rows refused', 'The record is locked'],
+])(
+  'what is %s in passing is written; what is refused three times is set aside with the reason',
+  async (trouble, words) => {
+    fail('transaction', trouble, 2);
+    expect(await app.addNote(1)).toBe('1 of 1 written');
+    fail('transaction', trouble, 3);
+    const heard = await app.addNote(2);
+    expect(heard).toBe(trouble === 'refused' ? words : '0 of 1 written');
+    await vi.waitFor(() => expect(notices().join()).toContain(words));
+    expect(await app.addNote(3)).toBe('1 of 1 written');
+
+    await app.restart();
+    expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 1 });
+    const [{ id }] = app.queue.setAside();
+    app.queue.retry(id);
+    expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
+    expect(texts()).toEqual(['note 1', 'note 3', 'note 2']);
+  },
+);
+
+test('of several rows only the refused one is set aside, and it can be thrown away', async () => {
+  await app.addNote(1);
+  const rows = [
+    { _RECSEQ: '1', TEXT: 'changed' },
+    { _RECSEQ: '7', TEXT: 'nowhere' },
+  ];
+  expect(await app.save('update', ...rows)).toBe('1 of 2 written');
+  expect(texts()).toEqual(['changed']);
+  const [{ id, xml, words }] = app.queue.setAside();
+  expect([xml.includes('nowhere'), xml.includes('changed'), words]).toEqual([
+    true,
+    false,
+    'The record does not exist',
+  ]);
+  app.queue.discard(id);
+  await app.restart();
+  expect(app.queue.setAside()).toEqual([]);
+});
+
+test('a refused note that is corrected goes out as the new note that it still is', async () => {
+  fail('transaction', 'rows refused', 3);
+  await app.addNote(1, 'too long');
+  expect(await app.save('update', { _RECSEQ: '1', TEXT: 'short' })).toBe('1 of 1 written');
+  expect(service.written).toEqual(['Insert s_1']);
+  fail('transaction', 'rows refused', 3);
+  await app.addNote(2);
+  expect(await app.save('remove', { _RECSEQ: '2' })).toBe('0 of 0 written');
+  expect([texts(), app.queue.setAside()]).toEqual([['short'], []]);
+});
+
+test.each([
+  ['too large', new Response('', { status: 413 }), 1],
+  ['never taken', new Response('', { status: 500 }), 3],
+])('an edit that is %s does not hold up those behind it', async (_what, answer, tries) => {
+  service.trouble = () => 'cut before';
+  for (const number of [1, 2]) await app.addNote(number);
+  await app.send();
+  let asked = 0;
+  service.trouble = (page) => (page === 'transaction' && asked++ < tries ? answer.clone() : undefined);
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 1 });
+  expect(texts()).toEqual(['note 2']);
+  expect(notices().join()).toContain(String(answer.status));
+});
+
+test('a version that is over is replaced by a new one', async () => {
+  await app.addNote(1);
+  service.endVersion();
+  expect(await app.addNote(2)).toBe('1 of 1 written');
+});
+
+test('a lost answer to an insert or a delete makes nothing twice and sets nothing aside', async () => {
+  fail('transaction', 'cut after', 1);
+  expect(await app.addNote(1)).toBe('offline');
+  await app.send();
+  fail('transaction', 'cut after', 1);
+  await app.save('remove', { _RECSEQ: '1' });
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
+  expect(service.written).toEqual(['Insert s_1', 'Delete s_1']);
+});
+
+test('the next user does not send the edits of the last one', async () => {
+  service.trouble = () => 'cut before';
+  await app.addNote(1);
+  mend();
+  await app.restart({ user: 'noor' });
+  expect(app.queue.hasPendingTransactions()).toBe(false);
+  expect(await app.addNote(2)).toBe('1 of 1 written');
+  expect((await app.send()).isEmpty).toBe(true);
+  expect(texts()).toEqual(['note 2']);
+  await app.restart();
+  await app.send();
+  expect(texts()).toEqual(['note 2', 'note 1']);
+});
+
+test('photos are kept outside the text storage and travel with their note; without its photo a note stays', async () => {
+  const photo = `data:image/jpeg;base64,${'A'.repeat(3_000_000)}`;
+  service.trouble = () => 'cut before';
+  const note = (number: string) => app.save('insert', { _RECSEQ: number, PHOTO: `image://${photo}` });
+  expect([await note('1'), await note('2')]).toEqual(['offline', 'offline']);
+  const pictures = new BrowserPictureStore();
+  const [lost, kept] = await pictures.ids();
+  await pictures.remove(lost);
+  await app.restart();
+  mend();
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 1 });
+  expect([...service.records.values()].map(({ PHOTO }) => PHOTO === photo)).toEqual([true]);
+  expect(app.queue.setAside()[0].words).toContain('no longer on this device');
+  await vi.waitFor(async () => expect(await pictures.ids()).not.toContain(kept));
+});
+
+test('where a large edit finds no room, a small one does, and whoever saved the large one knows', async () => {
   const storage = new Proxy(localStorage, {
-    get: (target, name) => {
-      if (name !== 'setItem') return Reflect.get(target, name).bind(target);
-      return (key: string, text: string) => {
-        if (isFull) throw new DOMException('full', 'QuotaExceededError');
-        target.setItem(key, text);
+    get(target, name) {
+      const member = Reflect.get(target, name);
+      if (typeof member !== 'function') return member;
+      return (...values: string[]) => {
+        if (name === 'setItem' && values[1].length > 5000)
+          throw new DOMException('full', 'QuotaExceededError');
+        return member.apply(target, values);
       };
     },
   });
-  const manager = managerOn(storage);
-  expect(await save(manager, table, 'p1')).toEqual(['1 of 1']);
-  expect(openAlerts()).toEqual([]);
-  client.outcomes = ['offline'];
-  const warning = expect.stringContaining('storage of this device is full');
-  expect(await save(manager, table, 'p2')).toEqual([warning]);
-  expect(openAlerts()).toEqual([warning]);
-  isFull = false;
-  expect(await save(manager, table, 'p3')).toEqual(['offline']);
-  await new Promise((answer) => managerOn(localStorage).dequeue(answer));
-  expect(client.committed).toEqual(['Insert p1', 'Insert p2', 'Insert p3']);
+  await app.restart({ storage });
+  service.trouble = () => 'cut before';
+  const [large, small] = [app.addNote(1, 'x'.repeat(6000)), app.addNote(2)];
+  expect([await large, await small]).toEqual(['not yet safe', 'offline']);
+  expect(document.querySelectorAll('[role=alertdialog]')).toHaveLength(1);
+  mend();
+  await app.send();
+  expect(service.written).toEqual(['Insert s_1', 'Insert s_2']);
+});
+
+test('a second window sends nothing until the first is closed, and says so', async () => {
+  let closeFirst = () => {};
+  service.trouble = () => 'cut before';
+  await app.addNote(1);
+  mend();
+  const claim = (granted: () => void) => {
+    closeFirst = granted;
+  };
+  const second = await App.open({ claim });
+  expect(await second.addNote(2)).toBe('not yet safe');
+  expect(document.querySelector('[role=alertdialog]')!.textContent).toContain('in use by another window');
+  expect(texts()).toEqual([]);
+  app.close();
+  closeFirst();
+  await vi.waitFor(() => expect(texts()).toEqual(['note 1', 'note 2']));
+  second.close();
+});
+
+test('an item that can not be read does not hold up those behind it', async () => {
+  service.trouble = () => 'cut before';
+  for (const number of [1, 2]) await app.addNote(number);
+  localStorage.setItem('tqItem0', '{"xml":');
+  mend();
+  await app.restart();
+  expect((await app.send()).isEmpty).toBe(true);
+  expect(texts()).toEqual(['note 2']);
 });

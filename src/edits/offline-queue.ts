@@ -17,7 +17,7 @@ import { showAlert } from '../platform/widgets/alert.ts';
 import { showToast } from '../platform/widgets/toast.ts';
 import { EditJournal, type SetAsideEdit, type StoredEdit } from './edit-journal.ts';
 import { EditWaits } from './edit-waits.ts';
-import { attachMedia, detachMedia, mediaIdsIn, readMedia } from './media.ts';
+import { detachMedia, mediaIdsIn, readMedia } from './media.ts';
 import { claimEdits } from './page-lock.ts';
 import { BrowserPictureStore, type PictureStore } from './picture-store.ts';
 import {
@@ -36,7 +36,7 @@ import type { TransactionClient } from './transaction-client.ts';
 const TRIES = 3;
 
 /** Milliseconds before the second and the third try. */
-const PAUSES = [400, 2500];
+const PAUSES = [300, 1500];
 
 /** Milliseconds until a page that doesn't get the lock of the edits says so. */
 const PATIENCE = 4000;
@@ -76,6 +76,7 @@ export interface SendReport {
 }
 
 export interface OfflineQueueOptions {
+  connections?: { [id: string]: any };
   storage?: Storage;
   pictures?: PictureStore;
   /** Calls back once this page may write what is kept. */
@@ -91,6 +92,7 @@ const askFor = <Answer>(ask: (done: (answer: Answer) => void) => void) => new Pr
  * can't be reached, it and all later ones wait; what the service doesn't take is set aside, and the user is told.
  */
 export class OfflineQueue {
+  private readonly connections: { [id: string]: any };
   private readonly journal: EditJournal;
   private readonly pictures: PictureStore;
   private readonly pauses: number[];
@@ -106,11 +108,13 @@ export class OfflineQueue {
   private news: SetAsideEdit[] = [];
 
   constructor({
+    connections = Connections,
     storage = pageStorage(),
     pictures = new BrowserPictureStore(),
     claim = claimEdits,
     pauses = PAUSES,
   }: OfflineQueueOptions = {}) {
+    this.connections = connections;
     this.journal = new EditJournal(storage);
     this.pictures = pictures;
     this.pauses = pauses;
@@ -154,7 +158,7 @@ export class OfflineQueue {
   // Whose edits they are.
 
   private isOwn({ user, connectionId }: StoredEdit): boolean {
-    const current = Connections[connectionId]?.userId;
+    const current = this.connections[connectionId]?.userId;
     return !user || !current || user === current;
   }
 
@@ -183,7 +187,7 @@ export class OfflineQueue {
     onSuccess?: PersistSuccess,
     onError?: PersistError,
   ): void {
-    const connection = Connections[request.connectionId];
+    const connection = this.connections[request.connectionId];
     const edit: StoredEdit = { ...request, savedAt: this.nextTime() };
     if (connection?.userId) edit.user = connection.userId;
     const entry: Entry = { edit, contents: new Map(), onSuccess, onError, isTold: false, written: 0 };
@@ -308,7 +312,7 @@ export class OfflineQueue {
   /** One try. False when the run has to stop; the entry is still there unless it is done with. */
   private async deliver(entry: Entry): Promise<boolean> {
     const { connectionId } = entry.edit;
-    const connection = Connections[connectionId];
+    const connection = this.connections[connectionId];
     const client: TransactionClient | undefined = connection?.getTransactionClient?.();
     if (!client || connection.isReady?.() === false) {
       logError(`OfflineQueue: the connection "${connectionId}" is not there; its edits go on waiting`);
@@ -368,7 +372,7 @@ export class OfflineQueue {
         failure = reason;
       }
     }
-    if (failure === undefined) return { ...edit, xml: attachMedia(edit.xml, contents) };
+    if (failure === undefined) return { ...edit, contents };
 
     const isComplete = ({ row }: RequestRow) =>
       [...row.attributes].every(({ value }) => mediaIdsIn(`"${value}"`).every((id) => contents.has(id)));

@@ -12,6 +12,8 @@ export interface TransactionRequest {
   /** The resource whose temporary folder the request goes to; empty when there is none. */
   temporaryResourceName: string;
   useStagingFolder?: boolean;
+  /** Photos and recordings for which ids stand in the text. */
+  contents?: ReadonlyMap<string, string>;
 }
 
 export interface RequestRow {

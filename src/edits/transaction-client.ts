@@ -12,7 +12,7 @@ import { debug, error as logError } from '../foundation/util/log.ts';
 import { getNodeXml, getXmlDom } from '../foundation/util/xml.ts';
 import { KEY_DELIMITER } from '../records/key-delimiter.ts';
 import { type ActionEntry, EditVersions } from './edit-versions.ts';
-import { inlineMedia } from './media.ts';
+import { attachMedia, inlineMedia, withoutContents } from './media.ts';
 import { requestRoot, type TransactionRequest } from './request-rows.ts';
 
 /** Hears the service's answer, the number of rows sent and the number of rows written. */
@@ -150,8 +150,9 @@ export class TransactionClient extends EditVersions {
     const version = versionId ?? this.versionId;
     if (version) root.setAttribute('versionId', version);
     const actions = this.listActions(root);
-    const xml = getNodeXml(root);
-    debug(xml);
+    const text = getNodeXml(root);
+    debug(withoutContents(text));
+    const xml = request.contents ? attachMedia(text, request.contents) : text;
     const params: RequestParameters = { xml, _qel_debug: 'true', method: 'POST' };
     if (request.useStagingFolder || this.writesToStaging(actions)) params.Folder_Location = 'STAGING';
     this.commitsUnderWay += 1;

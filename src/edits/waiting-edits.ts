@@ -53,14 +53,17 @@ export function discardUnacceptedEdit(id: string): void {
   editQueue.discard(id);
 }
 
+let stopSending = () => {};
+
 /** Milliseconds between two tries while edits wait. */
 const INTERVAL = 60_000;
 
 /**
  * From now on, waiting edits go out by themselves: at once, when the network is back, when the user returns to the app, and
- * every minute. Whoever renews the session calls `sendEdits`. Gives the function that ends it.
+ * every minute. Whoever renews the session calls `sendEdits`.
  */
-export function keepSendingEdits(): () => void {
+export function keepSendingEdits(): void {
+  stopSending();
   const send = () => {
     if (editQueue.hasPendingTransactions()) editQueue.send();
   };
@@ -71,7 +74,7 @@ export function keepSendingEdits(): () => void {
   const timer = setInterval(send, INTERVAL);
   document.addEventListener('visibilitychange', sendWhenSeen);
   editQueue.send();
-  return () => {
+  stopSending = () => {
     stopWatching();
     clearInterval(timer);
     document.removeEventListener('visibilitychange', sendWhenSeen);

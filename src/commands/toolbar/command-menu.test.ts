@@ -116,7 +116,7 @@ test('checking in publishes once no edit waits any more, and a second tap meanwh
   client.setVersionId('7');
   connection.getTransactionClient = () => client;
   let isEmpty = false;
-  vi.spyOn(OperationManager, 'dequeue').mockImplementation((callback) => callback?.(isEmpty));
+  vi.spyOn(OperationManager, 'dequeue').mockImplementation((callback) => callback?.(isEmpty, 0));
   const checkIn = new DefaultCommands.CheckIn();
   checkIn.exec();
   expect(asked).toEqual([]);

@@ -71,13 +71,18 @@ class CheckIn {
     const { applicationObjects, appName } = context();
     const client: ConnectionTransactionClient | null =
       remoteConnectionOf(applicationObjects).getTransactionClient();
-    OperationManager.dequeue((isEmpty) => {
+    OperationManager.dequeue((isEmpty, notAccepted) => {
+      if (!isEmpty) {
+        showToast('Your edits are kept on this device: the data service can not be reached.');
+        return;
+      }
       // While an earlier tap publishes the version there is none. The first edit that misses one opens it.
-      if (!isEmpty || !client?.hasActiveVersion()) return;
+      if (!client?.hasActiveVersion()) return;
       client.publishVersion(
         () => {
           client.createVersion(appName, undefined, undefined, logError);
-          showToast('Successfully published this version.');
+          const rest = notAccepted > 0 ? ` Not accepted, and kept on this device: ${notAccepted}.` : '';
+          showToast(`Successfully published this version.${rest}`);
         },
         (failure: unknown) => {
           const reason = isOffline(failure) ? 'There is no network.' : errorMessage(failure);

@@ -21,13 +21,10 @@ function isChangeUnderWay(): boolean {
 function addAlone(resource: Resource, record: Record, onFailure: (failure: unknown) => void): void {
   let hasFailed = false;
   const fail = (failure: unknown) => {
-    // Without a network the row waits in the offline queue.
-    if (hasFailed || isOffline(failure)) return;
+    // What waits for the network or was refused by the service is kept with the other edits of this device.
+    if (hasFailed || !(failure instanceof Error) || isOffline(failure)) return;
     hasFailed = true;
     onFailure(failure);
-  };
-  const check = (_answer: unknown, attempted: number, written: number) => {
-    if (written < attempted) fail(new Error('the row was refused'));
   };
 
   OperationManager.beginOperationGroup('Trail');
@@ -40,7 +37,7 @@ function addAlone(resource: Resource, record: Record, onFailure: (failure: unkno
   // An observer may keep the group from closing for a while.
   const close = () => {
     if (OperationManager.getCurrentGroup() !== group) return;
-    if (!OperationManager.endOperationGroup(check, fail)) setTimeout(close, PATIENCE);
+    if (!OperationManager.endOperationGroup(undefined, fail)) setTimeout(close, PATIENCE);
   };
   close();
 }

@@ -1,4 +1,5 @@
 import type { ActionEntry } from '../../edits/edit-versions.ts';
+import { keepSendingEdits, sendEdits } from '../../edits/waiting-edits.ts';
 import type { ConnectionTransactionClient } from '../../foundation/connection/types.ts';
 import {
   ApplicationObjectNames,
@@ -28,6 +29,7 @@ export function setupRemoteConnection(applicationObjects: ObjectRegistry): void 
       connectionId,
       () => {
         endRefresh();
+        sendEdits();
         // What the map asked for meanwhile has not come.
         applicationObjects.getObjectByName(ApplicationObjectNames.MAP)?.askAgain();
         showToast('Session is refreshed. Orvanta Mobile is ready.', { header: 'Login' });
@@ -107,7 +109,11 @@ export function setupTransactions(
     errorCallback();
     return;
   }
-  client.createVersion('Quarro App', description, successCallback, (failure: unknown) => {
+  const start = () => {
+    keepSendingEdits();
+    successCallback();
+  };
+  client.createVersion('Quarro App', description, start, (failure: unknown) => {
     logError('fail to create new version');
     errorCallback(failure);
   });

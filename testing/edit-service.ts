@@ -1,0 +1,118 @@
+/** The data service as far as edits go, for tests: it keeps records by their ids, and fails as it is told. */
+import { Connection } from '../src/foundation/connection/remote-connection.ts';
+import { type FakeRequest, fakeService, SESSION } from './fake-service.ts';
+
+/**
+ * What happens to a request: its line breaks before or after the work, it arrives twice, it is late, it is refused as a
+ * whole or row by row, or something else answers in the service's place.
+ */
+export type Trouble =
+  'cut before' | 'cut after' | 'doubled' | 'late' | 'refused' | 'rows refused' | Response | object;
+
+export class EditService {
+  readonly records = new Map<string, Record<string, string>>();
+  /** Everything that was written, in order: the action and the record's id. */
+  readonly written: string[] = [];
+  /** Asked for each request; nothing means that all goes well. */
+  trouble: (page: string) => Trouble | undefined = () => undefined;
+  private version = 0;
+  private isVersionOpen = false;
+  private readonly closedPages = new Set<string>();
+  private openedPages = 0;
+
+  constructor() {
+    const answer = (request: FakeRequest) => this.receive(request);
+    const pages = ['version', 'getversioninfo', 'transaction', 'getbykey'];
+    fakeService(Object.fromEntries(pages.map((page) => [`${page}.aspx`, answer])));
+  }
+
+  /** A connection as each page of the app has one. `close` ends its page: it hears nothing any more. */
+  async connect(userId: string = SESSION.UserId): Promise<{ connection: Connection; close: () => void }> {
+    const host = `page${++this.openedPages}.data.test`;
+    const connection = new Connection(`https://${host}/InitSession.aspx`, null, { ID: 'MX' });
+    await new Promise<void>((done, fail) => connection.init('key', done, undefined, fail));
+    connection.userId = userId;
+    connection.getTransactionClient()!.params.resolveLocalFileURIs = true;
+    return { connection, close: () => this.closedPages.add(host) };
+  }
+
+  endVersion(): void {
+    this.isVersionOpen = false;
+  }
+
+  private async receive({ url, page, params }: FakeRequest): Promise<unknown> {
+    const hang = () => new Promise<never>(() => {});
+    if (this.closedPages.has(url.host)) return hang();
+    const name = page.replace('.aspx', '');
+    const trouble = this.trouble(name);
+    const answer = this.answerWith(trouble, name, params);
+    await new Promise((done) => setTimeout(done, trouble === 'late' ? 5 : 0));
+    return this.closedPages.has(url.host) ? hang() : answer();
+  }
+
+  private answerWith(
+    trouble: Trouble | undefined,
+    page: string,
+    params: Record<string, string>,
+  ): () => unknown {
+    const cut = () => {
+      throw new TypeError('Failed to fetch');
+    };
+    if (trouble === 'cut before') return cut;
+    if (trouble === 'refused') {
+      return () => ({ Response: { Error: { message: 'The transaction was deadlocked. Rerun it.' } } });
+    }
+    if (typeof trouble === 'object') return () => trouble;
+    if (trouble === 'doubled') this.work(page, params);
+    const answer = this.work(page, params, trouble === 'rows refused');
+    return trouble === 'cut after' ? cut : () => answer;
+  }
+
+  private work(page: string, params: Record<string, string>, refusesRows = false): object {
+    if (page === 'version') {
+      this.isVersionOpen = true;
+      return { Response: { versionId: String(++this.version) } };
+    }
+    const count = (isThere: boolean) => ({ totalRecords: isThere ? '1' : '0' });
+    if (page === 'getversioninfo') {
+      const isOpen = this.isVersionOpen && params.versionid === String(this.version);
+      return { Response: { Results: count(isOpen) } };
+    }
+    if (page === 'getbykey') {
+      const record = this.records.get(params.keyvalue);
+      return { Response: { Results: { ...count(Boolean(record)), Data: record ? { Row: record } : null } } };
+    }
+    return this.write(new DOMParser().parseFromString(params.xml, 'text/xml').documentElement, refusesRows);
+  }
+
+  private write(request: Element, refusesRows: boolean): object {
+    if (!this.isVersionOpen || request.getAttribute('versionId') !== String(this.version)) {
+      return { Response: { Error: { message: 'The version is not active' } } };
+    }
+    const outcomes: Record<string, object[]> = {};
+    for (const action of request.children) {
+      const rows = [...action.children].map((row) => {
+        const message = refusesRows ? 'The record is locked' : this.writeRow(action.nodeName, row);
+        const echo = { _RECSEQ: row.getAttribute('_RECSEQ') };
+        return message ? { ...echo, status: 'fail', message } : { ...echo, status: 'success' };
+      });
+      outcomes[action.nodeName] = [...(outcomes[action.nodeName] ?? []), { Row: rows }];
+    }
+    return { Response: { versionId: String(this.version), ...outcomes } };
+  }
+
+  /** Gives the reason when the row isn't written. */
+  private writeRow(action: string, row: Element): string | undefined {
+    const id = `${row.getAttribute('_SESSIONID')}_${row.getAttribute('_RECSEQ')}`;
+    const record = this.records.get(id);
+    if (action === 'Insert' && record) return 'The record exists already';
+    if (action !== 'Insert' && !record) return 'The record does not exist';
+    this.written.push(`${action} ${id}`);
+    if (action === 'Delete') this.records.delete(id);
+    else {
+      const values = [...row.attributes].map(({ name, value }) => [name, value]);
+      this.records.set(id, { ...record, ...Object.fromEntries(values) });
+    }
+    return undefined;
+  }
+}
