@@ -1,5 +1,5 @@
 // The connection makes itself a transaction client by its name.
-import '../edits/names.ts';
+import '../edits/client-names.ts';
 import { Connection } from '../foundation/connection/remote-connection.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { windowAddressSettings } from '../foundation/registries/window-addresses.ts';
