@@ -161,7 +161,7 @@ test('flat lists hold points of their own after reading, but those of lists hand
 });
 
 test('the reader is found under its published names', () => {
-  expect(resolveName('WKT')).toBe(readWkt);
-  expect(resolveName('Qel.Core.Geometry.parseWKT')).toBe(readWkt);
-  expect(resolveName('Qel.Core.Geometry.multiPolygon')).toBe(MultiPolygon);
+  expect(resolveName('WKT' as string)).toBe(readWkt);
+  expect(resolveName('Qel.Core.Geometry.parseWKT' as string)).toBe(readWkt);
+  expect(resolveName('Qel.Core.Geometry.multiPolygon' as string)).toBe(MultiPolygon);
 });

@@ -96,7 +96,7 @@ describe('what an owner does with a panel', () => {
       const button = document.querySelector<HTMLElement>('.next')!;
       button.addEventListener('click', pressed);
       button.classList.add('is-busy');
-      dispatch(resolveName('Library.StoreSurfaces')[`add${kind}Title`]('p', 'Other'));
+      dispatch(resolveName('Library.StoreSurfaces' as string)[`add${kind}Title`]('p', 'Other'));
       expect(find('p')!.querySelector('h2')?.textContent).toBe('Other');
       expect(find('next')).toBe(button);
       expect(button.className).toContain('is-busy');
@@ -144,7 +144,7 @@ describe('what the user does', () => {
     const log: string[] = [];
     const executed = { _notify: (event: object) => log.push(JSON.stringify(event)) };
     publish('Qel.Cookbook.Action', { Executed: executed });
-    const { WorkflowPanelEvents } = resolveName('Qel.Toolkit.UI.Surfaces');
+    const { WorkflowPanelEvents } = resolveName('Qel.Toolkit.UI.Surfaces' as string);
     const note = ({ action }: { action: string }) => log.push(action);
     workflow = { ProcessArr: [{}], Workflow: { data: { subprocessId: 's1' } } };
     open('WorkflowPanel', { id: 'kept', removeOnClose: false });

@@ -1,6 +1,7 @@
 import { publishGlobal, Qel } from '../foundation/names/names.ts';
 import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { error } from '../foundation/util/log.ts';
+import type { ComposedMap } from '../map/composition/composition.ts';
 import { initMapComposition } from '../map/composition/composition.ts';
 import { autoPanning, showCurrentIndicator } from '../map/facade/device-position.ts';
 import { getMap, type MapParameters } from '../map/facade/view.ts';
@@ -29,7 +30,7 @@ export function setupMap(
     return null;
   }
   const map = getMap(element, { ...parameters, zoomLevel: zoom });
-  applicationObjects.addObject(ApplicationObjectNames.MAP, map);
+  applicationObjects.addObject(ApplicationObjectNames.MAP, map as ComposedMap);
   publishGlobal('map', map);
   Qel.CommandContext.map = map;
 

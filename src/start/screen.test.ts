@@ -41,7 +41,7 @@ beforeAll(async () => {
   await startApp();
 });
 
-const map = (): QelMap => resolveName('map');
+const map = (): QelMap => resolveName('map')!;
 
 test('the card walks through its steps, and then the map of the default composition fills the screen', () => {
   expect(document.documentElement.dataset.ready).toBe('true');

@@ -66,7 +66,7 @@ test('on a phone the user logs in, and the app starts behind its card', async ()
   });
   expect((await world.state()).versions).toMatchObject([{ name: 'Quarro App', status: 'ACTIVE' }]);
   const { applicationObjects, mapName } = resolveName('Qel.CommandContext');
-  expect([mapName, applicationObjects.getObjectByName('appdb')]).toEqual([
+  expect([mapName, applicationObjects.getObjectByName('appdb' as string)]).toEqual([
     'qelMapDiv',
     `FieldPorter_${connection().userId}`,
   ]);
@@ -129,7 +129,7 @@ test('an expired session asks once, logs in again and goes on; after a no or a f
   await world.control({ fail: { page: 'getsik' } });
   press('Yes');
   await isAskedAgain();
-  const redraw = vi.spyOn(resolveName('map'), 'askAgain');
+  const redraw = vi.spyOn(resolveName('map')!, 'askAgain');
   press('Yes');
   await waitFor(() => expect(document.body.textContent).toContain('Session is refreshed.'));
   expect(redraw).toHaveBeenCalled();

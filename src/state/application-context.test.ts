@@ -24,7 +24,7 @@ function publish(settings: [name: string, folder: string][], imageLocation?: str
   const context = buildApplicationContext(connection);
   const registry = publishApplication(context, 'key');
   const folders = resolveName('knownFolderLocations');
-  expect(registry.getObjectByName('knownFolderLocations')).toBe(folders);
+  expect(registry.getObjectByName('knownFolderLocations' as string)).toBe(folders);
   setupApplicationPaths(registry, imageLocation);
   return { context, folders, find: (name: string) => registry.getObjectByName(name) };
 }

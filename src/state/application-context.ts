@@ -3,6 +3,7 @@ import { publish, publishGlobal } from '../foundation/names/names.ts';
 import {
   ApplicationObjectNames,
   ApplicationObjects,
+  AppObjectNames,
   type ObjectRegistry,
 } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
@@ -56,24 +57,6 @@ export interface CommandContext {
   /** The least version of template files. */
   minVersion: string;
 }
-
-/** The registry names that the app adds to the standard ones; `publishApplication` puts them into that table too. */
-export const AppObjectNames = {
-  MAP_NAME: 'mapName',
-  APP_ID: 'appID',
-  MAPCOMP_NAME: 'mapCompName',
-  KNOWNFOLDERLOCATIONS: ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS,
-  KNOW_MAPCOMPOSITION_LOCATIONS: 'knowMapCompositionLocations',
-  GEOLOCATION_OBSERVER: 'geoLocationObserver',
-  HILITE_PARCEL_LAYER: 'hiliteParcelLayer',
-  PUSHPIN_LAYER: 'pushpinLayer',
-  SMARTSELECTOR: 'smartSelector',
-  MENU_COMMANDS: 'menuCommands',
-  LOCAL_CONNECTION_ID: 'localConnectionId',
-  LOCATE_UI: 'locateUI',
-  /** Not a registry entry: the resource name of search results that belong to no resource. */
-  GENERIC_LOCATE_RESOURCE_NAME: 'VantuLocate',
-};
 
 export function buildApplicationContext(connection: IConnection): ApplicationContext {
   return {

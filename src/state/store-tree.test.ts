@@ -48,7 +48,7 @@ test('the workflow watcher runs the command of each task it comes to, and closes
     'CLOSE_ALL_FULLSCREENPANEL',
     'start photo',
   ]);
-  expect(resolveName('QEL_Store')).toBe(store);
+  expect(resolveName('QEL_Store' as string)).toBe(store);
   expect(StoreManager.get('QEL.OVV.MainContainer.mode')).toBe('MODE_SEARCH');
   expect(StoreManager.get('QEL.GC.StartupScreen.title')).toBe('Progress Tracker');
 });

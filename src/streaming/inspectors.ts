@@ -6,6 +6,7 @@ import { ReturnGeoType, SpatialFilter } from '../offline/pipeline/spatial-filter
 import type { OutputWriter, RecordProcessor } from '../offline/pipeline/types.ts';
 import { DefaultWriter } from '../offline/pipeline/writers.ts';
 import type { RecordSet } from '../records/record-set.ts';
+import type { UserScriptEntry } from '../toolkit/record-scripts.ts';
 import type { ViewRequest } from './types.ts';
 
 /** A record processor, or the description of one that comes as a script. */
@@ -55,7 +56,8 @@ function processorsOf(list: Inspector[]): RecordProcessor[] {
       : [],
   );
   if (scripts.length) {
-    resolveName('Qel.Util.loadUserScripts2')(scripts, (loaded: RecordProcessor[]) => ready.push(...loaded));
+    const loadUserScripts = resolveName('Qel.Util.loadUserScripts2')!;
+    loadUserScripts(scripts as UserScriptEntry[], (loaded) => ready.push(...loaded));
   }
   return ready;
 }

@@ -5,7 +5,7 @@
  */
 import { getScriptModule } from '../foundation/connection/script-modules.ts';
 import { followPath, resolveName } from '../foundation/names/names.ts';
-import { ApplicationObjectNames } from '../foundation/registries/application-objects.ts';
+import { ApplicationObjectNames, appRegistry } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
 import { error as logError } from '../foundation/util/log.ts';
@@ -97,9 +97,7 @@ export function loadDisplayScripts(
 
 /** The one script that is told the system's own type for numbers. */
 function takesFieldTypes(path: string): boolean {
-  const folders = resolveName('applicationObjects')?.getObjectByName(
-    ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS,
-  );
+  const folders = appRegistry()?.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
   return folders?.APPLICATION !== undefined && path === `${folders.APPLICATION}/js/weighter_matcher.js`;
 }
 
@@ -110,10 +108,8 @@ async function makeUserScript({ uniqueID, src, userParams }: UserScriptEntry): P
     userParams.params ??= {};
     userParams.params._qel_ = { Collections: { RECORD_FIELD_TYPES: { Double: new FieldType('double', 1) } } };
   }
-  const UserScript = resolveName('Qel.Core.Kelvra.RecordProcessors.UserScript');
-  const userScript = new UserScript(userParams, name);
-  userScript.src = name;
-  return userScript;
+  const UserScript = resolveName('Qel.Core.Kelvra.RecordProcessors.UserScript')!;
+  return Object.assign(new UserScript({ src, ...userParams }, name), { src: name });
 }
 
 /** Calls back with one record processor for each user script, in the order of the entries. */

@@ -3,8 +3,8 @@ import type { IConnection } from '../../foundation/connection/types.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import {
   ApplicationObjectNames,
-  ApplicationObjects,
   type ObjectRegistry,
+  registryOf,
 } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getKnownFolderLocations } from '../../foundation/util/aliases.ts';
@@ -25,7 +25,7 @@ export const VALIDATOR_PATHS: readonly string[] = [
 ];
 
 export function registryFor(command: AbstractCommand<any>): ObjectRegistry | undefined {
-  return ApplicationObjects[mapNameOf(command)];
+  return registryOf(mapNameOf(command));
 }
 
 function mapNameOf({ context }: AbstractCommand<any>): string {
@@ -34,9 +34,7 @@ function mapNameOf({ context }: AbstractCommand<any>): string {
 
 /** The paths of the application's settings, then the standard ones, with all that is known filled in. */
 function pathsFor(command: AbstractCommand<any>, defaultSurface: string): string[] {
-  const settings: Element | undefined = registryFor(command)?.getObjectByName(
-    ApplicationObjectNames.APP_SETTINGS,
-  );
+  const settings = registryFor(command)?.getObjectByName(ApplicationObjectNames.APP_SETTINGS);
   const configured = Array.from(
     settings?.querySelectorAll('SurfaceTransformers SurfaceTransformer') ?? [],
     ({ textContent }) => textContent ?? '',

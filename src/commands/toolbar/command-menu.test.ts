@@ -80,7 +80,7 @@ test('a toolbar file becomes buttons that build their command with the first tap
     CommandMenu(Toolbar, 'Tools', 'qelMapDiv', 'Tools.xml', 'Tools', resolve);
   });
 
-  expect(registry.getObjectByName('Tools').parameters.buttons).toEqual([lists, ...buttons]);
+  expect(registry.getObjectByName('Tools' as string).parameters.buttons).toEqual([lists, ...buttons]);
   expect(lists).toMatchObject({ text: 'Lists', isSection: true, Id: 'Lists', Label: null });
   expect(lists.children!.map(({ Label }) => Label)).toEqual(['Sites', 'Sites again']);
   expect(buttons.map(({ Id, CssClass, IconFile }) => [Id, CssClass, IconFile])).toEqual([

@@ -1,11 +1,10 @@
 import { getFile } from '../../foundation/connection/files.ts';
 import type { IConnection } from '../../foundation/connection/types.ts';
-import type { QelEvent } from '../../foundation/events/event.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import {
   ApplicationObjectNames,
-  ApplicationObjects,
   type ObjectRegistry,
+  registryOf,
 } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { debug, error } from '../../foundation/util/log.ts';
@@ -17,10 +16,10 @@ import {
   getXmlDom,
   xmlToObject,
 } from '../../foundation/util/xml.ts';
-import { type FolderTable, remoteConnectionOf } from '../../state/application-context.ts';
+import { remoteConnectionOf } from '../../state/application-context.ts';
 import type { MenuItem } from '../../state/branches/menu.ts';
 import { type CommandDefinition, getCommand } from '../../toolkit/command-configuration.ts';
-import { COMMAND_EVENT, type CommandNotice } from '../command-event.ts';
+import { COMMAND_EVENT } from '../command-event.ts';
 import { type Command, type CommandClass, DEFAULT_BUTTONS, iconAddress } from './buttons.ts';
 
 /** Draws the buttons of a toolbar. */
@@ -56,9 +55,9 @@ export function CommandMenu(
   constructorCallback?: ((buttons: MenuItem[]) => void) | null,
   connectionId?: string | null,
 ): void {
-  const registry: ObjectRegistry = ApplicationObjects[mapName];
+  const registry = registryOf(mapName)!;
   const connection = remoteConnectionOf(registry);
-  const folders: FolderTable = registry.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
+  const folders = registry.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
   const paths = [`${connection.account}/${connection.login}`, folders.PRODUCTION, folders.APPLICATION].map(
     (folder) => `${folder}/Config/${configFileName}`,
   );
@@ -131,7 +130,7 @@ function makeButton(
   // Whatever is bound to the standard button must not reach a command of the file's own.
   const id = `${definition.id ?? ''}${OwnCommand && standard ? '_Custom' : ''}`;
   const parameters = { ...definition.parameters, commandId: id };
-  const event: QelEvent<CommandNotice> | undefined = registry.getObjectByName(COMMAND_EVENT);
+  const event = registry.getObjectByName(COMMAND_EVENT);
   const notify = () => event?._notify({ command: { id: element.getAttribute('ID') }, source: id });
 
   const run = () => {

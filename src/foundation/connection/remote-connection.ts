@@ -520,7 +520,7 @@ export class Connection implements IRemoteConnection {
   attachSourceFields(params: RequestParameters, fields: unknown): RequestParameters {
     if (typeof fields !== 'string' || fields === '*' || fields.includes('(')) return params;
     const names = fields.split(',');
-    const resource = resolveName('Qel.Layer.Resource')?.getResource(params.datasource, this.id);
+    const resource = resolveName('Qel.Layer.Resource')?.getResource(params.datasource, this.id!);
     for (const sourceField of Object.keys(resource?.getSourceFields(names) ?? {})) {
       if (!names.includes(sourceField)) params.fields += `,${sourceField}`;
     }

@@ -6,7 +6,7 @@ test('a namespace keeps what stands in it, and a later definition of a name wins
   namespace('Qel.Util');
   expect(Qel.Util.sample).toBe(1);
   publish('Qel.Util.sample', 2);
-  expect(resolveName('Qel.Util.sample')).toBe(2);
+  expect(resolveName('Qel.Util.sample' as string)).toBe(2);
 });
 
 test.each([
@@ -22,5 +22,5 @@ test.each([
 
 test('a published global is found by name', () => {
   publishGlobal('sampleGlobal', { inner: 5 });
-  expect(resolveName('sampleGlobal.inner')).toBe(5);
+  expect(resolveName('sampleGlobal.inner' as string)).toBe(5);
 });

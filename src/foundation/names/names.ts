@@ -5,6 +5,8 @@
  * Modules import each other as usual; they publish here what must also be found by name.
  */
 
+import type { Configured, PublishedNames } from './known-names.ts';
+
 type Namespace = Record<string, any>;
 
 /** The page (or the worker) itself: the published globals and `Qel` hang on it. */
@@ -59,7 +61,8 @@ export function namespace(dottedName: string, root = globalRoot): Namespace {
 for (const name of NAMESPACES) namespace(name);
 
 /** The root of all published names. */
-export const Qel: Namespace = globalRoot.Qel;
+export const Qel: { CommandContext: PublishedNames['Qel.CommandContext']; [name: string]: any } =
+  globalRoot.Qel;
 
 /**
  * Makes an empty object for every missing step of a dotted name, below the given root or among the published
@@ -110,6 +113,8 @@ export function followPath(root: unknown, dottedPath: string): any {
  * The one way from a configured name to a value: own members below `Qel` and the published globals.
  * No file can reach `Function`, `Worker` or anything else of the page through it.
  */
+export function resolveName<Name extends keyof PublishedNames>(dottedName: Name): PublishedNames[Name];
+export function resolveName<Name extends string>(dottedName: Name & Configured<Name>): any;
 export function resolveName(dottedName: string): any {
   const first = dottedName.split('.', 1)[0];
   return publishedGlobals.has(first) ? followPath(globalRoot, dottedName) : undefined;

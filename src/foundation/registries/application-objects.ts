@@ -1,3 +1,7 @@
+import type { Configured, SharedObjects } from '../names/known-names.ts';
+import { resolveName } from '../names/names.ts';
+import { getName } from '../util/basics.ts';
+
 /** The three tables of an object registry. */
 export type ObjectKind = 'commands' | 'uiComponents' | 'general';
 
@@ -13,6 +17,12 @@ export class ObjectRegistry {
   general: ObjectTable = Object.create(null);
 
   /** Registers an object, or with `forceSet` and no object, empties the name's entry. */
+  addObject<Name extends keyof SharedObjects>(
+    name: Name,
+    object: SharedObjects[Name] | null | undefined,
+    forceSet?: boolean,
+  ): void;
+  addObject<Name extends string>(name: Name & Configured<Name>, object: any, forceSet?: boolean): void;
   addObject(name: string, object: any, forceSet?: boolean): void {
     if (!name) return;
     if (object == null) {
@@ -39,6 +49,8 @@ export class ObjectRegistry {
   }
 
   /** The first registered object whose name is the given one without regard to case. */
+  getObjectByName<Name extends keyof SharedObjects>(name: Name): SharedObjects[Name];
+  getObjectByName<Name extends string>(name: (Name & Configured<Name>) | null | undefined): any;
   getObjectByName(name: string | null | undefined): any {
     if (!name) return undefined;
     const wanted = name.toLowerCase();
@@ -49,11 +61,10 @@ export class ObjectRegistry {
   }
 }
 
-interface ApplicationObjectsTable {
+type ApplicationObjectsTable = { [mapName: string]: ObjectRegistry } & {
   /** Makes an empty registry for a map, also in place of an earlier one. */
   readonly addMap: (mapName: string) => void;
-  [mapName: string]: any;
-}
+};
 
 /** The object registries by map name, which is the id of the map's root element. */
 export const ApplicationObjects: ApplicationObjectsTable = Object.create(null, {
@@ -63,6 +74,18 @@ export const ApplicationObjects: ApplicationObjectsTable = Object.create(null, {
     },
   },
 });
+
+/** The registry of a map, which is given as the control or by its name. A registry stands for itself. */
+export function registryOf(map: object | string | null | undefined): ObjectRegistry | undefined {
+  if (!map) return undefined;
+  if (typeof map === 'string') return ApplicationObjects[map];
+  return 'getObjectByName' in map ? (map as ObjectRegistry) : ApplicationObjects[getName(map)];
+}
+
+/** The registry of the app's own map, for code that has no map at hand. */
+export function appRegistry(): ObjectRegistry | undefined {
+  return resolveName('applicationObjects');
+}
 
 const STANDARD_NAMES = {
   // Application
@@ -147,7 +170,24 @@ const STANDARD_NAMES = {
   // Settings
   SHOW_RESULTS_LIST_LABEL_LAYER: 'showResultsListLabelLayer',
   SHOW_RESULTS_LIST_HEATMAP_LAYER: 'showResultsListHeatmapLayer',
-};
+} as const;
 
-/** The names under which shared objects are registered; the app's start adds more. */
-export const ApplicationObjectNames: typeof STANDARD_NAMES & { [key: string]: string } = STANDARD_NAMES;
+/** The names that the app adds to the standard ones when it starts. */
+export const AppObjectNames = {
+  MAP_NAME: 'mapName',
+  MAPCOMP_NAME: 'mapCompName',
+  KNOWNFOLDERLOCATIONS: 'KNOWNFOLDERLOCATIONS',
+  KNOW_MAPCOMPOSITION_LOCATIONS: 'knowMapCompositionLocations',
+  GEOLOCATION_OBSERVER: 'geoLocationObserver',
+  HILITE_PARCEL_LAYER: 'hiliteParcelLayer',
+  PUSHPIN_LAYER: 'pushpinLayer',
+  SMARTSELECTOR: 'smartSelector',
+  MENU_COMMANDS: 'menuCommands',
+  LOCAL_CONNECTION_ID: 'localConnectionId',
+  LOCATE_UI: 'locateUI',
+  /** Not a registry entry: the resource name of search results that belong to no resource. */
+  GENERIC_LOCATE_RESOURCE_NAME: 'VantuLocate',
+} as const;
+
+/** The names under which shared objects are registered. What stands behind them is told in `SharedObjects`. */
+export const ApplicationObjectNames = STANDARD_NAMES as typeof STANDARD_NAMES & typeof AppObjectNames;

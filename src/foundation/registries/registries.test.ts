@@ -122,7 +122,8 @@ test('a connection is found by the address of its services', () => {
 
 test('objects are sorted by what they can do, and found in any letter case', () => {
   ApplicationObjects.addMap('sample');
-  const registry = ApplicationObjects.sample;
+  // What configuration registers stands in no table of names.
+  const registry: any = ApplicationObjects.sample;
   const panel = { exec() {}, show() {}, hide() {} };
   registry.addObject('Panel', panel);
   registry.addObject('panel', 'second');
@@ -138,7 +139,7 @@ test('objects are sorted by what they can do, and found in any letter case', () 
   registry.addObject('Panel', null, true);
   expect([registry.getObjectByName('Panel'), registry.getObjects('commands').Panel]).toEqual([null, null]);
   ApplicationObjects.addMap('sample');
-  expect(ApplicationObjects.sample.getObjectByName('flag')).toBeUndefined();
+  expect(ApplicationObjects.sample.getObjectByName('flag' as string)).toBeUndefined();
 });
 
 test('the standard names are there', () => {

@@ -1,29 +1,18 @@
 import type { IConnection } from '../connection/types.ts';
 import { Qel } from '../names/names.ts';
-import {
-  ApplicationObjectNames,
-  ApplicationObjects,
-  type ObjectRegistry,
-} from '../registries/application-objects.ts';
+import { ApplicationObjectNames, registryOf } from '../registries/application-objects.ts';
 import { Connections } from '../registries/connections.ts';
 import { Resources, resourceKey } from '../registries/resources.ts';
-import { getClass, getName } from './basics.ts';
+import { getClass } from './basics.ts';
 import { resolveFolderAliases } from './texts.ts';
 import { xmlToObject } from './xml.ts';
 
-type Registry = Pick<ObjectRegistry, 'getObjectByName'>;
 type Table = Record<string, any>;
-
-/** The object registry of a map, which may be given as the registry itself or as the map control. */
-function registryOf(mapOrRegistry: any): Registry | undefined {
-  if (!mapOrRegistry) return undefined;
-  return mapOrRegistry.getObjectByName ? mapOrRegistry : ApplicationObjects[getName(mapOrRegistry)];
-}
 
 /** Resolves the aliases of a text for a map: those of its connection, over them its known folders, then the custom. */
 export function ResolveAliases<Text extends string | null | undefined>(
   text: Text,
-  mapOrRegistry?: unknown,
+  mapOrRegistry?: object | null,
   customAliases?: Table | null,
 ): Text {
   if (!text) return text;
@@ -91,9 +80,9 @@ export function getKnownFolderLocations(
   includeSystemFolders?: boolean,
   removeDuplicates?: boolean,
 ): Table {
-  const registry: Registry | undefined = ApplicationObjects[mapName];
+  const registry = registryOf(mapName);
   const folders: Table = { ...registry?.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS) };
-  const systemFolders: string[] = registry?.getObjectByName(ApplicationObjectNames.SYSTEM_FOLDERS) ?? [];
+  const systemFolders = registry?.getObjectByName(ApplicationObjectNames.SYSTEM_FOLDERS) ?? [];
   if (includeSystemFolders !== true) for (const alias of systemFolders) delete folders[alias];
   if (!removeDuplicates) return folders;
 

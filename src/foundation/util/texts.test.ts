@@ -58,7 +58,11 @@ test('other patterns, a default value and names in any case', () => {
 test('custom aliases win over known folders, and both over the connection', () => {
   ApplicationObjects.addMap('aliasMap');
   const registry = ApplicationObjects.aliasMap;
-  registry.addObject('KNOWNFOLDERLOCATIONS', { USER: 'folder', GROUP_NAME: 'known', LOGIN_NAME: null });
+  registry.addObject('KNOWNFOLDERLOCATIONS', {
+    USER: 'folder',
+    GROUP_NAME: 'known',
+    LOGIN_NAME: null,
+  } as any);
   const connection = { account: 'Acct', group: 'Field', login: 'ada' };
   const path = '$(ACCOUNT_NAME).$(LOGIN_NAME)/$(GROUP_NAME)/$(USER)';
   expect(resolveFolderAliases(path, connection, 'aliasMap')).toBe('Acct.ada/known/folder');

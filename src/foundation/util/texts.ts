@@ -1,8 +1,8 @@
 import type { IConnection } from '../connection/types.ts';
 import {
   ApplicationObjectNames,
-  ApplicationObjects,
   type ObjectRegistry,
+  registryOf,
 } from '../registries/application-objects.ts';
 import { getPackage } from './basics.ts';
 
@@ -103,8 +103,8 @@ export function resolveFolderAliases<Text extends string | null | undefined>(
   customAliases?: Parameters | null,
 ): Text {
   if (!path) return path;
-  const registry =
-    typeof mapNameOrRegistry === 'string' ? ApplicationObjects[mapNameOrRegistry] : mapNameOrRegistry;
-  const knownFolders = registry?.getObjectByName?.(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
+  const knownFolders = registryOf(mapNameOrRegistry)?.getObjectByName(
+    ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS,
+  );
   return fieldReplace(path, mergeAliases(connectionAliases(connection), knownFolders, customAliases));
 }

@@ -1,9 +1,9 @@
 import { Qel } from '../names/names.ts';
-import { ApplicationObjectNames, ApplicationObjects } from '../registries/application-objects.ts';
-import { getName, getRootElement } from './basics.ts';
+import { ApplicationObjectNames, registryOf } from '../registries/application-objects.ts';
+import { getRootElement } from './basics.ts';
 import { error } from './log.ts';
 
-interface Unit {
+export interface Unit {
   /** The unit into which all units of the category are converted; its entry names itself. */
   standardUnit: string;
   /** How many standard units one of this unit is. */
@@ -103,10 +103,17 @@ function setSize(element: HTMLElement, height: number, width: number): void {
   element.style.width = `${width}px`;
 }
 
+/** The results grid: tabs with one grid each. */
+export interface GridObject {
+  getCount(): number;
+  hasActiveTab(): boolean;
+  getTabByIndex(index: number): { grid?: { resize(): void; setSizes?(): void } };
+}
+
 /** Fits the results grid, which the page registers as "gridObject", to the screen of the phone. */
 export function resizeGrid(map: any, lightbox?: GridLightbox | null, gridContainerId?: string): void {
   if (Qel.CommandContext?.appVersion !== 'mobile') return;
-  const registry = ApplicationObjects[getName(map)];
+  const registry = registryOf(map);
   const gridObject = registry?.getObjectByName(ApplicationObjectNames.GRID_OBJECT);
   if (!gridObject) return;
   const grids = Array.from(
@@ -119,9 +126,7 @@ export function resizeGrid(map: any, lightbox?: GridLightbox | null, gridContain
   const isPortrait = (screen.orientation?.angle ?? 0) % 180 === 0;
   const height = isPortrait ? getRootElement(map).clientHeight - 20 : page.clientHeight - 100;
   const width = page.clientWidth - 100;
-  const container: HTMLElement | undefined = registry.getObjectByName(
-    ApplicationObjectNames.RESULTS_LIST_CONTAINER,
-  );
+  const container = registry?.getObjectByName(ApplicationObjectNames.RESULTS_LIST_CONTAINER);
   if (container) {
     setSize(container, height, width);
     for (const box of container.querySelectorAll<HTMLElement>('.gridbox'))

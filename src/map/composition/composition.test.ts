@@ -189,7 +189,7 @@ test('tiles from outside need no connection', async () => {
 
 test('the base map and its labels are there when the map is loaded', async () => {
   const imagery = new ImageryManager({ mapObj: map, minMercatorZoom: 20 });
-  ApplicationObjects.compositionMap.addObject('imageryManager', imagery);
+  ApplicationObjects.compositionMap.addObject('imageryManager', imagery as any);
   const view = '<MapView Latitude="38.5" Longitude="-98.25" Scale="3557" Type="road" Labels="visible"/>';
   await load(`<Layers>${view}${tiles('a')}</Layers>`);
   expect([map.getMapTypeId(), imagery.getMapType()]).toEqual([mapControl().MapTypeId.road, MapType.ROAD]);
@@ -211,7 +211,7 @@ describe('the view', () => {
     const loading: unknown[] = [map.mapCompositionLoading];
     const noteState = () => loading.push(map.mapCompositionLoading);
     const imagery = { setupImagery: vi.fn(noteState), getMapType: () => MapType.HYBRID };
-    ApplicationObjects.compositionMap.addObject('imageryManager', imagery);
+    ApplicationObjects.compositionMap.addObject('imageryManager', imagery as any);
     map.mapCompositionLoaded.addCallback(noteState);
     await load(view('Scale="4513" Type="road" Labels="hidden"'));
     expect(loading).toEqual([undefined, true, false]);
@@ -263,7 +263,7 @@ test('application settings are found by their path and saved as they are', async
   for (const nothing of ['Styles/Style', 'Styles/Style[2]/text()', '[1]/text()', 'Styles/@none', '']) {
     expect(found(nothing)).toBeNull();
   }
-  expect(ApplicationObjects.compositionMap.getObjectByName('appsettings')).toBe(map.appSettings);
+  expect(ApplicationObjects.compositionMap.getObjectByName('appsettings' as string)).toBe(map.appSettings);
   expect(map.save()).toContain(settings);
 });
 

@@ -1,19 +1,12 @@
 import { QelEvent } from '../../foundation/events/event.ts';
-import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { ApplicationObjectNames, registryOf } from '../../foundation/registries/application-objects.ts';
 import { error } from '../../foundation/util/log.ts';
 import { getNodeXml, NOT_IN_XML } from '../../foundation/util/xml.ts';
 import type { QelMap } from '../object/types.ts';
 import { settingAt } from './app-settings.ts';
 import { layersXml, loadLayers, type MissingLayer } from './composition-layers.ts';
 import { readComposition } from './composition-text.ts';
-import {
-  currentMapView,
-  type MapView,
-  mapViewXml,
-  readMapView,
-  registryOf,
-  showOnBlankMap,
-} from './map-view.ts';
+import { currentMapView, type MapView, mapViewXml, readMapView, showOnBlankMap } from './map-view.ts';
 
 /** A map that can be loaded from a map composition and saved as one. */
 export interface ComposedMap extends QelMap {

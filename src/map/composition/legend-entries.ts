@@ -11,12 +11,12 @@ export interface LegendEntry extends KeyMatch {
 }
 
 /** Switches a layer over to being edited, where there is such a command. */
-type HotCommandClass = new (
+export type HotCommandClass = new (
   params: { resource: unknown },
   context: unknown,
 ) => { executed: QelEvent; exec(): void };
 
-const hotCommand = (): HotCommandClass | undefined => resolveName('Qel.Toolkit.Commands.EditSystems');
+const hotCommand = () => resolveName('Qel.Toolkit.Commands.EditSystems');
 
 /**
  * Shows a resource on the map as a legend entry of its own, or updates the entry that it has. Gives the entry at once; the

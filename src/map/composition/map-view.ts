@@ -1,9 +1,4 @@
-import {
-  ApplicationObjectNames,
-  ApplicationObjects,
-  type ObjectRegistry,
-} from '../../foundation/registries/application-objects.ts';
-import { getName } from '../../foundation/util/basics.ts';
+import { ApplicationObjectNames, registryOf } from '../../foundation/registries/application-objects.ts';
 import { warn } from '../../foundation/util/log.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { LabelOverlayValue, Location } from '../../platform/map-control/types.ts';
@@ -22,10 +17,6 @@ export interface MapView {
 /** Milliseconds. The control takes a moment for another map type; one that never reports it is not waited for. */
 const TYPE_CHECK = 100;
 const TYPE_CHECKS_END = 5000;
-
-export function registryOf(map: QelMap): ObjectRegistry | undefined {
-  return ApplicationObjects[getName(map)];
-}
 
 /** The view that a composition describes; null when it has none, or one without place or scale. */
 export function readMapView(composition: XMLDocument): MapView | null {

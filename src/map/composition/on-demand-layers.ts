@@ -1,5 +1,5 @@
 import { type IConnection, serviceErrorOf } from '../../foundation/connection/types.ts';
-import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { ApplicationObjectNames, registryOf } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { encodeXmlValue } from '../../foundation/util/xml.ts';
@@ -9,7 +9,6 @@ import type { LayerMetadata } from '../resources/metadata.ts';
 import { ResourceReference } from '../resources/resource-reference.ts';
 import { subclassNamed } from './configured-class.ts';
 import { CreateLayer } from './layer-tools.ts';
-import { registryOf } from './map-view.ts';
 import {
   GetOnDemandLayers,
   type KnownFolders,
@@ -56,10 +55,8 @@ export function GetOnDemandLayer(
     return;
   }
   const registry = registryOf(map);
-  const knownFolders: KnownFolders | undefined = registry?.getObjectByName(
-    ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS,
-  );
-  const connectionId: string = registry?.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
+  const knownFolders = registry?.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
+  const connectionId = registry?.getObjectByName(ApplicationObjectNames.CONNECTION_ID) ?? '';
   const resourceName = String(fieldReplace(layerName, knownFolders) ?? layerName);
   const folder = resourceName.slice(0, Math.max(0, resourceName.lastIndexOf('/')));
   const connection: IConnection = Connections[connectionId];

@@ -1,10 +1,9 @@
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
-import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { ApplicationObjectNames, registryOf } from '../../foundation/registries/application-objects.ts';
 import { fieldReplace, resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { getXmlDom, XML2JSON } from '../../foundation/util/xml.ts';
 import type { QelMap } from '../object/types.ts';
-import { registryOf } from './map-view.ts';
 
 /** How to make a layer that doesn't exist yet. */
 export interface LayerTemplate {
@@ -69,7 +68,7 @@ export function GetOnDemandLayers(
 }
 
 function configurationPaths(map: QelMap, knownFolders: KnownFolders | null | undefined): string[] {
-  const settings: Element | null = registryOf(map)?.getObjectByName(ApplicationObjectNames.APP_SETTINGS);
+  const settings = registryOf(map)?.getObjectByName(ApplicationObjectNames.APP_SETTINGS);
   const groups = settings?.getElementsByTagName('OnDemandLayerConfigs') ?? [];
   if (groups.length !== 1) return [];
   return [...groups[0].getElementsByTagName('OnDemandLayerConfig')].map(({ textContent }) =>

@@ -3,6 +3,7 @@ import { type IConnection, serviceErrorOf } from '../../foundation/connection/ty
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
+  registryOf,
 } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
@@ -13,7 +14,6 @@ import { SldStyle } from '../../styles/style.ts';
 import type { IMapLayer } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
 import type { ResourceReference } from '../resources/resource-reference.ts';
-import { registryOf } from './map-view.ts';
 
 /** What a style assignment ends with; empty when the reference has its style. */
 export interface StyleOutcome {

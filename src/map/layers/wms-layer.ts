@@ -1,7 +1,7 @@
 import { findFile } from '../../foundation/connection/files.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
-import { ApplicationObjects } from '../../foundation/registries/application-objects.ts';
-import { _populateFromJson, getGuid, getName } from '../../foundation/util/basics.ts';
+import { registryOf } from '../../foundation/registries/application-objects.ts';
+import { _populateFromJson, getGuid } from '../../foundation/util/basics.ts';
 import {
   bareStyleOf,
   stylePaths,
@@ -244,7 +244,7 @@ export class WmsLayer extends ServerLayer {
       done();
       return;
     }
-    const registry = ApplicationObjects[getName(map)];
+    const registry = registryOf(map);
     const replacements = styleReplacements(registry, reference.resourceName, style.getStyleValue());
     this._findStyle(style, replacements, templates, 0, done);
   }

@@ -1,4 +1,5 @@
 import { resolveName } from '../../foundation/names/names.ts';
+import { appRegistry } from '../../foundation/registries/application-objects.ts';
 import { getConnectionObject } from '../../foundation/registries/connections.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
@@ -180,7 +181,7 @@ const styleConditions: Setting = {
 /** The document of an inline style stands in its element as markup, or as text where it isn't well-formed. */
 function styleValueIn(element: Element, reference: ResourceReference): string {
   const value = element.childElementCount > 0 ? getNodeInnerXml(element) : (element.textContent ?? '');
-  const registry = resolveName('applicationObjects');
+  const registry = appRegistry();
   return String(resolveFolderAliases(value, reference.connectionObj, registry) ?? value);
 }
 

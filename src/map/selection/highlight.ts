@@ -1,6 +1,7 @@
-import { Qel, resolveName } from '../../foundation/names/names.ts';
+import { resolveName } from '../../foundation/names/names.ts';
 import {
   ApplicationObjectNames,
+  appRegistry,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
@@ -8,7 +9,6 @@ import { error } from '../../foundation/util/log.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { close, show } from '../../state/branches/detail-panel.ts';
-import type { ComposedMap } from '../composition/composition.ts';
 import { autoPanning } from '../facade/device-position.ts';
 import type { IMapLayer } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
@@ -26,7 +26,7 @@ export function setupSmartSelector({
   mapObject?: QelMap | null;
   tolerance?: number;
 }): SmartSelector | undefined {
-  const applicationObjects: ObjectRegistry | undefined = resolveName('applicationObjects');
+  const applicationObjects = appRegistry();
   if (!mapObject || !applicationObjects) {
     error('setupSmartSelector: Missing mapObject or layer');
     return undefined;
@@ -41,8 +41,8 @@ export function setupSmartSelector({
 /** Has the detail panel and the highlight follow the taps. */
 export function setupHilite(applicationObjects: ObjectRegistry): void {
   const names = ApplicationObjectNames;
-  const map: ComposedMap | undefined = applicationObjects.getObjectByName(names.MAP);
-  const selector: SmartSelector | undefined = applicationObjects.getObjectByName(names.SMARTSELECTOR);
+  const map = applicationObjects.getObjectByName(names.MAP);
+  const selector = applicationObjects.getObjectByName(names.SMARTSELECTOR);
   if (!selector) {
     error('Hilitelayer is not ready.');
     return;
@@ -80,7 +80,7 @@ export function setupHilite(applicationObjects: ObjectRegistry): void {
 /** Layers of the composition on the map. They show what is selected, also when they come after the selection. */
 function findHiliteLayers(applicationObjects: ObjectRegistry): void {
   const names = ApplicationObjectNames;
-  const map: QelMap | undefined = applicationObjects.getObjectByName(names.MAP);
+  const map = applicationObjects.getObjectByName(names.MAP);
   const layers = (map?.qelLayers ?? []).filter(({ id }) => /hilite/i.test(id));
   for (const layer of layers) {
     for (const reference of layer.getResourceReferences()) reference.isHighlight = true;
@@ -93,12 +93,8 @@ function shownRecordSet(): RecordSet | null {
   return StoreManager.get('QEL.OVV.DetailPanel.recordSet');
 }
 
-function registry(): ObjectRegistry | undefined {
-  return Qel.CommandContext?.applicationObjects;
-}
-
 function hiliteLayers(): IMapLayer[] {
-  return registry()?.getObjectByName(ApplicationObjectNames.HILITE_PARCEL_LAYER) ?? [];
+  return appRegistry()?.getObjectByName(ApplicationObjectNames.HILITE_PARCEL_LAYER) ?? [];
 }
 
 /** Switches a reference on or off; tells whether the layer has to be drawn again. */
@@ -161,7 +157,7 @@ function mark(recordSet: RecordSet | null, isMeantLayer: (layer: IMapLayer) => b
 /** Clears every highlight. */
 export function removeHiliteFeature(): void {
   mark(null);
-  registry()?.getObjectByName(ApplicationObjectNames.SMARTSELECTOR)?.clearHighlight();
+  appRegistry()?.getObjectByName(ApplicationObjectNames.SMARTSELECTOR)?.clearHighlight();
 }
 
 /** Closes the detail panel and clears every highlight. */

@@ -1,5 +1,4 @@
-import { Qel } from '../../foundation/names/names.ts';
-import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
 import { error } from '../../foundation/util/log.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Point } from '../../geometry/point.ts';
@@ -13,7 +12,7 @@ const PARCEL_SURROUNDINGS = 50;
 const POINT_ZOOM = 14;
 
 function currentMap(): QelMap {
-  return Qel.CommandContext?.applicationObjects?.getObjectByName(ApplicationObjectNames.MAP);
+  return appRegistry()!.getObjectByName(ApplicationObjectNames.MAP)!;
 }
 
 /** The box around all geometries of the set, grown by so many metres on every side; without records, the whole world. */

@@ -75,7 +75,7 @@ test('each menu stands in the store with one object for each of its commands, wh
     Sum: { Sum: 12, Page: 'kept' },
     Home: {},
   });
-  const actions = registry.getObjectByName('menuCommands');
+  const actions = registry.getObjectByName('menuCommands')!;
   expect(Object.keys(actions).sort()).toEqual(['Map', 'Settings']);
   expect(Object.keys(actions.Settings)).toEqual(['sites', 'sum']);
   actions.Settings.sum();

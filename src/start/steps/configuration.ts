@@ -9,7 +9,7 @@ import { error as logError } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { getChildNodeByName, getChildNodesByName, getNodeValue } from '../../foundation/util/xml.ts';
 import { MapCompLoader } from '../../map/composition/map-composition-loader.ts';
-import { AppObjectNames, remoteConnectionOf } from '../../state/application-context.ts';
+import { remoteConnectionOf } from '../../state/application-context.ts';
 import { type AppConfigState, setConfig } from '../../state/branches/config.ts';
 
 const DEFAULT_PATHS = ['$(ACCOUNT_NAME).$(LOGIN_NAME).Vantu.Config', '$(ACCOUNT_NAME).PUBLIC.Vantu.Config'];
@@ -20,8 +20,8 @@ export function setupMapComposition(
   successCallback: () => void,
   errorCallback: () => void,
 ): void {
-  const folders = applicationObjects.getObjectByName(AppObjectNames.KNOW_MAPCOMPOSITION_LOCATIONS);
-  const compositionName = applicationObjects.getObjectByName(AppObjectNames.MAPCOMP_NAME);
+  const folders = applicationObjects.getObjectByName(ApplicationObjectNames.KNOW_MAPCOMPOSITION_LOCATIONS);
+  const compositionName = applicationObjects.getObjectByName(ApplicationObjectNames.MAPCOMP_NAME);
   const connection = remoteConnectionOf(applicationObjects);
   const loader = new MapCompLoader();
   loader.findFile(folders, connection, compositionName, (path) => {
@@ -50,7 +50,7 @@ export function getConfig(
 ): void {
   const names = ApplicationObjectNames;
   const connection = remoteConnectionOf(applicationObjects);
-  const localId = applicationObjects.getObjectByName(AppObjectNames.LOCAL_CONNECTION_ID);
+  const localId = applicationObjects.getObjectByName(ApplicationObjectNames.LOCAL_CONNECTION_ID);
   const take = (content: string | AppConfigState | undefined) => {
     if (!content) {
       logError('Config File Not Found! ');

@@ -88,7 +88,7 @@ export function setupLocalConnection(
   if (!LocalConnection) return;
   const connection = new LocalConnection({ name: params.appDBName }, remoteConnectionOf(applicationObjects));
   redrawAfterEdits(connection.getTransactionClient(), applicationObjects);
-  findOptional('Qel.Core.Cache')?.init(connection, applicationObjects);
+  findOptional('Qel.Core.Cache')?.init?.(connection, applicationObjects);
   Connections[params.local_Connection_ID ?? 'LOCAL'] = connection;
 }
 

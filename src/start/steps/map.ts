@@ -27,7 +27,7 @@ interface LayerEvent {
 }
 
 function mapOf(applicationObjects: ObjectRegistry): QelMap {
-  return applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
+  return applicationObjects.getObjectByName(ApplicationObjectNames.MAP)!;
 }
 
 /** Keeps the store's list of legend layers the same as the map's. */
@@ -103,7 +103,7 @@ export function setupMapConfig(successCallback: () => void, errorCallback: () =>
   const { applicationObjects } = Qel.CommandContext;
   const folders = applicationObjects.getObjectByName(names.KNOW_MAPCOMPOSITION_LOCATIONS);
   const loader = new MapViewComponent(
-    applicationObjects.getObjectByName(names.MAP),
+    applicationObjects.getObjectByName(names.MAP)!,
     remoteConnectionOf(applicationObjects),
     folders.PRODUCTION,
     applicationObjects.getObjectByName(names.MAPCOMP_NAME),

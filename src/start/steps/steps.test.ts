@@ -77,7 +77,7 @@ test('edits go into a new version, and layers that show what was edited are draw
     return layer;
   };
   const layers = [layerOf('Acct/Parcels', 'Acct/Owners'), layerOf('acct/parcels'), layerOf('Acct/Streets')];
-  registry.addObject('map', { qelLayers: layers });
+  registry.addObject('map', { qelLayers: layers } as any);
   const [success, error] = [vi.fn(), vi.fn()];
 
   setupTransactions(registry, success, error);

@@ -20,7 +20,7 @@ test('templates look in the configured places first, then in those of the app, a
   const surfaceContainers = {};
   publish('Qel.Toolkit.UI.Surfaces.SurfaceContainerFactory', { surfaceContainers });
   publish('Qel.Toolkit.UI.Surfaces.Modal', class Modal {});
-  registry.addObject('mapViewComponent', loader);
+  registry.addObject('mapViewComponent', loader as any);
   registry.addObject('KNOWNFOLDERLOCATIONS', { USER: 'Acct.ida' });
   registry.addObject('transformerPaths', ['own.xml']);
 

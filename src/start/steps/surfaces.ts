@@ -7,7 +7,6 @@ import {
 import { error } from '../../foundation/util/log.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { getNodeValue } from '../../foundation/util/xml.ts';
-import type { MapViewComponent } from '../../map/composition/default-composition.ts';
 import { findOptional } from './optional.ts';
 
 /** The classes of surfaces that the store draws, by the type names under which they are asked for. */
@@ -16,19 +15,19 @@ const STORE_SURFACES = { fullscreenpanel: 'FullScreenPanel', workflowpanel: 'Wor
 /** Tells the templates where their files are, after every load of a map composition, and offers the surfaces. */
 export function setupSurfaceTransformers(applicationObjects: ObjectRegistry): void {
   const names = ApplicationObjectNames;
-  const loader: MapViewComponent | undefined = applicationObjects.getObjectByName(names.MAP_VIEW);
+  const loader = applicationObjects.getObjectByName(names.MAP_VIEW);
   if (!loader?.mapCompositionLoaded) {
     error('MapViewComponent is not ready!');
     return;
   }
   loader.mapCompositionLoaded.addCallback((isLoaded) => {
     if (!isLoaded) return;
-    const settings: Element | null = applicationObjects.getObjectByName(names.APP_SETTINGS);
+    const settings = applicationObjects.getObjectByName(names.APP_SETTINGS);
     const folders = applicationObjects.getObjectByName(names.KNOWN_FOLDER_LOCATIONS);
     const configured = Array.from(settings?.getElementsByTagName('SurfaceTransformer') ?? [], (element) =>
       fieldReplace(getNodeValue(element), folders),
     );
-    const own: string[] = applicationObjects.getObjectByName('transformerPaths') ?? [];
+    const own = applicationObjects.getObjectByName('transformerPaths') ?? [];
 
     const first = resolveName('Qel.Util.SurfaceTransformer');
     first?.setTransformerLocations([...configured, ...own]);

@@ -1,6 +1,6 @@
 import { COMMAND_EVENT, type CommandNotice } from '../../commands/command-event.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
-import { ApplicationObjects, type ObjectRegistry } from '../../foundation/registries/application-objects.ts';
+import { registryOf } from '../../foundation/registries/application-objects.ts';
 import { showKeyboardBar, watchKeyboardHidden } from '../../platform/shell/screen.ts';
 import { isPhoneShell } from '../../toolkit/device-mode.ts';
 import { findOptional } from './optional.ts';
@@ -16,16 +16,15 @@ export function setupMobileKeyboard(): void {
 }
 
 export function setupCommandEvent(mapName: string): void {
-  const registry: ObjectRegistry = ApplicationObjects[mapName];
-  registry.addObject(COMMAND_EVENT, new QelEvent<CommandNotice>());
+  registryOf(mapName)!.addObject(COMMAND_EVENT, new QelEvent<CommandNotice>());
 }
 
 /** Tells the data service which commands are used. */
 export function setupTracker(mapName: string): void {
   const CommandLogger = findOptional('Qel.Toolkit.Commands.CommandLogger');
   if (!CommandLogger) return;
-  const registry: ObjectRegistry = ApplicationObjects[mapName];
+  const registry = registryOf(mapName)!;
   const tracker = new CommandLogger('QelTracker', registry);
-  const event: QelEvent<CommandNotice> = registry.getObjectByName(COMMAND_EVENT);
-  event.addCallback((notice) => tracker.sendHit(notice));
+  const event = registry.getObjectByName(COMMAND_EVENT);
+  event?.addCallback((notice) => tracker.sendHit(notice));
 }

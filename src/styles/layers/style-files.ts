@@ -1,9 +1,8 @@
 import {
   ApplicationObjectNames,
-  ApplicationObjects,
   type ObjectRegistry,
+  registryOf,
 } from '../../foundation/registries/application-objects.ts';
-import { getName } from '../../foundation/util/basics.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import type { ResourceReference } from '../../map/resources/resource-reference.ts';
@@ -18,7 +17,7 @@ export function styleTemplatesIn(settings: Element | null | undefined): Element[
 }
 
 export function styleTemplatesOf(map: QelMap): Element[] {
-  const registered = ApplicationObjects[getName(map)]?.getObjectByName(ApplicationObjectNames.APP_SETTINGS);
+  const registered = registryOf(map)?.getObjectByName(ApplicationObjectNames.APP_SETTINGS);
   return styleTemplatesIn(registered ?? map.appSettings);
 }
 

@@ -1,7 +1,4 @@
-import {
-  ApplicationObjectNames,
-  ApplicationObjects,
-} from '../../foundation/registries/application-objects.ts';
+import { ApplicationObjectNames, registryOf } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { debug, warn } from '../../foundation/util/log.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
@@ -60,8 +57,9 @@ export const Templates = {
       warn('getTemplateByPath: Failed to retrieve template');
       callback(null);
     };
-    const registry = ApplicationObjects[mapName];
-    const connection = Connections[registry?.getObjectByName(ApplicationObjectNames.CONNECTION_ID)];
+    const registry = registryOf(mapName);
+    const connection =
+      registry && Connections[registry.getObjectByName(ApplicationObjectNames.CONNECTION_ID)];
     if (!connection) {
       fail();
       return;

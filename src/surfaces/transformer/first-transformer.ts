@@ -165,7 +165,8 @@ export class FirstSurfaceTransformer {
     params: TransformParameters,
   ): Promise<void> {
     const registry = params.applicationContextObject;
-    const id = registry?.getObjectByName(ApplicationObjectNames.CONNECTION_ID) ?? resolveName('connectionID');
+    const id =
+      registry?.getObjectByName(ApplicationObjectNames.CONNECTION_ID) ?? resolveName('connectionID') ?? '';
     const connection: IConnection | undefined = Connections[id];
     const useStaging = this.mCacheDict[path] === USE_STAGING;
     const text = connection ? await this.readTransformer(connection, path, useStaging) : null;

@@ -31,7 +31,7 @@ export function TransformSurface(
   const isCleared = params?.clearBeforeRender !== false;
   const registry = SurfaceTransformerV2.applicationObjects;
   const connectionId =
-    params?.connectionId || registry?.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
+    params?.connectionId || registry?.getObjectByName(ApplicationObjectNames.CONNECTION_ID) || '';
   const resource = Resource.getResource(resourceName, connectionId);
   if (!resource) {
     fail(`Resource could not be created in SurfaceTransformer: ${resourceName}`);

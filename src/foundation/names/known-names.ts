@@ -1,0 +1,135 @@
+/**
+ * The names by which code finds what it doesn't import, and what it finds there. A name that isn't in these tables is an
+ * error of the compiler, unless it comes from configuration. Who registers or publishes something that others look up
+ * adds a row, with `import type` from whichever room the type is in.
+ */
+import type { CommandNotice } from '../../commands/command-event.ts';
+import type { getDrawingSurface } from '../../drawing/surface/drawing-surface.ts';
+import type { TransactionClient } from '../../edits/transaction-client.ts';
+import type { ComposedMap } from '../../map/composition/composition.ts';
+import type { MapViewComponent } from '../../map/composition/default-composition.ts';
+import type { HotCommandClass } from '../../map/composition/legend-entries.ts';
+import type { ImageryManager } from '../../map/layers/imagery-manager.ts';
+import type { IMapLayer } from '../../map/object/map-layer.ts';
+import type { LocationManager } from '../../map/position/location-manager.ts';
+import type { GeoLocationRecorder } from '../../map/position/trail-recorder.ts';
+import type { Resource } from '../../map/resources/resource.ts';
+import type { SmartSelector } from '../../map/selection/smart-selector.ts';
+import type { ProcessorChain } from '../../offline/pipeline/processor-chain.ts';
+import type { SpatialFilter } from '../../offline/pipeline/spatial-filter.ts';
+import type { UserScript } from '../../offline/pipeline/user-script.ts';
+import type { DefaultWriter } from '../../offline/pipeline/writers.ts';
+import type { CommandContext, FolderTable } from '../../state/application-context.ts';
+import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
+import type { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
+import type { Templates } from '../../surfaces/templates/templates.ts';
+import type { SurfaceTransformer } from '../../surfaces/transformer/first-transformer.ts';
+import type { SurfaceTransformerV2 } from '../../surfaces/transformer/record-transformer.ts';
+import type { Mode } from '../../toolkit/device-mode.ts';
+import type { loadUserScripts2 } from '../../toolkit/record-scripts.ts';
+import type { getJson } from '../connection/script-requests.ts';
+import type { IConnection, IResponseCache } from '../connection/types.ts';
+import type { QelEvent } from '../events/event.ts';
+import type { ObjectRegistry } from '../registries/application-objects.ts';
+import type { GridObject, Unit } from '../util/units.ts';
+
+/**
+ * What a map's registry holds, by the names in `ApplicationObjectNames` and a few that only stand here. What the app's
+ * start doesn't put there before all else may be missing, and has a question mark.
+ */
+export interface SharedObjects {
+  map?: ComposedMap;
+  mapName: string;
+  appName: string;
+  appID: string;
+  appFolder: string;
+  /** The folder of the app's own page. */
+  appLocation: string;
+  appDB: string;
+  connectionID: string;
+  localConnectionId: string;
+  KNOWNFOLDERLOCATIONS: FolderTable;
+  /** Names of the known folders that a text never gets back as their aliases. */
+  systemFolders: string[];
+  /** The settings of the map composition. */
+  appSettings?: Element;
+  mapCompName: string;
+  knowMapCompositionLocations: FolderTable;
+  mapViewComponent?: MapViewComponent;
+  imgLocation: string;
+  transformerPaths: string[];
+  imageryManager?: ImageryManager;
+  smartSelector?: SmartSelector;
+  /** How far beside a thing, in pixels, a finger may land. */
+  PixelTolerance?: number;
+  /** The layers that show what is chosen. */
+  hiliteParcelLayer?: IMapLayer[];
+  /** What runs each command, by menu type and the item's id. */
+  menuCommands?: Record<string, Record<string, () => void>>;
+  CommandExecuteEvent?: QelEvent<CommandNotice>;
+  GeoLocationRecorder?: { recorder: GeoLocationRecorder | null };
+  conversionTable?: Record<string, Unit>;
+  appLogger?: { [operation in 'Error' | 'Debug' | 'Warn']?: (text: string) => void };
+  gridObject?: GridObject;
+  resultsListContainer?: HTMLElement;
+
+  /** The parts of each surface, which configuration registers: by surface, then by part. */
+  stMap?: Record<string, any>;
+  /** Limits of streamed layers, which configuration registers. */
+  SFLConfig?: { maxCftidNumPerRequest?: number | string };
+
+  // Their rooms are still to be built.
+  locateUI?: any;
+  listObject?: any;
+  pushpinLayer?: any;
+}
+
+/**
+ * What code looks up among the published names. What may not be published when somebody asks has a question mark here
+ * too, and what nobody has built yet is `any`.
+ */
+export interface PublishedNames {
+  applicationObjects?: ObjectRegistry;
+  connectionID?: string;
+  knownFolderLocations?: FolderTable;
+  map?: ComposedMap;
+  MAPKEY?: string;
+  'Qel.CommandContext': CommandContext;
+  'Qel.Core.Cache'?: IResponseCache & { init?(connection: IConnection, registry: ObjectRegistry): void };
+  'Qel.Core.Drawing.Symbolizer': typeof Symbolizer;
+  'Qel.Core.Geometry.Handle'?: new (...settings: any[]) => object;
+  'Qel.Core.Kelvra.OutputWriters.DefaultWriter'?: typeof DefaultWriter;
+  'Qel.Core.Kelvra.RecordProcessors.ProcessorChain'?: typeof ProcessorChain;
+  'Qel.Core.Kelvra.RecordProcessors.SpatialFilter'?: typeof SpatialFilter;
+  'Qel.Core.Kelvra.RecordProcessors.UserScript'?: typeof UserScript;
+  'Qel.Layer.Resource'?: typeof Resource;
+  'Qel.Map.getDrawingSurface'?: typeof getDrawingSurface;
+  'Qel.Toolkit.Commands.EditSystems'?: HotCommandClass;
+  'Qel.Toolkit.GeoLocationManager'?: LocationManager;
+  'Qel.Toolkit.UI.Surfaces.SurfaceContainerFactory'?: typeof SurfaceContainerFactory;
+  'Qel.TransactionClient': typeof TransactionClient;
+  'Qel.Util.getJson': typeof getJson;
+  'Qel.Util.loadUserScripts2'?: typeof loadUserScripts2;
+  'Qel.Util.Mobile.Mode'?: typeof Mode;
+  'Qel.Util.SurfaceTransformer'?: typeof SurfaceTransformer;
+  'Qel.Util.SurfaceTransformerV2'?: typeof SurfaceTransformerV2;
+  'Qel.Util.Templates'?: typeof Templates;
+
+  'Qel.Conn.LocalConnection'?: any;
+  'Qel.Cookbook.VantuList'?: any;
+  'Qel.Core.LocalCache'?: any;
+  'Qel.Cookbook.Action'?: any;
+  'Qel.Layer.SFLHiLiteLayer'?: any;
+  'Qel.Layer.StreamingDataManager'?: any;
+  'Qel.Layer.StreamingFeatureLayer'?: any;
+  'Qel.Toolkit.Commands.CommandLogger'?: any;
+  'Qel.Toolkit.Commands.Locate'?: any;
+  'Qel.Toolkit.FileCacheManager'?: any;
+  'Qel.Toolkit.Locate'?: any;
+  'Qel.Toolkit.UI.Binder'?: any;
+  'Qel.Toolkit.UI.Locate.VantuAutocomplete'?: any;
+  'Qel.Toolkit.UI.VantuLocateUI'?: any;
+}
+
+/** `never` for a literal text, so that a parameter which also takes texts from configuration refuses a misspelt name. */
+export type Configured<Name extends string> = Record<never, never> extends Record<Name, 1> ? unknown : never;
