@@ -9,6 +9,7 @@ import { loadMapControl } from '../src/platform/map-control/map-control.ts';
 export async function openDrawingLayer(center = { x: -97, y: 33 }, zoomLevel = 17): Promise<DrawingLayer> {
   await loadMapControl();
   const element = document.createElement('div');
+  element.id = 'drawing-map';
   element.style.cssText = 'width: 300px; height: 200px';
   document.body.append(element);
   return new DrawingLayer(getMap(element, { hideOverlays: true, hideScalebar: true, center, zoomLevel }));

@@ -1,5 +1,11 @@
+import { Point } from '../../geometry/point.ts';
+import { UtmZone } from '../../geometry/utm.ts';
+import { latLngToPixel, pixelToLatLng } from '../../map/facade/pixels.ts';
+import type { Record } from '../../records/record.ts';
 import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
-import { BasicSymbolizer, toCssColour } from './basic-symbolizer.ts';
+import type { DrawingLayer } from '../layers/drawing-layer.ts';
+import { Label } from '../shapes/label.ts';
+import { BasicSymbolizer, geometryOf, showShape, toCssColour } from './basic-symbolizer.ts';
 
 /** Draws the value of a record's field as a text, with a fixed font size or, when scalable, a height on the ground. */
 export class LabelSymbolizer extends BasicSymbolizer {
@@ -7,6 +13,41 @@ export class LabelSymbolizer extends BasicSymbolizer {
     super(renderingProperty);
     this.name = 'LabelSymbolizer';
     if (typeof this.renderingProperty.LABEL_FIELD !== 'string') this.renderingProperty.LABEL_FIELD = 'LABEL';
+  }
+
+  override draw(layer: DrawingLayer, record: Record): void {
+    const geometry = this.beginDraw(layer, record);
+    if (!geometry) return;
+    const { LABEL_FIELD } = this.renderingProperty;
+    if (typeof LABEL_FIELD !== 'string') {
+      this.clearDraw(layer, record);
+      return;
+    }
+    const properties = { ...this.renderingProperty, _LABEL_TEXT: String(record.val(LABEL_FIELD) ?? '') };
+    const { shape, isNew } = showShape(Label, layer, this.getID(record)!, geometry, properties);
+    // A label with a height on the ground keeps the font size of its first zoom, unless it was too small to be seen.
+    const { FONT_SIZE } = shape.renderingProperties;
+    if (isNew && FONT_SIZE) this.renderingProperty.FONT_SIZE = FONT_SIZE;
+  }
+
+  override serialize(record?: Record | null): string {
+    const { IS_SCALABLE, LABEL_HEIGHT } = this.renderingProperty;
+    if (record && IS_SCALABLE && LABEL_HEIGHT == null) this.measureHeight(record);
+    return super.serialize(record);
+  }
+
+  /** Keeps the height on the ground that the drawn label has now. */
+  private measureHeight(record: Record): void {
+    const map = this._map;
+    const label = map?.getQelShapeById(this.getID(record)!);
+    const geometry = geometryOf(record);
+    if (!map || !(label instanceof Label) || !(geometry instanceof Point)) return;
+    const { x, y } = latLngToPixel(map, geometry);
+    const half = label.getLineHeight() / 2;
+    const upper = pixelToLatLng(map, new Point(x, y - half, true));
+    const lower = pixelToLatLng(map, new Point(x, y + half, true));
+    const zone = UtmZone.at(upper);
+    this.renderingProperty.LABEL_HEIGHT = Math.abs(zone.project(upper).y - zone.project(lower).y) + 1;
   }
 
   override _convertRenderingPropertyToString(name: string, value: unknown): string | undefined {

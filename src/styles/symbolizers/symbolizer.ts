@@ -1,3 +1,4 @@
+import type { DrawingLayer } from '../../drawing/layers/drawing-layer.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import { clone } from '../../foundation/util/basics.ts';
 import { warn } from '../../foundation/util/log.ts';
@@ -10,12 +11,6 @@ import { Constants, decodeRenderingProperty, encodeRenderingProperty } from '../
 /** How something is drawn, by property name. The order of the properties is their order in the text form. */
 export interface RenderingProperties {
   [name: string]: any;
-}
-
-/** A layer that records are drawn into. */
-export interface DrawingLayer {
-  parentMap: QelMap;
-  [member: string]: any;
 }
 
 const CLASSES = 'Qel.Core.Drawing';
@@ -92,7 +87,7 @@ export class Symbolizer {
   }
 
   /** Takes the record's drawing off the map. */
-  clearDraw(mapOrLayer: QelMap | DrawingLayer, record: Record): void {
+  clearDraw(mapOrLayer: QelMap | Pick<DrawingLayer, 'parentMap'>, record: Record): void {
     const map: QelMap = (mapOrLayer as DrawingLayer).parentMap ?? mapOrLayer;
     const shape = map.getQelShapeById(this.getID(record)!);
     if (shape) map.removeEntity(shape);
