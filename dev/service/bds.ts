@@ -17,7 +17,8 @@ class Bytes {
   private buffer = Buffer.alloc(65_536);
   length = 0;
 
-  private room(size: number): number {
+  /** The place of the next bytes, for which there is room then. */
+  private next(size: number): number {
     while (this.length + size > this.buffer.length)
       this.buffer = Buffer.concat([this.buffer, Buffer.alloc(this.buffer.length)]);
     this.length += size;
@@ -25,30 +26,35 @@ class Bytes {
   }
 
   byte(value: number): void {
-    this.buffer.writeUInt8(value, this.room(1));
+    const place = this.next(1);
+    this.buffer[place] = value;
   }
 
   whole(value: number): void {
-    this.buffer.writeUInt32LE(value >>> 0, this.room(4));
+    const place = this.next(4);
+    this.buffer.writeUInt32LE(value >>> 0, place);
   }
 
   double(value: number): void {
-    this.buffer.writeDoubleLE(value, this.room(8));
+    const place = this.next(8);
+    this.buffer.writeDoubleLE(value, place);
   }
 
   ticks(value: bigint): void {
-    this.buffer.writeBigInt64LE(value, this.room(8));
+    const place = this.next(8);
+    this.buffer.writeBigInt64LE(value, place);
   }
 
   text(value: string): void {
     // One byte a character; there is no place for others.
     const text = value.replace(/[\u0100-\uffff]/g, '?');
-    this.buffer.write(text, this.room(text.length), 'latin1');
+    const place = this.next(text.length);
+    this.buffer.write(text, place, 'latin1');
   }
 
   /** Writes something behind its length, which is only known afterwards. */
   measured(write: () => void, type = 0): void {
-    const place = this.room(4);
+    const place = this.next(4);
     write();
     this.buffer.writeUInt32LE(((type << 30) | (this.length - place - 4)) >>> 0, place);
   }

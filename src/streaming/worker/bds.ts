@@ -162,8 +162,8 @@ export class BdsFormatter {
           throw new Error(`BDS: the value of "${name}" runs past the end of its row`);
         if (length === 0) row[name] = '';
         else if (this.shapes && type === 6 && name === GEOMETRY) {
-          const wkb = bytes.subarray(offset, offset + length);
-          if (!wkbReader.addTo(this.shapes, wkb)) row[name] = wkbReader.toWKT(wkb);
+          if (!wkbReader.addTo(this.shapes, view, offset, offset + length))
+            row[name] = readValue(type, bytes, view, offset, length);
         } else row[name] = readValue(type, bytes, view, offset, length);
         offset += length;
       }

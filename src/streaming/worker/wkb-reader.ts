@@ -12,22 +12,26 @@ class WkbReader {
 
   /** The text of one geometry; nothing for a type that is none. */
   toWKT(bytes: Uint8Array): string | undefined {
-    this.start(bytes);
+    this.start(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength), 0);
     return this.nextText();
   }
 
-  /** Adds one geometry to flat ones; false, and none is added, for a collection or an unknown type. */
-  addTo(builder: ShapeBuilder, bytes: Uint8Array): boolean {
-    this.start(bytes);
+  /**
+   * Adds the geometry between two places of a view to flat ones; false, and none is added, for a collection or an
+   * unknown type.
+   */
+  addTo(builder: ShapeBuilder, view: DataView, from: number, end: number): boolean {
+    this.start(view, from);
     const type = this.readHeader();
     if (type < ShapeKind.point || type > ShapeKind.areas) return false;
     this.addShape(builder, type as ShapeKind);
+    if (this.offset > end) throw new Error('WKB: a geometry runs past its end');
     return true;
   }
 
-  private start(bytes: Uint8Array): void {
-    this.view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-    this.offset = 0;
+  private start(view: DataView, offset: number): void {
+    this.view = view;
+    this.offset = offset;
   }
 
   private nextText(): string | undefined {
