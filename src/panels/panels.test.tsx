@@ -180,6 +180,17 @@ describe('what the user does', () => {
     expect(find('third')).toBeNull();
   });
 
+  test('the keyboard goes into a panel that opens, and back where it was', async () => {
+    const opener = page.appendChild(document.createElement('button'));
+    opener.focus();
+    open('WorkflowPanel', { id: 'p' });
+    await vi.waitFor(() => expect(document.activeElement).toBe(find('p')));
+    cross('p').focus();
+    cross('p').click();
+    await vi.waitFor(() => expect(document.activeElement).toBe(opener));
+    opener.remove();
+  });
+
   test('a tap beside a modal closes it, unless its owner forbids that; the cross always does', () => {
     const cover = page.querySelector<HTMLElement>('.modal-cover')!;
     const closed = vi.fn();

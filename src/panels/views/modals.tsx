@@ -8,6 +8,7 @@ import type { OnClose, SurfacePanel } from '../state/types.ts';
 import { CommandBar, join, pagesWith } from './command-bar.tsx';
 import { askBeforeClosingNewest, useEntries } from './entries.ts';
 import { ExternalWrapper } from './external-wrapper.tsx';
+import { useFocus } from './focus.ts';
 import { LoadingWheel, TitleBar } from './panel-parts.tsx';
 import { keyOf, Panels, type PanelsProps } from './panels.tsx';
 
@@ -34,20 +35,19 @@ export function ModalFooter({ modal }: { modal: SurfacePanel }) {
 
 interface ModalCardProps {
   modal: SurfacePanel;
-  isLoading?: boolean;
   children?: ComponentChildren;
   onClose(modal: SurfacePanel): void;
 }
 
 /** What shows of a modal: title, way out, contents and commands. */
-function ModalCard({ modal, isLoading, children, onClose }: ModalCardProps) {
+function ModalCard({ modal, children, onClose }: ModalCardProps) {
   const { id, title, isHidden, removeOnClose, containerClass } = modal;
   const entries = useEntries(isHidden);
   const close = () => (removeOnClose ? entries.askFirst(() => onClose(modal)) : onClose(modal));
   return (
     <div class="card" onInput={entries.note} onChange={entries.note}>
       <TitleBar panelId={id} title={title} onClose={close} />
-      {isLoading && !modal.pages?.[0]?.footerOne && <LoadingWheel />}
+      <LoadingWheel />
       <div class={join('panel-body', containerClass)}>{children}</div>
       <ModalFooter modal={modal} />
     </div>
@@ -83,7 +83,9 @@ interface RoomProps {
 function Room({ modal: { id, title, isHidden }, isSmall, className, children }: RoomProps) {
   return (
     <div
+      ref={useFocus<HTMLDivElement>(isHidden)}
       id={id}
+      tabIndex={-1}
       class={join('reveal-modal small', !isHidden && 'open', className)}
       role="dialog"
       aria-modal="true"
@@ -124,7 +126,7 @@ const ClearFrame = memo(function ClearFrame(props: FrameProps) {
 const CardFrame = memo(function CardFrame({ modal, contents, isSmall, onClose, closeModal }: FrameProps) {
   return (
     <Room modal={modal} isSmall={isSmall}>
-      <ModalCard modal={modal} onClose={onClose} isLoading>
+      <ModalCard modal={modal} onClose={onClose}>
         {contents && cloneElement(contents, { ...modal, closeModal })}
       </ModalCard>
     </Room>

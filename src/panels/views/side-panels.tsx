@@ -4,6 +4,7 @@ import { COMMAND_MENU_PANEL, FULL_SCREEN_PANEL, WORKFLOW_PANEL } from '../state/
 import type { CommandBarName, OnClose, SurfacePanel } from '../state/types.ts';
 import { CommandBar, join, pagesWith } from './command-bar.tsx';
 import { useEntries } from './entries.ts';
+import { useFocus } from './focus.ts';
 import { LoadingWheel, TitleBar } from './panel-parts.tsx';
 import { keyOf, Panels } from './panels.tsx';
 
@@ -43,8 +44,6 @@ interface PanelFrameProps {
   /** Gets the fields of the panel. */
   contents?: VNode<any>;
   className: string;
-  /** Whether a wheel turns until the panel has commands. */
-  isLoading?: boolean;
   /** Whether the menu of what can be started has its place before the contents. */
   hasMenu?: boolean;
   onClose(panel: SurfacePanel): void;
@@ -52,13 +51,15 @@ interface PanelFrameProps {
 
 /** One panel with its title, contents and commands. It is drawn again only when its own record is another. */
 const PanelFrame = memo(function PanelFrame(props: PanelFrameProps) {
-  const { panel, contents, className, isLoading, hasMenu, onClose } = props;
+  const { panel, contents, className, hasMenu, onClose } = props;
   const { id, title, isHidden, removeOnClose, panelClasses, headerClasses, hideHeader, bodyClasses } = panel;
   const entries = useEntries(isHidden);
   const close = () => (removeOnClose ? entries.askFirst(() => onClose(panel)) : onClose(panel));
   return (
     <div
+      ref={useFocus<HTMLDivElement>(isHidden)}
       id={id}
+      tabIndex={-1}
       class={join('panel on-right', className, panelClasses)}
       role="dialog"
       aria-label={title || undefined}
@@ -72,7 +73,7 @@ const PanelFrame = memo(function PanelFrame(props: PanelFrameProps) {
         className={join(headerClasses, hideHeader && 'hide')}
         onClose={close}
       />
-      {isLoading && !panel.pages?.[0]?.footerOne && <LoadingWheel />}
+      <LoadingWheel />
       <div class={join('panel-body', bodyClasses)}>
         {hasMenu && <div class="command-menu-host" />}
         {contents && cloneElement(contents, panel)}
@@ -82,7 +83,7 @@ const PanelFrame = memo(function PanelFrame(props: PanelFrameProps) {
   );
 });
 
-type Look = Pick<PanelFrameProps, 'className' | 'isLoading' | 'hasMenu'>;
+type Look = Pick<PanelFrameProps, 'className' | 'hasMenu'>;
 
 abstract class SidePanels extends Panels {
   protected draw(panels: SurfacePanel[], look: Look) {
@@ -115,7 +116,7 @@ export class WorkflowPanel extends SidePanels {
   protected readonly kind = WORKFLOW_PANEL;
 
   render() {
-    return this.draw(this.panels, { className: join('stack-5', this.width), isLoading: true });
+    return this.draw(this.panels, { className: join('stack-5', this.width) });
   }
 }
 
