@@ -50,6 +50,11 @@ const PUBLISHED = {
     loadUserScripts2 nodeVal normalizeUnit objectsAreEqual parseLinks parseStyleOverrides parseXml putFile
     resizeGrid resolveFolderAliases serializeStyleOverrides serverXml2Json setCookie setNodeValue
     surfaceTransformerPathGenerator transformToXML transformXml uniqueScripts warn`,
+  'Library.StoreSurfaces': `CommandMenuPanelReducer ExternalWrapper FullScreenPanelContainer Modal ModalContainer
+    WorkflowPanelContainer closeAllFullScreenPanel closeAllModal closeAllWorkflowPanel fullScreenPanelReducer modalReducer
+    modalReducerV2 workflowPanelReducer`,
+  'Qel.Toolkit.UI.Surfaces': `CommandMenuPanel CommandMenuPanelEvents FullScreenPanel Modal ModalV2
+    SurfaceContainerFactory WorkflowPanel WorkflowPanelEvents`,
   'Qel.Util.Factory': 'load',
   'Qel.Util.Mobile': 'Battery Mode',
 };
