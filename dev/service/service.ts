@@ -24,7 +24,7 @@ import {
 } from './pages/images.ts';
 import { browseLayers, createLayer, manageLayers } from './pages/layers.ts';
 import { getByGeometry, getByKey, getQuery, identify } from './pages/queries.ts';
-import { reportCases } from './pages/reports.ts';
+import { commandRun, reportCases } from './pages/reports.ts';
 import { getSessionKey, initSession, loggedIn, login } from './pages/sessions.ts';
 import { getState, setTrouble, storeDetails, storeLookup, testPage } from './pages/testing.ts';
 import { type Answer, jsonAnswer, type Page, ServiceRequest } from './request.ts';
@@ -66,6 +66,7 @@ const PAGES: Record<string, Page> = {
   'svginfo.aspx': symbolInfo,
   'svgrasterizer.aspx': symbolImage,
   'getimage.aspx': getImage,
+  'cmd.aspx': commandRun,
 };
 
 /** These work whatever trouble has been asked for. */

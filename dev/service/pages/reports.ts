@@ -1,4 +1,4 @@
-import { jsonAnswer, type Page } from '../request.ts';
+import { jsonAnswer, type Page, success } from '../request.ts';
 
 /** The fields that a case has. */
 const CASE_FIELDS = ['Subject', 'Description', 'Priority', 'APN', 'ADDRESS', 'ContactName', 'ContactPhone'];
@@ -19,3 +19,6 @@ export const reportCases: Page = (request) => {
   if (unknown) return refuse(`A case has no field "${unknown}"`);
   return jsonAnswer({ status: 'SUCCESS', body: { id: request.world.newId() } });
 };
+
+/** Which commands are used. Tests read it among the requests. */
+export const commandRun: Page = () => success();

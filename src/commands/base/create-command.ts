@@ -1,29 +1,47 @@
+import type { QelEvent } from '../../foundation/events/event.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
 import { getClassFromString } from '../../toolkit/command-configuration.ts';
-import type { CommandParameters } from './parameters.ts';
+import { type CommandParameters, isPlainObject } from './parameters.ts';
 
 /** What every command offers to whoever runs it, also one without the usual base. */
 export interface RunnableCommand {
   exec(...given: any[]): void;
   isEnabled?(): boolean;
-  [member: string]: any;
+  /** Tells how it ended, where the command has such an event. */
+  commandExecuted?: QelEvent;
 }
 
 /**
- * Makes the command that a configuration names by its class; null when no such class is published or making it fails. Only
- * what a `names.ts` publishes can be named.
+ * A stored configuration marks an expression with `eval`, by which the design dialogs know it. A command runs those marked
+ * with `script`. The stored one stays as it is.
+ */
+function withRunnableExpressions(params: CommandParameters): CommandParameters {
+  const stored = Object.entries(params ?? {}).filter(
+    ([, value]) => isPlainObject(value) && typeof value.eval === 'string',
+  );
+  if (stored.length === 0) return params;
+  return { ...params, ...Object.fromEntries(stored.map(([name, value]) => [name, { script: value.eval }])) };
+}
+
+/**
+ * Makes the command that a configuration names by its class, behind which a comma and a version may stand. Gives null when no
+ * such class is published, and when making it fails, which is logged. Only what a `names.ts` publishes can be named.
  */
 export function createCommand(
-  className: string,
+  className: string | null | undefined,
   params: CommandParameters,
   context: unknown = Qel.CommandContext,
   label?: string,
 ): RunnableCommand | null {
-  const Command = getClassFromString(className);
+  const Command = getClassFromString(
+    String(className ?? '')
+      .split(',', 1)[0]
+      .trim(),
+  );
   if (!Command) return null;
   try {
-    const command = new Command(params, context, label);
+    const command = new Command(withRunnableExpressions(params), context, label);
     if (typeof command.exec === 'function') return command;
     error(`createCommand: ${className} is no command.`);
   } catch (failure) {

@@ -1,3 +1,4 @@
+import '../../platform/widgets/forms.css';
 import { getFile } from '../../foundation/connection/files.ts';
 import {
   ApplicationObjectNames,
@@ -86,7 +87,8 @@ export class InputValidator {
       makeField(element, record ?? {}),
     );
     const form = document.createElement('form');
-    form.append(...fields.map(({ element }) => element));
+    form.className = 'row';
+    form.append(...fields.flatMap(({ elements }) => elements));
     const dialog = openDialog({
       title: dialogTitle,
       content: form,
@@ -110,7 +112,7 @@ function namedParameters(positional: Positional): InputValidatorParameters {
 }
 
 interface Field {
-  element: HTMLElement;
+  elements: HTMLElement[];
   read(): Values;
 }
 
@@ -121,23 +123,25 @@ function memberOf(field: Element, name: string): string | null {
 
 function labelled(text: string, control: HTMLElement): HTMLElement {
   const label = document.createElement('label');
-  label.append(text, control);
-  return label;
+  const isCheckbox = control instanceof HTMLInputElement && control.type === 'checkbox';
+  label.append(...(isCheckbox ? [control, text] : [text, control]));
+  const column = document.createElement('div');
+  column.className = 'columns';
+  column.append(label);
+  return column;
 }
 
 function makeField(field: Element, values: Values): Field {
   const name = memberOf(field, 'Name') ?? '';
   const control = makeControl(field, String(values[name] ?? memberOf(field, 'Initial') ?? ''));
-  const element = document.createElement('div');
-  element.className = 'columns';
-  element.append(labelled(memberOf(field, 'Label') ?? name, control));
+  const elements = [labelled(memberOf(field, 'Label') ?? name, control)];
 
   const companion = `${name}Script`;
-  if (!(companion in values)) return { element, read: () => ({ [name]: valueOf(control) }) };
+  if (!(companion in values)) return { elements, read: () => ({ [name]: valueOf(control) }) };
   const isExpression = makeCheckbox(String(values[companion]).toLowerCase() === 'true');
-  element.append(labelled('Calculated from the record', isExpression));
+  elements.push(labelled('Calculated from the record', isExpression));
   return {
-    element,
+    elements,
     read: () => ({ [name]: valueOf(control), [companion]: valueOf(isExpression) }),
   };
 }

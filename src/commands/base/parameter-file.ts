@@ -1,4 +1,4 @@
-import { findFile } from '../../foundation/connection/files.ts';
+import { searchFile } from '../../foundation/connection/files.ts';
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import {
@@ -74,17 +74,8 @@ export function findParameterFile(
     queueMicrotask(() => callback(known.get(key)));
     return;
   }
-  let isCertain = true;
-  const asking: Pick<IConnection, 'getJson'> = {
-    getJson(page: string, params: any, success?: any, failure?: any) {
-      connection.getJson(page, params, success, (reason) => {
-        isCertain = false;
-        failure(reason);
-      });
-    },
-  };
-  findFile(asking as IConnection, paths, (path) => {
-    if (isCertain) known.set(key, path);
+  searchFile(connection, paths, (path, unanswered) => {
+    if (!unanswered) known.set(key, path);
     callback(path);
   });
 }

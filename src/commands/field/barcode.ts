@@ -75,6 +75,9 @@ export class Barcode extends AbstractCommand<BarcodeParameters> {
         showToast(`The code ${code} could not be stored.`, { header: this.label });
       }
     }
+    // Run from a menu, nobody else would tell what was read.
+    if (code && !this.recordSet && !this.commandExecuted.hasListener())
+      showToast(code, { header: this.label });
     this.commandExecuted._notify({ self: this, executed: true, value: code });
   }
 }

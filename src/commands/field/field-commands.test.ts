@@ -200,10 +200,12 @@ test('a wrapper runs the command that it names, and nothing that is no command',
   }
   publish('Qel.Cookbook.TestInner', Inner);
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
-  for (const ClassName of ['Qel.Cookbook.TestInner', 'Function', '', 5]) {
-    new VantuSurfaceCommand({ ClassName, Extra: 'x' }, {} as any, 'Go').exec('rows');
+  const Extra = { eval: "record.val('ID')" };
+  for (const ClassName of ['Qel.Cookbook.TestInner, version 2', 'Function', '', 5]) {
+    new VantuSurfaceCommand({ ClassName, Extra }, {} as any, 'Go').exec('rows');
   }
-  expect(runs).toEqual([['x', 'Go', 'rows']]);
+  expect(runs).toEqual([[{ script: "record.val('ID')" }, 'Go', 'rows']]);
+  expect(Extra).toEqual({ eval: "record.val('ID')" });
   expect(log.mock.calls.flat()).toEqual([
     'Missing Command Class.',
     'Missing Command Class.',

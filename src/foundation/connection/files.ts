@@ -2,7 +2,7 @@
  * Configuration files may lie in several folders: the user's own, the account's, the application's. These functions
  * try an ordered list of paths, strictly one after the other, and stop at the first that works.
  */
-import { type IConnection, isRefusal, type RequestParameters } from './types.ts';
+import { type IConnection, isRefusal, type RequestError, type RequestParameters } from './types.ts';
 
 /** Calls back with the first path that exists and its position in the list, or with nothing. */
 export function findFile(
@@ -24,6 +24,28 @@ export function findFile(
     (answer: any) => (answer?.Files?.File ? callback(paths[index], index) : next()),
     next,
   );
+}
+
+/**
+ * As `findFile`, for who acts on a file's absence: the callback also gets the failure of a question that was left without an
+ * answer, and whose file may be there all the same.
+ */
+export function searchFile(
+  connection: IConnection,
+  paths: string[],
+  callback: (path?: string, unanswered?: RequestError) => void,
+  params?: RequestParameters,
+): void {
+  let unanswered: RequestError | undefined;
+  const asking: Pick<IConnection, 'getJson'> = {
+    getJson(page: string, question: any, success?: any, failure?: any) {
+      connection.getJson(page, question, success, (reason) => {
+        if (!isRefusal(reason)) unanswered ??= reason;
+        failure(reason);
+      });
+    },
+  };
+  findFile(asking as IConnection, paths, (path) => callback(path, unanswered), params);
 }
 
 /** Calls back with the content of the first file that can be read, or with nothing. */

@@ -47,7 +47,7 @@ const closeMessage = () =>
     const text = dialog.querySelector('.dialog-body')!.textContent;
     dialog.querySelector<HTMLButtonElement>('footer button')!.click();
     return text;
-  });
+  }, 10_000);
 
 test('a layer takes the style file that there is, and without one a copy of the public default style', async () => {
   const reference = new ResourceReference(STREETS, 'MX');
@@ -80,6 +80,16 @@ test('a layer that can not have a style keeps what it had, and the user is told'
   expect(message).toMatch(/^Could not create style for the layer "Streets"\./);
   expect(await outcome).toEqual({ error: message });
   expect(reference.attr('style').getStyleValue()).toBe('Own.sld');
+
+  await world.control({ offline: true });
+  const writes = async () =>
+    (await world.state()).requests.filter(({ page }: any) => page === 'putfile.aspx').length;
+  const before = await writes();
+  const unanswered = assign(reference);
+  expect(await closeMessage()).toBe(message);
+  await unanswered;
+  expect(await writes()).toBe(before);
+  await world.control({ mend: true });
 
   const unknown = assign(new ResourceReference('Wrenford.ida/Nothing', 'MX'));
   expect(await closeMessage()).toBe('The geometry type cannot be determined.');

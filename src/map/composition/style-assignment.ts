@@ -1,4 +1,4 @@
-import { findFile, putFile } from '../../foundation/connection/files.ts';
+import { putFile, searchFile } from '../../foundation/connection/files.ts';
 import { type IConnection, serviceErrorOf } from '../../foundation/connection/types.ts';
 import {
   ApplicationObjectNames,
@@ -80,15 +80,17 @@ export function AssignOrCreateStyle(
   };
 
   const search = useStaging ? { FOLDER_LOCATION: 'STAGING' } : {};
-  findFile(
+  searchFile(
     connection,
     candidates,
-    (found) => {
+    (found, unanswered) => {
       if (found !== undefined && savePath === found) {
         reference.attr('style', found);
         finish();
       } else if (found !== undefined && savePath) copy(found, [savePath]);
       else if (found !== undefined) succeed(found, useStaging);
+      // The layer may have a style of its own, which a new one would overwrite.
+      else if (unanswered) fail();
       else {
         loadGeometryKind(reference, (kind) => {
           if (!kind) fail('The geometry type cannot be determined.');

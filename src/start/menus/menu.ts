@@ -1,3 +1,4 @@
+import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import {
@@ -10,7 +11,6 @@ import { error } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { evaluate } from '../../platform/scripts/script-host.ts';
 import { addMenuItems, createMenu, type MenuItem, removeMenuItems } from '../../state/branches/menu.ts';
-import { getClassFromString } from '../../toolkit/command-configuration.ts';
 
 /** A parameter of a configured command: a value as it stands, or an expression that gives it. */
 interface CommandParameter {
@@ -56,15 +56,8 @@ export class VantuMenu {
   }
 
   /** One object serves every tap on the item. */
-  private buildCommand(item: MenuItem): { exec(): void } | null {
-    try {
-      // A comma ends the name, as it does for the toolbar that put the item here.
-      const Command = getClassFromString(item.Class?.split(',', 1)[0]);
-      return Command && new Command(this.readParameters(item), Qel.CommandContext, item.Label);
-    } catch (failure) {
-      error(failure);
-      return null;
-    }
+  private buildCommand(item: MenuItem): RunnableCommand | null {
+    return createCommand(item.Class, this.readParameters(item), Qel.CommandContext, item.Label);
   }
 
   private readParameters({ Parameter }: MenuItem): Record<string, unknown> {

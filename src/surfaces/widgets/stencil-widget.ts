@@ -1,5 +1,6 @@
+import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
 import { listOf } from '../../foundation/connection/types.ts';
-import { type QelEvent, StaticEvent } from '../../foundation/events/event.ts';
+import { StaticEvent } from '../../foundation/events/event.ts';
 import { getClass } from '../../foundation/util/basics.ts';
 import { debug, error, warn } from '../../foundation/util/log.ts';
 import { Resource } from '../../map/resources/resource.ts';
@@ -23,13 +24,6 @@ import {
   type WidgetCallback,
   type WidgetParameters,
 } from './widget.ts';
-
-/** What configuration may name as a command of a card. */
-interface CardCommand {
-  exec(recordSet?: RecordSet, callback?: (recordSet?: RecordSet | null, failure?: unknown) => void): void;
-  isEnabled?(): boolean;
-  commandExecuted?: QelEvent;
-}
 
 /** Pauses in milliseconds before what got no answer is asked for again; the last one repeats. */
 const PAUSES = [2000, 5000, 15_000, 60_000];
@@ -112,7 +106,7 @@ export class StencilClassWidget extends IWidget {
         next(index + 1);
         return;
       }
-      command.exec(this.recordSet, (loaded, failure) => {
+      command.exec(this.recordSet, (loaded?: RecordSet | null, failure?: unknown) => {
         if (this.isDisposed) return;
         if (failure) {
           warn(`Card ${this.binding.Template}: its record could not be loaded yet. ${failure}`);
@@ -260,12 +254,7 @@ export class StencilClassWidget extends IWidget {
   }
 
   /** A new command for each run: its parameters are worked out for the record as it is then. */
-  private makeCommand(entry: CommandEntry, recordSet: RecordSet | undefined): CardCommand | null {
-    const Command = entry.Class ? getClass(entry.Class) : undefined;
-    if (!Command) {
-      error(`The card "${this.binding.Template}" names a command "${entry.Class}" that does not exist.`);
-      return null;
-    }
+  private makeCommand(entry: CommandEntry, recordSet: RecordSet | undefined): RunnableCommand | null {
     const record = recordSet?.getByIndex(0);
     const params: Record<string, unknown> = {
       ...parameterBag(entry.Parameter),
@@ -275,7 +264,12 @@ export class StencilClassWidget extends IWidget {
     };
     params.ConnectionId ??= this.connectionId;
     params.ResourceName ??= this.params.ResourceName ?? record?.getResourceName();
-    return new Command(params, { ...this.context, resource: this.params.resource }, entry.Label);
+    const context = { ...this.context, resource: this.params.resource };
+    const command = createCommand(entry.Class, params, context, entry.Label);
+    if (!command) {
+      error(`The card "${this.binding.Template}" names a command "${entry.Class}" that can not be made.`);
+    }
+    return command;
   }
 
   private runCommand(entry: CommandEntry): void {
