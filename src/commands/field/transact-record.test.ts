@@ -123,7 +123,7 @@ test.each([
     () => setOf(newRecord(NOTES, 'x')),
     { operation: 'Insert' },
     /refused/,
-    { refuse: { resource: NOTES, message: 'no' } },
+    { refuse: { resource: NOTES, message: 'no', times: 99 } },
   ],
   [
     'the network is gone',
