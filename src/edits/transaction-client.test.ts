@@ -43,11 +43,12 @@ function record(fields: Record<string, string>) {
   };
 }
 
-const resource = (keyFields: string[], useStagingFolder = false) => ({
-  keyFields,
-  useStagingFolder,
-  getMetadata: () => null,
-});
+const resource = (keyFields: string[], useStagingFolder = false) =>
+  ({
+    keyFields,
+    useStagingFolder,
+    getMetadata: () => null,
+  }) as any;
 
 test('a commit sends one document under the current version and tells which records it was about', () => {
   Resources['PARCELS/NOTES_MX'] = resource(['_QEL_ID']);

@@ -5,6 +5,7 @@ import { resolveName } from '../foundation/names/names.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { latLngToPixel, PixelReference } from '../map/facade/pixels.ts';
 import { setView } from '../map/facade/view.ts';
+import type { WmsLayer } from '../map/layers/wms-layer.ts';
 import type { QelMap } from '../map/object/types.ts';
 import { startApp } from './entry.ts';
 import { settings } from './settings.ts';
@@ -77,7 +78,7 @@ test('a tap finds the parcel under the finger and marks it; a tap on nothing tak
   const tap = (position: { x: number; y: number }) =>
     userEvent.click(document.getElementById('qelMapDiv')!, { position });
   const panel = () => StoreManager.get('QEL.OVV.DetailPanel');
-  const mark = () => map().getQelLayerById('HiliteParcels')!._imgTag;
+  const mark = () => (map().getQelLayerById('HiliteParcels') as WmsLayer)._imgTag;
 
   const parcels = map().getByKey('resourceName', datasource)!.resourceReference;
   await vi.waitFor(() => expect(parcels.isIdentifiable()).toBe(true), SLOWEST_ANSWER);

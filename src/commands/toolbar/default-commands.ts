@@ -1,5 +1,5 @@
+import type { TransactionClient } from '../../edits/transaction-client.ts';
 /** The commands that a toolbar file names by the id of a button alone, or by their dotted class name. */
-import type { ConnectionTransactionClient } from '../../foundation/connection/types.ts';
 import { errorMessage, isOffline } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
@@ -69,8 +69,7 @@ class GeoLocate {
 class CheckIn {
   exec(): void {
     const { applicationObjects, appName } = context();
-    const client: ConnectionTransactionClient | null =
-      remoteConnectionOf(applicationObjects).getTransactionClient();
+    const client: TransactionClient | null = remoteConnectionOf(applicationObjects).getTransactionClient();
     OperationManager.dequeue((isEmpty, notAccepted) => {
       if (!isEmpty) {
         showToast('Your edits are kept on this device: the data service can not be reached.');

@@ -157,7 +157,7 @@ test('an address gets token, user and edit version once each', async () => {
     setInstantActive: () => {},
     hasActiveVersion: () => true,
     getVersionId: () => 'v 1',
-  });
+  } as any);
   expect(connection.finalizeUrl('a.png')).toBe(`a.png?${session}&activeVersionId=v%201`);
 });
 

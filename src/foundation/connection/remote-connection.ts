@@ -1,3 +1,4 @@
+import type { TransactionClient } from '../../edits/transaction-client.ts';
 import { QelEvent } from '../events/event.ts';
 import { resolveName } from '../names/names.ts';
 import { appendSessionParameters, isOverrideHost } from '../registries/connections.ts';
@@ -23,7 +24,6 @@ import { send } from './transport.ts';
 import type {
   AccountSetting,
   ConnectionData,
-  ConnectionTransactionClient,
   ErrorCallback,
   IQueryProxy,
   IRemoteConnection,
@@ -139,7 +139,7 @@ export class Connection implements IRemoteConnection {
   private ownHosts: ReadonlySet<string | null> = new Set();
   private ready = false;
   private instantActive = false;
-  private transactionClient: ConnectionTransactionClient | null = null;
+  private transactionClient: TransactionClient | null = null;
   private queryProxy: IQueryProxy | null = null;
   private readonly speedCheck: SpeedCheck;
 
@@ -169,11 +169,11 @@ export class Connection implements IRemoteConnection {
     this.transactionClient?.setInstantActive(value);
   }
 
-  getTransactionClient(): ConnectionTransactionClient | null {
+  getTransactionClient(): TransactionClient | null {
     return this.transactionClient;
   }
 
-  setTransactionClient(client: ConnectionTransactionClient): void {
+  setTransactionClient(client: TransactionClient): void {
     this.transactionClient = client;
     client?.setInstantActive(this.instantActive);
   }

@@ -3,6 +3,7 @@
  * This is the one place that knows how the data service words a failure; everyone else asks
  * `isOffline(error)` and its like.
  */
+import type { TransactionClient } from '../../edits/transaction-client.ts';
 import type { QelEvent } from '../events/event.ts';
 
 /** Request parameters: names without regard to case; numbers and true/false values travel as texts. */
@@ -48,14 +49,6 @@ export interface AccountSetting {
   Property: any;
 }
 
-/** What a connection asks of its transaction client; the client itself lives with the records. */
-export interface ConnectionTransactionClient {
-  setInstantActive(instantActive: boolean): void;
-  hasActiveVersion(): boolean;
-  getVersionId(): string | null | undefined;
-  [member: string]: any;
-}
-
 /**
  * A connection to data, remote ("MX") or on the device ("LOCAL"). Callers work with whichever one a resource
  * names; an answer never arrives within the call.
@@ -86,7 +79,7 @@ export interface IConnection {
   /** The address with session token, user and edit version added. */
   finalizeUrl(url: string, flag?: boolean): string;
   isReady(): boolean;
-  getTransactionClient(): ConnectionTransactionClient | null;
+  getTransactionClient(): TransactionClient | null;
 }
 
 /** Parameters of a session start. */

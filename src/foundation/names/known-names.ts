@@ -133,3 +133,6 @@ export interface PublishedNames {
 
 /** `never` for a literal text, so that a parameter which also takes texts from configuration refuses a misspelt name. */
 export type Configured<Name extends string> = Record<never, never> extends Record<Name, 1> ? unknown : never;
+
+/** A parameter of this type takes the name of a member, or a text from configuration. */
+export type Named<Owner, Name extends string> = Name extends keyof Owner ? unknown : Configured<Name>;

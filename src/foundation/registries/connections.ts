@@ -1,5 +1,6 @@
+import type { TransactionClient } from '../../edits/transaction-client.ts';
 import { baseAddressFor, hostOf, isWebAddress } from '../connection/addresses.ts';
-import type { ConnectionTransactionClient, IConnection } from '../connection/types.ts';
+import type { IConnection } from '../connection/types.ts';
 import type { QelEvent } from '../events/event.ts';
 import { resolveName } from '../names/names.ts';
 
@@ -137,7 +138,7 @@ export interface SessionState {
 export function appendSessionParameters(
   url: string,
   session: SessionState,
-  transactionClient?: ConnectionTransactionClient | null,
+  transactionClient?: TransactionClient | null,
 ): string {
   let finalUrl = url;
   const append = (name: string, value: unknown) => {

@@ -2,7 +2,7 @@ import type { IConnection } from '../../foundation/connection/types.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { getConnectionObject } from '../../foundation/registries/connections.ts';
 import { _populateFromJson } from '../../foundation/util/basics.ts';
-import { IMapLayer } from '../object/map-layer.ts';
+import { IMapLayer, type LayerSetting } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
 import { ResourceReference } from '../resources/resource-reference.ts';
 import { groupIdOf } from './layer-element.ts';
@@ -48,13 +48,8 @@ export class ServerLayer extends IMapLayer {
   declare _resourceReferences: ResourceReference[];
   declare connectionId: string;
   declare connectionUrl: string | null | undefined;
-  /** Undefined until the constructor has read everything; null without a connection. */
-  declare connectionObj: IConnection | null | undefined;
   /** Lets edits through although the layer isn't saved. */
   declare isClientWritable: boolean | null;
-  /** Stays on the map when another composition is loaded. */
-  declare isPersistent: boolean;
-  declare groupName: string | undefined;
   declare groupID: string | null | undefined;
   declare groupType: string | undefined;
   declare opacity: number | undefined;
@@ -96,20 +91,16 @@ export class ServerLayer extends IMapLayer {
   _load(_element: Element): void {}
 
   /** Reads a property; a value other than null writes it and tells the observers of "onPropertyChange". */
-  attr(property: string, value?: any): any {
-    if (value == null) return this[property];
+  override attr<Name extends string>(property: LayerSetting<Name>, value?: any): any;
+  override attr(property: string, value?: any): any {
+    if (value == null) return this._read(property);
     if (property in Object.prototype || typeof value === 'function') return null;
-    const oldValue = this[property];
+    const oldValue = this._read(property);
     this._write(property, value);
     if (property === 'groupName') this.attr('groupID', groupIdOf(value));
     const change = { sender: this, property, val: value, oldValue, newValue: value };
     this._observers.notify('onPropertyChange', change);
     return null;
-  }
-
-  /** What `attr` does with a new value; subclasses carry it over to what is drawn. */
-  _write(property: string, value: any): void {
-    this[property] = value;
   }
 
   /** Gives the callback's index, by which it is removed; null for what is no event name or no function. */
@@ -161,7 +152,7 @@ export class ServerLayer extends IMapLayer {
   }
 
   /** Draws; asked for from inside, only when a setting has changed. */
-  refresh(isInternal?: boolean): void {
+  override refresh(isInternal?: boolean): void {
     if (isInternal !== true || this._isDirty()) this.draw();
     if (isInternal !== true) this._observers.notify('onDrawStart');
   }

@@ -181,7 +181,7 @@ export class TileJsonLayer extends TileLayer {
   // Highlight.
 
   /** Shows the feature under the pointer, and gives its row. Nothing happens while another one is shown. */
-  highlight(params: HitQuestion & { record?: any }): ServerRow | undefined {
+  override highlight(params: HitQuestion & { record?: any }): ServerRow | undefined {
     if (this.record) return undefined;
     const { map, record } = params;
     const location = locationOf(params);
@@ -193,7 +193,7 @@ export class TileJsonLayer extends TileLayer {
     return cell.entry;
   }
 
-  clearHighlight(): void {
+  override clearHighlight(): void {
     this._surface?.clear();
     this.record = false;
   }

@@ -153,7 +153,7 @@ export class TileLayer extends ServerLayer {
     return this._tileSource;
   }
 
-  getTileSources(): AbstractTileSource[] {
+  override getTileSources(): AbstractTileSource[] {
     return this._tileSource ? [this._tileSource] : [];
   }
 
@@ -259,7 +259,7 @@ export class TileLayer extends ServerLayer {
     return `Qel.Core.Layers.MapLayers.${this.getClassName()}`;
   }
 
-  toXml(): string {
+  override toXml(): string {
     const references = this._resourceReferences.map((reference) => reference.toXml(this._map)).join('');
     const sources = this._resourceReferences.length > 0 ? '' : (this._tileSource?.toXml() ?? '');
     return writeLayerElement(

@@ -11,6 +11,7 @@ import {
 import type { SldStyle } from '../../styles/style.ts';
 import { subclassNamed } from '../composition/configured-class.ts';
 import { notify } from '../facade/callbacks.ts';
+import type { LayerSetting } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
 import { MXDataResourceReference } from '../resources/mxdata-resource-reference.ts';
 import { type PropertyChange, ResourceReference } from '../resources/resource-reference.ts';
@@ -78,6 +79,7 @@ export class WmsLayer extends ServerLayer {
 
   // Settings.
 
+  override attr<Name extends string>(property: LayerSetting<Name>, value?: any): any;
   override attr(property: string, value?: any): any {
     if (property !== 'zoomRange') return super.attr(property, value);
     if (value == null) return this._getZoomRange();
@@ -403,7 +405,7 @@ export class WmsLayer extends ServerLayer {
   }
 
   /** Empty for a layer without a named resource, which isn't saved. */
-  toXml(): string {
+  override toXml(): string {
     const references = this._resourceReferences;
     if (!references.some((reference) => reference.resourceName || reference._unreadElement)) return '';
     const flags =

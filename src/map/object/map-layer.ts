@@ -1,8 +1,17 @@
+import type { IConnection } from '../../foundation/connection/types.ts';
+import type { Named } from '../../foundation/names/known-names.ts';
 import type { CustomOverlay } from '../../platform/map-control/types.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
+import type { TileJsonLayer } from '../layers/tile-json-layer.ts';
+import type { WmsLayer } from '../layers/wms-layer.ts';
+import type { HitQuestion } from '../selection/hits.ts';
 import { type LayerState, LayerStates, VisibilityStates } from './layer-states.ts';
 import { onSetHtmlElement } from './overlay-element.ts';
 import type { LayerOverlay, LayerReference, QelMap } from './types.ts';
+
+/** The name of a setting that some class of layers has. The zoom range is that of the layer's references. */
+export type LayerSetting<Name extends string> = Name &
+  Named<Record<keyof WmsLayer | keyof TileJsonLayer | 'zoomRange', unknown>, Name>;
 
 /**
  * Base of every map layer. Configuration constructs layers by name, and their constructors read it through members that
@@ -26,11 +35,17 @@ export class IMapLayer {
   declare resourceName: string | undefined;
   /** Written into saved map compositions. */
   declare isSerialized: boolean | undefined;
+  /** Stays on the map when another composition is loaded. */
+  declare isPersistent: boolean | undefined;
+  /** The entry of the legend under which the layer stands. */
+  declare groupName: string | undefined;
+  declare connectionId: string | undefined;
+  /** Undefined until the constructor has read everything; null without a connection. */
+  declare connectionObj: IConnection | null | undefined;
   /** One living list, changed in place: others hold it too. */
   declare _resourceReferences: LayerReference[];
   /** None until the layer is added to a map. */
   declare _map: QelMap | null;
-  [member: string]: any;
 
   constructor(..._args: any[]) {
     this._setDefaults();
@@ -45,6 +60,39 @@ export class IMapLayer {
   }
 
   draw(): void {}
+
+  refresh(_isInternal?: boolean): void {
+    this.draw();
+  }
+
+  /** Reads a property; a value other than null writes it. */
+  attr<Name extends string>(property: LayerSetting<Name>, value?: any): any;
+  attr(property: string, value?: any): any {
+    if (value == null) return this._read(property);
+    this._write(property, value);
+    return null;
+  }
+
+  _read(property: string): any {
+    return (this as { [name: string]: any })[property];
+  }
+
+  /** What `attr` does with a new value; subclasses carry it over to what is drawn. */
+  _write(property: string, value: any): void {
+    (this as { [name: string]: any })[property] = value;
+  }
+
+  /** The layer's element of a map composition; empty for one that has none. */
+  toXml(): string {
+    return '';
+  }
+
+  /** Tiles from elsewhere than the layer's connection. */
+  getTileSources?(): any[];
+
+  /** Marks a record that lies under a finger, until the mark is cleared. */
+  highlight?(params: HitQuestion & { record?: any }): unknown;
+  clearHighlight?(): void;
 
   /** Asks once more for what could not be had. What is on show stays until something takes its place. */
   askAgain(): void {

@@ -1,4 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { resolveName } from '../../foundation/names/names.ts';
+import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { ViewMemento } from '../../foundation/undo/mementos.ts';
 import { loadMapControl, mapControl } from '../../platform/map-control/map-control.ts';
 import { addCallback } from '../facade/callbacks.ts';
@@ -38,11 +40,6 @@ class SampleLayer extends IMapLayer {
     super();
     this.id = id;
     this.zIndex = zIndex;
-  }
-
-  attr(name: string, value?: any): any {
-    if (value == null) return this[name];
-    this[name] = value;
   }
 
   override _addEntity(target: QelMap, callback?: () => void): void {
@@ -189,4 +186,20 @@ test('a restored view gives the view before', () => {
   const before = map.restoreState(new ViewMemento(-118.2, 34.05, 12));
   expect(before).toMatchObject({ x: -100, y: 40, scale: 8 });
   expect([map.getCenter(), map.getZoom()]).toEqual([{ latitude: 34.05, longitude: -118.2 }, 12]);
+});
+
+test('the compiler knows the members of maps, layers and references, and the names of shared objects', () => {
+  const layer = new SampleLayer('known');
+  // @ts-expect-error
+  expect(map.qelLayrs).toBeUndefined();
+  // @ts-expect-error
+  expect(layer.visibilty).toBeUndefined();
+  // @ts-expect-error
+  expect(layer.attr('visibilty')).toBeUndefined();
+  // @ts-expect-error
+  expect(layer.getResourceReferences()[0]?.filtr).toBeUndefined();
+  // @ts-expect-error
+  expect(new ObjectRegistry().getObjectByName('maps')).toBeUndefined();
+  // @ts-expect-error
+  expect(resolveName('Qel.Layer.Resorce')).toBeUndefined();
 });

@@ -217,15 +217,17 @@ function getByKey(
   excludedValue?: unknown,
   all?: boolean,
 ): KeyMatch | KeyMatch[] | null {
+  const memberOf = (reference: LayerReference, name: string) =>
+    (reference as { [member: string]: any })[name];
   const isExcluded = (reference: LayerReference) => {
     if (!excludedProperty) return false;
-    const member = reference[excludedProperty];
+    const member = memberOf(reference, excludedProperty);
     return excludedValue == null ? member != null : sameValue(member, excludedValue);
   };
   const matches: KeyMatch[] = [];
   for (const layer of map.qelLayers) {
     for (const resourceReference of layer.getResourceReferences()) {
-      if (!sameValue(resourceReference[property], value) || isExcluded(resourceReference)) continue;
+      if (!sameValue(memberOf(resourceReference, property), value) || isExcluded(resourceReference)) continue;
       if (!all) return { layer, resourceReference };
       matches.push({ layer, resourceReference });
     }

@@ -1,16 +1,12 @@
 import type { Memento, ViewMemento } from '../../foundation/undo/mementos.ts';
 import type { ControlMap } from '../../platform/map-control/types.ts';
+import type { MissingLayer } from '../composition/composition-layers.ts';
 import type { EventManager } from '../pointer/event-manager.ts';
+import type { ResourceReference } from '../resources/resource-reference.ts';
 import type { IMapLayer } from './map-layer.ts';
 
-/** What the map asks of a layer's resource references. */
-export interface LayerReference {
-  _isDirty?: boolean;
-  toggleTooltip?: boolean;
-  getResource(resourceName?: string | null, connectionId?: string | null): any;
-  getVisibilityState(map: QelMap | null | undefined, isVisible?: boolean): number;
-  [member: string]: any;
-}
+/** A layer's references to what it draws. */
+export type LayerReference = ResourceReference;
 
 /**
  * What can be put on a map: a map layer, or a drawn shape. It adds itself to the map's list and calls back when it is
@@ -18,10 +14,11 @@ export interface LayerReference {
  */
 export interface MapEntity {
   id?: string;
+  /** It came with its own z-index, which then never moves. */
+  _staticZIndex?: boolean;
   attr?(name: string, value?: any): any;
   _addEntity(map: QelMap, callback?: (event?: any) => void): void;
   _removeEntity(map: QelMap): any;
-  [member: string]: any;
 }
 
 /** A layer's drawing, whose element stands in the one element that all image and canvas layers share. */
@@ -86,5 +83,6 @@ export interface QelMap extends ControlMap {
   /** Members of the map composition, once that is set up. */
   getAppSetting?(path: string): any;
   mapCompositionLoading?: boolean | null;
-  [member: string]: any;
+  appSettings?: Element | null;
+  layersNotLoaded?: MissingLayer[];
 }

@@ -1,6 +1,6 @@
 import { type ProcessorDescriptor, writeProcessors } from './processors.ts';
 import { resourceElementStart } from './resource-element.ts';
-import { type ReferenceStyle, ResourceReference } from './resource-reference.ts';
+import { type ReferenceSetting, type ReferenceStyle, ResourceReference } from './resource-reference.ts';
 
 /** How features lie to a geometry that includes or excludes them. */
 export const SpatialOperations = {
@@ -23,6 +23,7 @@ export class MXDataResourceReference extends ResourceReference {
     this.inclusionGeometryOperation = SpatialOperations.INTERSECTS;
   }
 
+  override attr<Name extends string>(property: ReferenceSetting<Name>, value?: any): any;
   override attr(property: string, value?: any): any {
     if (property === 'hotspotId') return undefined;
     if (property !== 'recordProcessors') return super.attr(property, value);

@@ -25,7 +25,7 @@ export type ProcessorList = 'recordProcessors' | 'displayFilters';
 const MEMBERS = {
   recordProcessors: { entries: 'recordProcessorXML', lastPath: 'recordProcessor' },
   displayFilters: { entries: 'displayFilterXML', lastPath: 'displayFilter' },
-};
+} as const;
 
 /** Names of what the scripts of the configuration have defined. The app's own classes are never taken from there. */
 const definedByScripts = new Set<string>();
@@ -38,8 +38,9 @@ export function addProcessorClass(
   filePath: string,
 ): void {
   const { entries, lastPath } = MEMBERS[list];
-  reference[entries] ??= [];
-  reference[entries].push({ className, filePath } satisfies ProcessorClass);
+  const classes = reference[entries] ?? [];
+  reference[entries] = classes;
+  classes.push({ className, filePath });
   reference[lastPath] = filePath;
   if (!className) return;
   const putToUse = () => {
@@ -72,7 +73,7 @@ export function processorClasses(element: string, entryElement: string, list: Pr
       }
     },
     write(reference) {
-      const classes: ProcessorClass[] | null | undefined = reference[entries];
+      const classes = reference[entries];
       if (!classes) return '';
       const written = classes.map(({ className, filePath }) =>
         textElement(entryElement, filePath, optionalAttribute('Class', className)),

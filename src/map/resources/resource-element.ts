@@ -243,7 +243,7 @@ function namesIn(tree: ValueMap | null | undefined, prefix = ''): string[] {
 /** Whether the map has the reference, or the element of a layer that couldn't be made yet. */
 function isOnMap(map: QelMap, id: string): boolean {
   if (map.getByKey('id', id)) return true;
-  const missing: { layerNode: Element }[] = map.layersNotLoaded ?? [];
+  const missing = map.layersNotLoaded ?? [];
   return missing.some(({ layerNode }) =>
     [...layerNode.getElementsByTagName('Tag')].some(
       (tag) => tag.textContent?.toUpperCase() === id.toUpperCase(),
@@ -304,7 +304,7 @@ function calculatedFields(
   };
 }
 
-const LINK_MEMBERS = ['ToResource', 'Pk', 'Fk'];
+const LINK_MEMBERS = ['ToResource', 'Pk', 'Fk'] as const;
 
 const links: Setting = {
   element: 'Links',
@@ -318,7 +318,7 @@ const links: Setting = {
   },
   write({ links: entries }) {
     if (!entries?.length) return '';
-    const written = entries.map((link: any) => {
+    const written = entries.map((link) => {
       const members = LINK_MEMBERS.map((name) => textElement(name, link[name] ?? ''));
       return `<Link>${members.join('')}</Link>`;
     });

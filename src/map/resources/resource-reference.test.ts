@@ -249,7 +249,7 @@ describe('a saved reference', () => {
     ['<AttributeLinks>Old</AttributeLinks>', 'attribution', 'Old'],
     ["<Style Class='Array'>5</Style><Style>a.sld</Style>", '_style', null],
   ])('with %s has the %s %j', (content, field, value) => {
-    expect(read(content)[field]).toEqual(value);
+    expect((read(content) as any)[field]).toEqual(value);
   });
 
   test.each([

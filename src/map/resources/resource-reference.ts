@@ -1,6 +1,7 @@
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { ObservableCollection } from '../../foundation/events/observable-collection.ts';
+import type { Named } from '../../foundation/names/known-names.ts';
 import { getConnectionObject } from '../../foundation/registries/connections.ts';
 import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
 import { _populateFromJson, clone, type MapViewBox } from '../../foundation/util/basics.ts';
@@ -20,11 +21,18 @@ import {
 import { VisibilityStates } from '../object/layer-states.ts';
 import type { HitCallback, HitQuestion } from '../selection/hits.ts';
 import { DEFAULT_KEYFIELD, keyFieldsOf } from './metadata.ts';
-import { type ProcessorDescriptor, writeProcessors } from './processors.ts';
+import type { MXDataResourceReference } from './mxdata-resource-reference.ts';
+import { type ProcessorClass, type ProcessorDescriptor, writeProcessors } from './processors.ts';
 import type { LocateParameters, LocatePosition } from './resource.ts';
 import { Resource } from './resource.ts';
 import { readResourceElement, resourceElementStart, writeSettings } from './resource-element.ts';
 import { meetsView, visibilityStateOf, type ZoomRange } from './visibility.ts';
+
+/** The name of a setting that some class of references has. */
+export type ReferenceSetting<Name extends string> = Name &
+  Named<MXDataResourceReference & { query: string }, Name>;
+
+type Members = { [name: string]: any };
 
 export type ReferenceStyle = SldStyle | SldBodyStyle;
 
@@ -145,6 +153,65 @@ export class ResourceReference {
   declare _recordProcessors: ProcessorDescriptor[] | undefined;
   declare recordProcessors: any[];
   declare displayFilters: any[];
+  /** The configured classes, and the path of the script that was added last. */
+  declare recordProcessorXML: ProcessorClass[] | undefined;
+  declare displayFilterXML: ProcessorClass[] | undefined;
+  declare recordProcessor: string | undefined;
+  declare displayFilter: string | undefined;
+
+  // What the data service counts or scores while it draws.
+  declare displayInfo: boolean;
+  declare statisticData: any;
+  declare extendedStatsFile: string | null;
+  declare statsField: string | null;
+  declare statsGroupBy: string | null;
+  declare statsClasses: string | null;
+  declare criteria: string | null;
+  declare scoring: string | null;
+  declare criteriaPath: string | null;
+  declare inspectorPath: string | null;
+  declare mandatoryCriteria: string | null;
+  declare mandatoryScoring: string | null;
+
+  /** Links to other resources, by the key fields on both sides. */
+  declare links: { [member in 'ToResource' | 'Pk' | 'Fk']?: string }[] | undefined;
+  /** Draws nothing, and is there to be asked what lies under a finger. */
+  declare disableRendering: boolean | undefined;
+  /** Between 0 and 1. */
+  declare opacity: number | undefined;
+  declare sld_body: string | undefined;
+  /** One record, and a day, that tiles are drawn for. */
+  declare featureId: string | undefined;
+  declare date: string | undefined;
+
+  // Settings that are read and saved for others: streamed layers, the phone's tools and the field picker.
+  declare sortBy: string | undefined;
+  declare output: string | undefined;
+  declare dynamicLinkedFields: string | undefined;
+  declare dynamicFields: string | undefined;
+  declare fields: string | undefined;
+  declare utfGrid: string | undefined;
+  declare isInteractive: string | undefined;
+  declare timeSeries: string | undefined;
+  declare minthreshold: string | undefined;
+  declare maxthreshold: string | undefined;
+  declare minQueryLevel: string | undefined;
+  declare maxQueryLevel: string | undefined;
+  declare minBucketSize: string | undefined;
+  declare dynamicLink: string | undefined;
+  declare defaultFields: string | undefined;
+  declare fieldPickerFields: string | undefined;
+  declare overrideFields: string | undefined;
+  declare mobileCapture: boolean | undefined;
+  declare mobileIdentify: boolean | undefined;
+  declare nested: boolean | undefined;
+  declare returnFullWkt: boolean | undefined;
+  declare pointCollision: boolean | undefined;
+  declare displayPoint: boolean | undefined;
+  declare modifyFields: boolean | undefined;
+  declare cacheCanvas: boolean | undefined;
+  declare queryLevel: number | undefined;
+  declare priority: number | undefined;
 
   declare _isDirty: boolean;
   /** The registry key that was made last. */
@@ -155,7 +222,6 @@ export class ResourceReference {
   declare _observerHandles: (number | null)[];
   /** The element of a reference whose connection isn't there. It is saved as it was. */
   declare _unreadElement: Element | undefined;
-  [member: string]: any;
 
   /**
    * Made of a resource name and a connection id, or of a `Resource` element, which may override the id. Any field can be
@@ -400,17 +466,18 @@ export class ResourceReference {
    * Reads a setting, or sets it (null is a value too) and tells the observers of "onPropertyChange" before it returns.
    * "query" is the default filter and the user's filter together, and can only be read.
    */
+  attr<Name extends string>(property: ReferenceSetting<Name>, value?: any): any;
   attr(property: string, value?: any): any {
     if (property in Object.prototype) return undefined;
     if (value === undefined) return this._read(property);
     if (property === 'query') throw new Error('"query" is a calculated property and cannot be set directly!');
     if (property !== 'system') this._isDirty = true;
-    const oldValue = this[property];
+    const oldValue = (this as Members)[property];
     let newValue = value;
     if (property === 'styleOverrides') newValue = this._mergeStyleOverrides(value);
     else if (property === 'bounds') this._bounds = value;
     else if (property === 'identifiablePreference' && this._waitsForMetadata(value)) return undefined;
-    this[property] = newValue;
+    (this as Members)[property] = newValue;
     this._observers.notify('onPropertyChange', {
       sender: this,
       property,
@@ -431,7 +498,7 @@ export class ResourceReference {
       case 'title':
         return `${this.titlePrefix ?? ''}${this.title ?? ''}`;
       default:
-        return this[property];
+        return (this as Members)[property];
     }
   }
 

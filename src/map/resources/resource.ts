@@ -113,7 +113,8 @@ export class Resource implements IStateful {
     this.useStagingFolder = params?.useStagingFolder === true;
 
     const former = Resources[this.registryKey];
-    if (former?.getMetadata()) this.describeBy(former.getMetadata());
+    const known = former?.getMetadata();
+    if (known) this.describeBy(known);
     if (former?.keyFields) this.keyFields = former.keyFields.slice();
     Resources[this.registryKey] = this;
     this.observeTransactions();

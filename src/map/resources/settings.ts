@@ -96,12 +96,17 @@ export const whenNotZero: Condition = (value) => whenSet(value) && Number(value)
 export const never: Condition = () => false;
 
 /** A setting that is one field and the text of one element. */
-export function plain(element: string, field: string, parse: Parser, isWritten: Condition): Setting {
+export function plain(
+  element: string,
+  field: keyof ResourceReference,
+  parse: Parser,
+  isWritten: Condition,
+): Setting {
   return {
     element,
     read(reference, { textContent }) {
       const value = textContent ? parse(textContent) : undefined;
-      if (value !== undefined) reference[field] = value;
+      if (value !== undefined) (reference as { [name: string]: any })[field] = value;
     },
     write: (reference) => (isWritten(reference[field]) ? textElement(element, reference[field]) : ''),
   };

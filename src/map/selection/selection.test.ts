@@ -189,7 +189,7 @@ test('a found record opens the detail panel and shows on every highlight layer o
       const [{ visibilityPreference, showRecords }] = layer.getResourceReferences();
       return visibilityPreference && showRecords.toArray().join();
     });
-  const drawn = () => layers.map(({ refresh }) => refresh.mock.calls.length);
+  const drawn = () => layers.map(({ refresh }) => vi.mocked(refresh).mock.calls.length);
 
   const [recordSet] = JSON2RecordSet([parcel], ['_QEL_ID'], 'acct/parcels');
   for (const callback of selector.observers.rlsFound) callback(recordSet);

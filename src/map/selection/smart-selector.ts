@@ -235,13 +235,13 @@ export class SmartSelector {
   private outline({ record, resourceReference }: Hit, event: PointerPosition | null): void {
     this.clearHighlight();
     const layer = this._map.getQelLayerFromResRefOrRes(resourceReference);
-    if (typeof layer?.highlight !== 'function') return;
+    if (!event || !layer?.highlight) return;
     layer.highlight({ map: this._map, e: event, record });
     this.highlightedLayer = layer;
   }
 
   clearHighlight(): void {
-    this.highlightedLayer?.clearHighlight();
+    this.highlightedLayer?.clearHighlight?.();
     this.highlightedLayer = null;
   }
 }

@@ -1,6 +1,6 @@
 import type { ActionEntry } from '../../edits/edit-versions.ts';
+import type { TransactionClient } from '../../edits/transaction-client.ts';
 import { keepSendingEdits, sendEdits } from '../../edits/waiting-edits.ts';
-import type { ConnectionTransactionClient } from '../../foundation/connection/types.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
@@ -71,7 +71,7 @@ export function getResourceHash(applicationObjects: ObjectRegistry): Map<string,
 }
 
 /** Draws every layer again that shows something of what a transaction has changed. */
-function redrawAfterEdits(client: ConnectionTransactionClient, applicationObjects: ObjectRegistry): void {
+function redrawAfterEdits(client: TransactionClient, applicationObjects: ObjectRegistry): void {
   client.addCallback('transactionComplete', (actions: ActionEntry[]) => {
     const layersByResource = getResourceHash(applicationObjects);
     const changed = actions.flatMap(({ resource }) => layersByResource.get(resource.toUpperCase()) ?? []);
@@ -101,7 +101,7 @@ export function setupTransactions(
 ): void {
   const { connectionId, description } = params;
   const connection = connectionId ? Connections[connectionId] : remoteConnectionOf(applicationObjects);
-  const client: ConnectionTransactionClient = connection.getTransactionClient();
+  const client: TransactionClient = connection.getTransactionClient();
   client.params.resolveLocalFileURIs = true;
   redrawAfterEdits(client, applicationObjects);
   if (!client.getInstantActive()) {
