@@ -268,8 +268,12 @@ test('a failed bucket keeps the rest, and is asked for again at the next view', 
     { error: 'Retry search.', override: false, end: false },
     { key: '023102', end: true },
   ]);
+  const place = readWkt('POINT(-110.95 36.05)')!;
+  expect(manager.isLoadedAt(place)).toBe(false);
   lookAt(BOX, SETTINGS);
   expect(held.map(({ params }) => params.cftid)).toEqual([KEY]);
+  held[0].answer([]);
+  expect(manager.isLoadedAt(place)).toBe(true);
 });
 
 test.each([
@@ -342,6 +346,15 @@ test('the map has moved on when the directory answers: what it shows now is aske
   expect(held.map(({ params }) => params.cftid)).toEqual(['02313332']);
   held.shift()!.answer([parcel('1')]);
   expect(news.at(-1)).toMatchObject({ ids: ['1'], end: true });
+});
+
+test('a view of more than 500 buckets is refused, and loads none of them', () => {
+  const held = holdService();
+  const news = lookAt({ xMin: -113, yMin: 31, xMax: -102, yMax: 40 }, SETTINGS);
+  const keys = Array.from({ length: 501 }, (_, i) => `${KEY}2${i.toString(4).padStart(5, '0')}`);
+  held.shift()!.answer(keys.map((key) => bucket(key)));
+  expect(held).toEqual([]);
+  expect(news.at(-1)).toMatchObject({ override: true, end: true, error: 'Zoom in or refine search.' });
 });
 
 test('the oldest buckets go when a view is complete, but none that it shows', () => {

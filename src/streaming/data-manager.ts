@@ -1,6 +1,7 @@
 import type { IConnection, ServerJSON } from '../foundation/connection/types.ts';
 import { listOf } from '../foundation/connection/types.ts';
 import type { ObjectRegistry } from '../foundation/registries/application-objects.ts';
+import { callSafely } from '../foundation/util/call-safely.ts';
 import type { Geometry, PlanePoint } from '../geometry/types.ts';
 import { getBounds } from '../map/facade/view.ts';
 import { JSON2RecordSet } from '../records/answer-reader.ts';
@@ -337,7 +338,20 @@ export class StreamingDataManager {
     if (this.endSignalFlag) this.cache.evict(this.thresholds, this.bucketsInView);
     for (const layerCallback of Object.values(this.layersToRender)) {
       if (cftId && recordSet) this.renderedBuckets[cftId] = recordSet;
-      layerCallback(recordSet, cftId, bounds, override, center, zoom, this.endSignalFlag, newBucket, error);
+      callSafely(
+        layerCallback,
+        ...([
+          recordSet,
+          cftId,
+          bounds,
+          override,
+          center,
+          zoom,
+          this.endSignalFlag,
+          newBucket,
+          error,
+        ] as const),
+      );
     }
   }
 
@@ -639,6 +653,13 @@ export class StreamingDataManager {
       (key) => key !== CATCH_ALL && this.cache.buckets[key] && this.cache.tree.getNode(key).meets(bounds),
     );
     return [...found, CATCH_ALL].map((key) => this.cache.buckets[key]);
+  }
+
+  /** Whether everything that may lie at a place is on the device. */
+  isLoadedAt(position: Geometry): boolean {
+    if (!this.view || !this.endSignalFlag || this.timesToRender > MAX_BUCKET_RENDER) return false;
+    const { arrayNL, arrayLG, arraySP } = this.cache.tree.getNodesByBBox(position.getBounds());
+    return arrayNL.length + arrayLG.length + arraySP.length === 0;
   }
 
   getRecordByField(cftid: string, value: unknown, fieldName: string): BucketRow[] | null {

@@ -20,6 +20,7 @@ import type { SpatialFilter } from '../../offline/pipeline/spatial-filter.ts';
 import type { UserScript } from '../../offline/pipeline/user-script.ts';
 import type { DefaultWriter } from '../../offline/pipeline/writers.ts';
 import type { CommandContext, FolderTable } from '../../state/application-context.ts';
+import type { StreamingDataManager } from '../../streaming/data-manager.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import type { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 import type { Templates } from '../../surfaces/templates/templates.ts';
@@ -103,6 +104,7 @@ export interface PublishedNames {
   'Qel.Core.Kelvra.RecordProcessors.SpatialFilter'?: typeof SpatialFilter;
   'Qel.Core.Kelvra.RecordProcessors.UserScript'?: typeof UserScript;
   'Qel.Layer.Resource'?: typeof Resource;
+  'Qel.Layer.StreamingDataManager'?: typeof StreamingDataManager;
   'Qel.Map.getDrawingSurface'?: typeof getDrawingSurface;
   'Qel.Toolkit.Commands.EditSystems'?: HotCommandClass;
   'Qel.Toolkit.GeoLocationManager'?: LocationManager;
@@ -120,7 +122,6 @@ export interface PublishedNames {
   'Qel.Core.LocalCache'?: any;
   'Qel.Cookbook.Action'?: any;
   'Qel.Layer.SFLHiLiteLayer'?: any;
-  'Qel.Layer.StreamingDataManager'?: any;
   'Qel.Layer.StreamingFeatureLayer'?: any;
   'Qel.Toolkit.Commands.CommandLogger'?: any;
   'Qel.Toolkit.Commands.Locate'?: any;
