@@ -112,6 +112,11 @@ test('user scripts share their module and come in the order of their entries', a
   ]);
   expect(asked.filter((path) => path === 'Scripts/x')).toHaveLength(1);
   expect((await getScriptModule('myscriptx', '')).double(4)).toBe(8);
+  let again: UserScript[] = [];
+  loadUserScripts2([entries[0], entries[4]], (found) => {
+    again = found;
+  });
+  expect(again).toHaveLength(2);
   const types = entries.map(
     ({ userParams }) => userParams.params._qel_?.Collections.RECORD_FIELD_TYPES.Double.name,
   );

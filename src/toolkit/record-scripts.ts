@@ -3,7 +3,7 @@
  * scripts, which process every record. A script that can't be loaded is logged and left out; the callback comes in
  * any case.
  */
-import { getScriptModule } from '../foundation/connection/script-modules.ts';
+import { getScriptModule, scriptModules } from '../foundation/connection/script-modules.ts';
 import { followPath, resolveName } from '../foundation/names/names.ts';
 import { ApplicationObjectNames, appRegistry } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
@@ -101,25 +101,42 @@ function takesFieldTypes(path: string): boolean {
   return folders?.APPLICATION !== undefined && path === `${folders.APPLICATION}/js/weighter_matcher.js`;
 }
 
-async function makeUserScript({ uniqueID, src, userParams }: UserScriptEntry): Promise<any> {
-  const name = uniqueID.replace(/\s/g, '') + src.slice(src.lastIndexOf('/') + 1);
-  await getScriptModule(name, src);
+/** The name under which a script is shared. */
+function moduleNameOf({ uniqueID, src }: UserScriptEntry): string {
+  return uniqueID.replace(/\s/g, '') + src.slice(src.lastIndexOf('/') + 1);
+}
+
+/** Makes the processor of a script that is loaded; nothing when the script doesn't start. */
+function makeUserScript(entry: UserScriptEntry): any {
+  const { src, userParams } = entry;
+  const name = moduleNameOf(entry);
+  if (!scriptModules.has(name)) return null;
   if (takesFieldTypes(src)) {
     userParams.params ??= {};
     userParams.params._qel_ = { Collections: { RECORD_FIELD_TYPES: { Double: new FieldType('double', 1) } } };
   }
-  const UserScript = resolveName('Qel.Core.Kelvra.RecordProcessors.UserScript')!;
-  return Object.assign(new UserScript({ src, ...userParams }, name), { src: name });
-}
-
-/** Calls back with one record processor for each user script, in the order of the entries. */
-export function loadUserScripts2(entries: UserScriptEntry[], callback: (userScripts: any[]) => void): void {
-  const leaveOut = (failure: unknown) => {
+  try {
+    const UserScript = resolveName('Qel.Core.Kelvra.RecordProcessors.UserScript')!;
+    return Object.assign(new UserScript({ src, ...userParams }, name), { src: name });
+  } catch (failure) {
     logError(failure);
     return null;
-  };
-  Promise.all(entries.map((entry) => makeUserScript(entry).catch(leaveOut))).then((userScripts) =>
-    callback(userScripts.filter((userScript) => userScript !== null)),
+  }
+}
+
+/**
+ * Calls back with one record processor for each user script, in the order of the entries: within the call when all
+ * scripts are loaded already, so that records can be processed at once.
+ */
+export function loadUserScripts2(entries: UserScriptEntry[], callback: (userScripts: any[]) => void): void {
+  const finish = () => callback(entries.map(makeUserScript).filter((userScript) => userScript !== null));
+  const missing = entries.filter((entry) => !scriptModules.has(moduleNameOf(entry)));
+  if (missing.length === 0) {
+    finish();
+    return;
+  }
+  Promise.all(missing.map((entry) => getScriptModule(moduleNameOf(entry), entry.src).catch(logError))).then(
+    finish,
   );
 }
 
