@@ -3,7 +3,7 @@ import { Bounds } from '../../geometry/bounds.ts';
 import { buffer } from '../../geometry/buffers.ts';
 import { createPlexaGeom, type PlanarGeometry } from '../../geometry/planar.ts';
 import { Polygon } from '../../geometry/polygon.ts';
-import type { Geometry } from '../../geometry/types.ts';
+import type { Geometry, PlanePoint } from '../../geometry/types.ts';
 import { readWkt } from '../../geometry/wkt.ts';
 import { Record } from '../../records/record.ts';
 import { readPlanar } from './planar-io.ts';
@@ -39,6 +39,7 @@ interface Target {
 /** A record's geometry; the library's form is only made when the extents don't decide. */
 interface Subject {
   extent: Bounds;
+  vertices(): readonly PlanePoint[];
   whole(): PlanarGeometry;
   parts(): PlanarGeometry[];
 }
@@ -83,7 +84,12 @@ function toPlanar(geometry: Geometry | null): PlanarGeometry {
 
 function subjectOf(value: unknown): Subject {
   if (isPlanar(value)) {
-    return { extent: extentOf(value), whole: () => value, parts: () => partsOf(value) };
+    return {
+      extent: extentOf(value),
+      vertices: () => value.getCoordinates(),
+      whole: () => value,
+      parts: () => partsOf(value),
+    };
   }
   const geometry = typeof value === 'string' ? readWkt(value) : (value as Geometry | null);
   if (!geometry?.TYPE) throw new Error('the geometry is missing or can not be read');
@@ -92,7 +98,12 @@ function subjectOf(value: unknown): Subject {
     planar ??= toPlanar(geometry);
     return planar;
   };
-  return { extent: geometry.getBounds(), whole, parts: () => partsOf(whole()) };
+  return {
+    extent: geometry.getBounds(),
+    vertices: () => geometry.getPoints(),
+    whole,
+    parts: () => partsOf(whole()),
+  };
 }
 
 /** Widens a box by a percentage of its sides, on each side. */
@@ -204,9 +215,10 @@ export class SpatialFilter implements RecordProcessor {
     return this.targets.some((target) => {
       if (this.comparesExtents) return subject.extent.intersects(target.extent);
       if (this.filterType === ReturnGeoType.GEOMETRY) {
-        // Most records lie wholly inside or outside of a view.
+        // Most records lie wholly inside or outside of a view, and of the others most have a corner in it.
         if (!subject.extent.intersects(target.extent)) return false;
-        if (target.isRectangle && target.extent.containsBounds(subject.extent)) return true;
+        if (target.isRectangle && subject.vertices().some((vertex) => target.extent.contains(vertex)))
+          return true;
       }
       return this.hasPair(subject, target, 'intersects');
     });
