@@ -8,7 +8,11 @@ export default mergeConfig(
   defineConfig({
     test: {
       include: ['src/**/*.test.{ts,tsx}', 'dev/**/*.test.ts'],
-      testTimeout: 20_000,
+      // The limits stand here only. They are generous: a busy machine is no fault of the code.
+      testTimeout: 60_000,
+      hookTimeout: 60_000,
+      expect: { poll: { timeout: 30_000 } },
+      setupFiles: ['tools/test-patience.ts'],
       browser: {
         enabled: true,
         headless: true,

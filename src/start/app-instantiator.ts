@@ -1,14 +1,19 @@
-import { errorMessage } from '../foundation/connection/types.ts';
+import { errorMessage, isOffline, isSessionExpired, isUnanswered } from '../foundation/connection/types.ts';
 import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import { loadPlanarLibrary } from '../geometry/planar.ts';
 import { setupHilite } from '../map/selection/highlight.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
-import { type ApplicationContext, setupApplicationPaths } from '../state/application-context.ts';
+import {
+  type ApplicationContext,
+  remoteConnectionOf,
+  setupApplicationPaths,
+} from '../state/application-context.ts';
 import { closeStartupScreen } from '../state/startup-card.ts';
-import { LoadingProcess } from './loading-process.ts';
+import { LoadingProcess, RESTART_MESSAGE } from './loading-process.ts';
 import { setupAppMenu } from './menus/app-menu.ts';
+import { StartReads } from './start-reads.ts';
 import { getConfig, setupMapComposition } from './steps/configuration.ts';
 import { setupLocalConnection, setupRemoteConnection, setupTransactions } from './steps/connections.ts';
 import { type SyncResult, setupFileCacheManager, setupSyncEngine } from './steps/device-data.ts';
@@ -24,12 +29,34 @@ import { setupLocate } from './steps/search.ts';
 import { setupCssToggler, setupSurfaceTransformers } from './steps/surfaces.ts';
 import { setupCommandEvent, setupMobileKeyboard, setupTracker } from './steps/tools.ts';
 
-type Work = (applicationObjects: ObjectRegistry, context: ApplicationContext) => void | Promise<void>;
+/** What the steps of one start share. */
+interface Start {
+  applicationObjects: ObjectRegistry;
+  context: ApplicationContext;
+  reads: StartReads;
+  /** Waits while the user is asked about an expired session. */
+  sessionRenewed: () => Promise<void>;
+  isOver: boolean;
+}
 
 interface Step {
   id: string;
   name: string;
-  work: Work;
+  work: (start: Start) => void | Promise<void>;
+}
+
+/** What has failed, in the words of somebody who stands outside with a phone. */
+class StartFault extends Error {
+  override name = 'StartFault';
+}
+
+/** Has a failure say what it means for the user. */
+async function needed(fault: string, work: Promise<unknown>): Promise<void> {
+  try {
+    await work;
+  } catch (cause) {
+    throw new StartFault(fault, { cause });
+  }
 }
 
 /** Waits for a set-up function that takes a success and then an error callback. */
@@ -39,16 +66,26 @@ function answerOf(
   return new Promise(start);
 }
 
-/** What the first screen does without, and records and configured code can count on from now on. */
-async function loadEngines(): Promise<void> {
+/**
+ * What the first screen does without, and records and configured code can count on from now on. Whoever calls it early
+ * finds it there when it is needed; what could not be loaded then is loaded at the next call.
+ */
+export async function loadEngines(): Promise<void> {
   // Without the script host only the fields and commands fail that need a script.
   await Promise.all([loadPlanarLibrary(), loadScriptHost().catch(logError)]);
 }
 
-async function loadMap(applicationObjects: ObjectRegistry, context: ApplicationContext): Promise<void> {
-  setupRemoteConnection(applicationObjects);
+async function loadMap(start: Start): Promise<void> {
+  const { applicationObjects, context, reads } = start;
+  start.sessionRenewed = setupRemoteConnection(applicationObjects, () => {
+    if (!start.isOver) AppInstantiator.restart();
+    return !start.isOver;
+  });
   setupLocalConnection(applicationObjects, context);
-  await setupFileCacheManager(applicationObjects, context);
+  await needed(
+    'The files for work without a network could not be fetched.',
+    setupFileCacheManager(applicationObjects, context),
+  );
 
   setupMobileKeyboard();
   setupCommandEvent(context.mapName);
@@ -58,33 +95,44 @@ async function loadMap(applicationObjects: ObjectRegistry, context: ApplicationC
   setupAppLayers(applicationObjects);
   setupImageryManager(applicationObjects);
 
-  await Promise.all([
-    loadEngines(),
-    answerOf((done, fail) => setupMapComposition(applicationObjects, done, fail)),
-  ]);
-  await answerOf((done, fail) => getConfig(applicationObjects, done, fail));
+  const engines = needed('A part of the app could not be loaded.', loadEngines());
+  const settings = needed(
+    'Your map could not be found.',
+    answerOf((done, fail) => setupMapComposition(applicationObjects, done, fail, reads)),
+  );
+  await Promise.all([engines, settings]);
+  await needed(
+    "The app's settings could not be read.",
+    answerOf((done, fail) => getConfig(applicationObjects, done, fail, reads)),
+  );
   await answerOf((done) => setupOnDemandLayers(applicationObjects, done));
-  await answerOf((done, fail) => setupTransactions(applicationObjects, done, fail));
+  await needed(
+    'The data service does not take changes from you now.',
+    answerOf((done, fail) => setupTransactions(applicationObjects, done, fail)),
+  );
 }
 
-async function syncData(applicationObjects: ObjectRegistry): Promise<void> {
+async function syncData({ applicationObjects }: Start): Promise<void> {
   const result = await new Promise<SyncResult>((resolve) => setupSyncEngine(applicationObjects, resolve));
-  if (!('Success' in result && result.Success)) throw 'Error' in result ? result.Error : result;
+  if ('Success' in result && result.Success) return;
+  throw new StartFault('Your data could not be brought to this device.', {
+    cause: 'Error' in result ? result.Error : result,
+  });
 }
 
-async function loadPropertyData(applicationObjects: ObjectRegistry): Promise<void> {
+async function loadPropertyData({ applicationObjects, reads }: Start): Promise<void> {
   // Everyone who waits for the composition listens before its loader starts.
-  const loaded = answerOf(setupMapConfig);
+  const loaded = answerOf((done, fail) => setupMapConfig(done, fail, reads));
   setupLocate(applicationObjects, {
     locateBoxId: 'search-bar-input',
     locateButtonId: 'search-bar-button',
   });
   setupSurfaceTransformers(applicationObjects);
   applicationObjects.getObjectByName(ApplicationObjectNames.MAP_VIEW)?.init();
-  await loaded;
+  await needed('Your map could not be loaded.', loaded);
 }
 
-function finish(applicationObjects: ObjectRegistry): void {
+function finish({ applicationObjects }: Start): void {
   setupHilite(applicationObjects);
   setupCssToggler();
   setupGeoLocationManager();
@@ -98,6 +146,18 @@ const STEPS: Step[] = [
   { id: 'finalize', name: 'Finalizing Setup', work: finish },
 ];
 
+/** The text of the alert: what has failed, why as far as the user can do something about it, and the way on. */
+function alertFor(failure: unknown, cause: unknown): string {
+  const fault = failure instanceof StartFault ? failure.message : 'The app could not get ready.';
+  return [fault, reasonOf(cause), RESTART_MESSAGE].filter(Boolean).join(' ');
+}
+
+function reasonOf(cause: unknown): string {
+  if (isSessionExpired(cause)) return 'Your session has ended.';
+  if (isOffline(cause)) return 'There is no connection to the data service.';
+  return isUnanswered(cause) && !(cause instanceof TypeError) ? 'The data service does not answer.' : '';
+}
+
 /** Starts the app behind its card, one step after the other. A step that fails ends the start-up. */
 export const AppInstantiator = {
   async init(
@@ -105,23 +165,41 @@ export const AppInstantiator = {
     params: ApplicationContext,
     callback: (isDone: true) => void,
   ): Promise<void> {
+    const connection = remoteConnectionOf(applicationObjects);
+    const start: Start = {
+      applicationObjects,
+      context: params,
+      reads: new StartReads(connection),
+      sessionRenewed: async () => {},
+      isOver: false,
+    };
     const rows = STEPS.map(({ id, name, work }) => ({ row: new LoadingProcess(id, name), work }));
     for (const { row, work } of rows) {
       row.start();
       try {
-        await work(applicationObjects, params);
+        await work(start);
       } catch (failure) {
-        row.error();
-        logError(
-          failure instanceof Error ? failure : errorMessage(failure) || `The step "${row.id}" failed.`,
-        );
+        // After a yes the app starts again, and there is nothing to alert of.
+        await start.sessionRenewed();
+        const cause = (failure as Error)?.cause ?? start.reads.unanswered;
+        row.error(alertFor(failure, cause));
+        logError(failure instanceof Error ? failure : `The step "${row.id}" failed.`);
+        if (cause) logError(errorMessage(cause));
         return;
       }
       await new Promise<void>((resolve) => row.done(resolve));
     }
+    start.isOver = true;
+    start.reads.end();
+    connection.patience = undefined;
     callback(true);
     StoreManager.getStore().dispatch(closeStartupScreen());
     // Tells whoever drives the page from outside that it can be used.
     document.documentElement.dataset.ready = 'true';
+  },
+
+  /** The whole way from the page's load, with a login of its own. */
+  restart(): void {
+    location.reload();
   },
 };

@@ -1,3 +1,5 @@
+// What is named by an account's aliases is found through the connection's published registry.
+import '../foundation/registries/names.ts';
 // The connection makes itself a transaction client by its name.
 import '../edits/client-names.ts';
 import { Connection } from '../foundation/connection/remote-connection.ts';
@@ -9,6 +11,7 @@ import { isShellPresent, whenDeviceReady } from '../platform/shell/runtime.ts';
 import { REMOTE_CONNECTION_ID } from '../state/application-context.ts';
 import { startSession } from './login/session.ts';
 import { settings } from './settings.ts';
+import { START_PATIENCE } from './start-reads.ts';
 import { type VersionCheckResult, verifyAppVersion } from './version-check.ts';
 
 /** From the loaded page to the running start-up. Until the session is ready, the page shows its splash. */
@@ -20,11 +23,11 @@ export async function startApp(): Promise<void> {
     settings.imageHosts,
     { ID: REMOTE_CONNECTION_ID },
   );
+  Connections[REMOTE_CONNECTION_ID].patience = START_PATIENCE;
   try {
     const [hasSession, { vantuSetup }] = await Promise.all([
       openSession(),
-      // The bulk of the app, which loads while the user logs in.
-      import('./rooms.ts'),
+      loadApp(),
       loadMapControl({ mapKey: settings.mapKey, baseMap: settings.baseMap }),
     ]);
     if (hasSession) await vantuSetup();
@@ -32,6 +35,14 @@ export async function startApp(): Promise<void> {
     logError(failure);
     offerRestart();
   }
+}
+
+/** The bulk of the app, which loads while the user logs in, and after it the engines that the start needs later on. */
+async function loadApp() {
+  const rooms = await import('./rooms.ts');
+  // The start asks for them again.
+  rooms.loadEngines().catch(() => {});
+  return rooms;
 }
 
 /** False when the installed app has to be updated first. */

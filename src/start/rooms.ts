@@ -17,4 +17,5 @@ import '../surfaces/names.ts';
 import '../panels/names.ts';
 import './names.ts';
 
+export { loadEngines } from './app-instantiator.ts';
 export { vantuSetup } from './app-setup.tsx';

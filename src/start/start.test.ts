@@ -6,6 +6,7 @@ import { Connections } from '../foundation/registries/connections.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { mapControl } from '../platform/map-control/map-control.ts';
 import { loginToken } from '../state/login-token.ts';
+import { AppInstantiator } from './app-instantiator.ts';
 import { startApp } from './entry.ts';
 import { settings } from './settings.ts';
 
@@ -30,7 +31,6 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-const waitFor = <Value>(check: () => Value | Promise<Value>) => vi.waitFor(check, { timeout: 15_000 });
 const isReady = () => document.documentElement.dataset.ready === 'true';
 const card = () => document.querySelector<HTMLElement>('#progress-tracker');
 const connection = (): IRemoteConnection => Connections.MX;
@@ -41,7 +41,7 @@ test('on a phone the user logs in, and the app starts behind its card', async ()
   const starting = startApp();
   document.dispatchEvent(new Event('deviceready'));
 
-  const loginButton = await waitFor(() => {
+  const loginButton = await vi.waitFor(() => {
     const frame = document.querySelector('iframe')!;
     expect(frame.checkVisibility()).toBe(true);
     const button = frame.contentDocument!.querySelector('button')!;
@@ -51,7 +51,7 @@ test('on a phone the user logs in, and the app starts behind its card', async ()
   expect(document.querySelector('#root')?.textContent).toBe('Splash');
   loginButton.click();
 
-  await waitFor(() => expect(card()?.textContent).toContain('Loading Map'));
+  await vi.waitFor(() => expect(card()?.textContent).toContain('Loading Map'));
   expect(isReady()).toBe(false);
   await starting;
   expect(isReady()).toBe(true);
@@ -60,7 +60,7 @@ test('on a phone the user logs in, and the app starts behind its card', async ()
 
   // The configuration that the map composition names has arrived, and edits go into a version of their own.
   expect(StoreManager.get('QEL.OVV.VantuConfig')).toMatchObject({ login: 'ida', ConnectionId: 'MX' });
-  await waitFor(() => {
+  await vi.waitFor(() => {
     const items = StoreManager.get('QEL.OVV.VantuMenu')?.MapController?.menus.View;
     expect(items?.map(({ Label }: { Label: string }) => Label)).toEqual(['Home', 'Here']);
   });
@@ -70,7 +70,7 @@ test('on a phone the user logs in, and the app starts behind its card', async ()
     'qelMapDiv',
     `FieldPorter_${connection().userId}`,
   ]);
-  await waitFor(() => expect(document.querySelector('iframe')).toBeNull());
+  await vi.waitFor(() => expect(document.querySelector('iframe')).toBeNull());
 });
 
 test('in a desktop browser it logs in by itself; a step that fails ends the start-up in an alert', async () => {
@@ -78,7 +78,7 @@ test('in a desktop browser it logs in by itself; a step that fails ends the star
   await startApp();
   expect(connection()).toMatchObject({ account: 'Wrenford', login: 'ida' });
   expect(card()?.textContent).toMatch(
-    /^Alert!\s*Please Try To Restart The Application\s*Restart Application$/,
+    /^Alert!The data service does not take changes from you now. Please Try To Restart The Application\s*Restart/,
   );
   expect(isReady()).toBe(false);
 });
@@ -98,8 +98,22 @@ test('when the map can not be made, the card offers a new start', async () => {
   expect(card()?.textContent).toContain('Restart Application');
 });
 
+const questions = () => document.querySelectorAll('dialog[open]');
+const press = (label: string) =>
+  [...questions()[0].querySelectorAll('button')].find((button) => button.textContent === label)!.click();
+
+test('when the session expires during the start, a yes begins it again, without an alert', async () => {
+  const restart = vi.spyOn(AppInstantiator, 'restart').mockReturnValue();
+  startApp();
+  await vi.waitFor(() => expect(card()?.textContent).toContain('Loading Map'));
+  await world.control({ expire: true });
+  await vi.waitFor(() => expect(questions()).toHaveLength(1));
+  press('Yes');
+  await vi.waitFor(() => expect(restart).toHaveBeenCalledOnce());
+  expect(card()?.textContent).not.toContain('Alert');
+});
+
 test('an expired session asks once, logs in again and goes on; after a no or a failed login it asks again', async () => {
-  await world.control({ fail: { page: 'version.aspx' } });
   await startApp();
   const ask = () =>
     new Promise<string>((resolve) => {
@@ -110,13 +124,10 @@ test('an expired session asks once, logs in again and goes on; after a no or a f
         () => resolve('refused'),
       );
     });
-  const questions = () => document.querySelectorAll('dialog[open]');
-  const press = (label: string) =>
-    [...questions()[0].querySelectorAll('button')].find((button) => button.textContent === label)!.click();
 
   /** The question stands there again, as long as there is no session. */
   const isAskedAgain = () =>
-    waitFor(async () => {
+    vi.waitFor(async () => {
       expect(await ask()).toBe('refused');
       expect(questions()).toHaveLength(1);
     });
@@ -131,7 +142,7 @@ test('an expired session asks once, logs in again and goes on; after a no or a f
   await isAskedAgain();
   const redraw = vi.spyOn(resolveName('map')!, 'askAgain');
   press('Yes');
-  await waitFor(() => expect(document.body.textContent).toContain('Session is refreshed.'));
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Session is refreshed.'));
   expect(redraw).toHaveBeenCalled();
   expect(await ask()).toBe('answer');
 });

@@ -64,7 +64,7 @@ test.each([
   const metadata = (await world.ask('BrowseLayers.aspx', { layers: resourceName })).Layers.Layer;
   const fields = '_QEL_ID,_CFTID,GEOMETRY,_GEO_TYPE,_X_COORD,_Y_COORD,LABEL';
   const news = lookAt(TOWN, { resourceName, metadata, output: null, fields });
-  await vi.waitFor(() => expect(news.at(-1)?.end).toBe(true), 15_000);
+  await vi.waitFor(() => expect(news.at(-1)?.end).toBe(true));
   expect(news.filter(({ error }) => error)).toEqual([]);
 
   const found = news.flatMap(({ ids }) => ids ?? []);
@@ -100,16 +100,16 @@ test('an ended session fails the buckets and is announced; with the next one the
   // The directory has answered by the time the session ends.
   await world.control({ fail: { page: 'pmx/', message: 'Busy', times: 99 } });
   const first = look();
-  await vi.waitFor(() => expect(first.at(-1)).toMatchObject({ end: true, error: 'Retry search.' }), 15_000);
+  await vi.waitFor(() => expect(first.at(-1)).toMatchObject({ end: true, error: 'Retry search.' }));
   await world.control({ mend: true, expire: true });
   const expired = vi.fn();
   connection.sessionExpired.addCallback(expired);
   const second = look();
-  await vi.waitFor(() => expect(second.at(-1)).toMatchObject({ end: true, error: 'Retry search.' }), 15_000);
+  await vi.waitFor(() => expect(second.at(-1)).toMatchObject({ end: true, error: 'Retry search.' }));
   expect(expired).toHaveBeenCalled();
   await connect(world).then((next) => manager.setConnectionObj(next));
   const third = look();
-  await vi.waitFor(() => expect(third.at(-1)).toMatchObject({ end: true, error: null }), 15_000);
+  await vi.waitFor(() => expect(third.at(-1)).toMatchObject({ end: true, error: null }));
   expect(third.flatMap(({ ids }) => ids ?? []).length).toBeGreaterThan(10);
 });
 

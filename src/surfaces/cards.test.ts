@@ -84,5 +84,5 @@ test('a record that could not be loaded is asked for again when the network is b
   await vi.waitFor(() => expect(text()).toContain('Parcel 11-114-18'));
   await world.control({ offline: false });
   window.dispatchEvent(new Event('online'));
-  await vi.waitFor(() => expect(text()).toContain('Land use'), { timeout: 5000 });
+  await vi.waitFor(() => expect(text()).toContain('Land use'));
 });

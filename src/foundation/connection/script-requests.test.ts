@@ -57,7 +57,7 @@ test('an answer that does not come is a time-out, and is delivered all the same 
   const success = vi.fn();
   const error = vi.fn();
   getJson('https://other.test/Slow.aspx', success, error);
-  await vi.waitFor(() => expect(error).toHaveBeenCalled(), 4000);
+  await vi.waitFor(() => expect(error).toHaveBeenCalled());
   expect(error).toHaveBeenCalledWith({ Response: { Error: { message: 'Timeout' } } });
   getJson('https://other.test/Next.aspx');
   await vi.waitFor(() => expect(success).toHaveBeenCalledWith('late'));

@@ -323,9 +323,24 @@ export function isTooLarge(error: unknown): boolean {
   return /^413\b/.test(errorMessage(error));
 }
 
+/**
+ * Whether the question has got no answer, so that it is worth asking again: a lost network, a time-out, a failure or a
+ * foreign page on the way. An error without a word, as some connections give it, says that there is nothing.
+ */
+export function isUnanswered(error: unknown): boolean {
+  if (error == null || error === '' || isRefusal(error) || isSessionExpired(error)) return false;
+  return !/^4\d\d\b/.test(errorMessage(error));
+}
+
 /** Whether the service has no such file. */
 export function isFileNotFound(error: unknown): boolean {
   return errorMessage(error).toLowerCase().includes('file not found');
+}
+
+/** What reads configuration needs of a connection. */
+export interface FileSource {
+  getJson(page: string, params: RequestParameters, success?: SuccessCallback, error?: ErrorCallback): void;
+  getFile(params: RequestParameters, success?: SuccessCallback, error?: ErrorCallback): void;
 }
 
 /** The remote connection, as far as others than its callers need it: start-up, login and the connection registry. */

@@ -1,4 +1,4 @@
-import type { IConnection } from '../../foundation/connection/types.ts';
+import type { FileSource } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import {
   addCallback,
@@ -7,11 +7,11 @@ import {
   removeCallback,
 } from '../../foundation/events/named-callbacks.ts';
 import { Qel } from '../../foundation/names/names.ts';
-import { ResolveAliases } from '../../foundation/util/aliases.ts';
 import { getName } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
 import { endsWith } from '../../foundation/util/texts.ts';
 import type { ComposedMap } from './composition.ts';
+import { compositionFile, compositionSearch } from './composition-requests.ts';
 import { readComposition } from './composition-text.ts';
 
 type LoaderStatus = 'READY' | 'LOADING' | 'LOADED';
@@ -41,7 +41,7 @@ export class MapViewComponent {
   /** Of the table's folders, in its order, those up to the default folder are searched. */
   constructor(
     private readonly map: ComposedMap,
-    private readonly connection: IConnection,
+    private readonly connection: FileSource,
     private readonly defaultFolder: string,
     private readonly defaultMapName: string,
     _identifyCommand?: unknown,
@@ -86,13 +86,10 @@ export class MapViewComponent {
       return;
     }
     const searchNext = () => this.search(others);
-    const params = {
-      folder_name: folder,
-      search_pattern: `${this.pattern}${this.defaultMapName}.${MapViewComponent.FILE_EXTENSION}`,
-    };
+    const pattern = `${this.pattern}${this.defaultMapName}.${MapViewComponent.FILE_EXTENSION}`;
     this.connection.getJson(
       'BrowsePath.aspx',
-      params,
+      compositionSearch(folder, pattern),
       (answer: any) => {
         const [file] = [answer?.Files?.File].flat();
         if (file) this.loadFile({ ...file, folder, fullPath: `${folder}/${file.path}` });
@@ -104,7 +101,6 @@ export class MapViewComponent {
 
   private loadFile({ path, folder, fullPath }: FoundFile): void {
     const { applicationObjects } = Qel.CommandContext ?? {};
-    const file = ResolveAliases(fullPath, applicationObjects);
     this.mapCompositionLoading._notify({ cancel: false });
     const before = this.status;
     this.status = 'LOADING';
@@ -114,7 +110,7 @@ export class MapViewComponent {
       this.mapCompositionLoaded._notify(false);
     };
     this.connection.getFile(
-      { file, folder_location: 'STAGING', outputFormat: 'string' },
+      compositionFile(fullPath, applicationObjects),
       (text) => this.show(text, fail),
       fail,
     );

@@ -1,4 +1,4 @@
-import type { IConnection } from '../../foundation/connection/types.ts';
+import type { FileSource } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import {
   ApplicationObjectNames,
@@ -6,6 +6,7 @@ import {
 } from '../../foundation/registries/application-objects.ts';
 import { ResolveAliases } from '../../foundation/util/aliases.ts';
 import { error as logError } from '../../foundation/util/log.ts';
+import { compositionSearch } from './composition-requests.ts';
 import { readComposition } from './composition-text.ts';
 import { showAhead } from './map-view.ts';
 
@@ -21,7 +22,7 @@ export class MapCompLoader {
   /** Looks in the user's folder, then in the account's; calls back with the path as the table words it, or nothing. */
   findFile(
     folderLocations: { USER?: string; PRODUCTION?: string },
-    connection: IConnection,
+    connection: FileSource,
     defaultMapName: string | null | undefined,
     callback: (path?: string) => void,
   ): void {
@@ -33,7 +34,7 @@ export class MapCompLoader {
         return;
       }
       const take = (answer: any) => (answer?.Files?.File ? callback(`${folder}/${pattern}`) : notThere());
-      connection.getJson('BrowsePath.aspx', { folder_name: folder, search_pattern: pattern }, take, notThere);
+      connection.getJson('BrowsePath.aspx', compositionSearch(folder, pattern), take, notThere);
     };
     look(USER, () => {
       if (!PRODUCTION) {
@@ -50,7 +51,7 @@ export class MapCompLoader {
   /** Registers the composition's `AppSettings` element; nothing when it has none. */
   loadAppSettings(
     fileName: string,
-    connection: IConnection,
+    connection: FileSource,
     applicationObjects: ObjectRegistry,
     success: (applicationObjects: ObjectRegistry) => void,
     failed: () => void,

@@ -78,7 +78,7 @@ test('a layer is made from its template once, and from then on it is there', asy
 
   delete Resources['WRENFORD.IDA/TREES_MX'];
   const [known, , isNewNow] = await ask('$(USER)/Trees', 'Notes');
-  expect([isNewNow, known.getResource().useStagingFolder]).toEqual([false, false]);
+  expect([isNewNow, known.getResource().useStagingFolder]).toEqual([undefined, false]);
 });
 
 test('several layers asked for at once read the configuration once; the first file wins', async () => {
@@ -98,8 +98,8 @@ test('several layers asked for at once read the configuration once; the first fi
     MapFolder: 'WRENFORD.IDA',
     Sites: { ResourceName: 'Wrenford.ida/Sites' },
   });
-  // Three files of configuration, and two definitions.
-  expect((await requestsTo('getfile.aspx')).length - before).toBe(5);
+  // Three files of configuration, and the definition of the one layer that isn't there.
+  expect((await requestsTo('getfile.aspx')).length - before).toBe(4);
 });
 
 test('who asks is told what is missing', async () => {

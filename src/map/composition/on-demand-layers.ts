@@ -64,14 +64,23 @@ export function GetOnDemandLayer(
     ...{ resourceName, folder, templateName, description, overwrite, map },
     ...{ connectionId, connection, knownFolders, success, fail },
   };
-  const templates = templatesRead();
+  // Most layers are there already, and then nothing else has to be known: that is asked while the templates come.
+  let templates = templatesRead();
+  let open = 2;
+  const goOn = () => {
+    if (--open > 0) return;
+    if (templates) provide(order, templates);
+    else provideWithoutTemplates(order);
+  };
+  if (overwrite) goOn();
+  else loadMetadata(referenceOnMap(order) ?? newReference(order), goOn);
   if (templates?.MapFolder && templates.MapFolder === folder.toUpperCase()) {
-    provide(order, templates);
+    goOn();
     return;
   }
   GetOnDemandLayers(map, connection, knownFolders, (found) => {
-    if (found) provide(order, found);
-    else provideWithoutTemplates(order);
+    templates = found;
+    goOn();
   });
 }
 

@@ -94,7 +94,7 @@ describe('the trail recorder', () => {
     recorder.stop();
     // The next fragment may already have gone out with the first point.
     const allSeconds = async () => (await fragments('Ditch')).flatMap(({ seconds }) => seconds);
-    await vi.waitFor(async () => expect(await allSeconds()).toEqual([0, 10]), { timeout: 3000 });
+    await vi.waitFor(async () => expect(await allSeconds()).toEqual([0, 10]));
   });
 
   test('that is stopped before it knows its resource stores nothing, nor does one that never learns of it', async () => {

@@ -1,4 +1,4 @@
-import { getFile } from '../../foundation/connection/files.ts';
+import type { FileSource } from '../../foundation/connection/types.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
@@ -8,6 +8,7 @@ import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { getChildNodeByName, getChildNodesByName, getNodeValue } from '../../foundation/util/xml.ts';
+import { compositionFile } from '../../map/composition/composition-requests.ts';
 import { MapCompLoader } from '../../map/composition/map-composition-loader.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { type AppConfigState, setConfig } from '../../state/branches/config.ts';
@@ -19,14 +20,19 @@ export function setupMapComposition(
   applicationObjects: ObjectRegistry,
   successCallback: () => void,
   errorCallback: () => void,
+  reader: FileSource = remoteConnectionOf(applicationObjects),
 ): void {
   const folders = applicationObjects.getObjectByName(ApplicationObjectNames.KNOW_MAPCOMPOSITION_LOCATIONS);
   const compositionName = applicationObjects.getObjectByName(ApplicationObjectNames.MAPCOMP_NAME);
-  const connection = remoteConnectionOf(applicationObjects);
   const loader = new MapCompLoader();
-  loader.findFile(folders, connection, compositionName, (path) => {
-    if (path) loader.loadAppSettings(path, connection, applicationObjects, successCallback, errorCallback);
-    else errorCallback();
+  loader.findFile(folders, reader, compositionName, (path) => {
+    if (!path) {
+      errorCallback();
+      return;
+    }
+    loader.loadAppSettings(path, reader, applicationObjects, successCallback, errorCallback);
+    // The map will ask for it in its turn.
+    reader.getFile(compositionFile(path, applicationObjects));
   });
 }
 
@@ -42,33 +48,55 @@ function configPaths(applicationObjects: ObjectRegistry): string[] {
   );
 }
 
+/** The configuration that a file holds. One that can't be read counts as none, and its author finds a word in the log. */
+function parseConfig(content: unknown, path: string): AppConfigState | undefined {
+  if (!content) return undefined;
+  try {
+    const config = typeof content === 'string' ? JSON.parse(content) : content;
+    if (typeof config === 'object' && config !== null) return config;
+    logError(`The app configuration ${path} is no object.`);
+  } catch (failure) {
+    logError(`The app configuration ${path} is not JSON: ${(failure as Error).message}`);
+  }
+  return undefined;
+}
+
+/** The first configuration in the order of the paths. All are asked for at once: the last one is as far as the first. */
+async function readConfig(reader: FileSource, paths: string[]): Promise<AppConfigState | undefined> {
+  const files = paths.map(
+    (FILE) =>
+      new Promise((resolve) => {
+        reader.getFile({ FILE }, resolve, () => resolve(undefined));
+      }),
+  );
+  for (const [index, file] of files.entries()) {
+    const config = parseConfig(await file, paths[index]);
+    if (config) return config;
+  }
+  return undefined;
+}
+
 /** Reads the app configuration file into the store. */
 export function getConfig(
   applicationObjects: ObjectRegistry,
   successCallback: () => void,
   errorCallback: (failure?: unknown) => void,
+  reader: FileSource = remoteConnectionOf(applicationObjects),
 ): void {
   const names = ApplicationObjectNames;
-  const connection = remoteConnectionOf(applicationObjects);
+  const { login } = remoteConnectionOf(applicationObjects);
   const localId = applicationObjects.getObjectByName(ApplicationObjectNames.LOCAL_CONNECTION_ID);
-  const take = (content: string | AppConfigState | undefined) => {
-    if (!content) {
+  const take = (config: AppConfigState | undefined) => {
+    if (!config) {
       logError('Config File Not Found! ');
       errorCallback();
-      return;
-    }
-    let config: AppConfigState;
-    try {
-      config = typeof content === 'string' ? JSON.parse(content) : content;
-    } catch (failure) {
-      errorCallback(new Error(`The app configuration is not JSON: ${(failure as Error).message}`));
       return;
     }
     const ConnectionId = Connections[localId]
       ? localId
       : applicationObjects.getObjectByName(names.CONNECTION_ID);
-    StoreManager.getStore().dispatch(setConfig({ ...config, login: connection.login ?? '', ConnectionId }));
+    StoreManager.getStore().dispatch(setConfig({ ...config, login: login ?? '', ConnectionId }));
     successCallback();
   };
-  getFile(connection, configPaths(applicationObjects), take);
+  readConfig(reader, configPaths(applicationObjects)).then(take).catch(errorCallback);
 }

@@ -17,14 +17,22 @@ import { findOptional } from './optional.ts';
 
 const YES = 1;
 
-/** Asks the user for a new login whenever the session has expired, one question at a time. */
-export function setupRemoteConnection(applicationObjects: ObjectRegistry): void {
+/**
+ * Asks the user for a new login whenever the session has expired, one question at a time.
+ *
+ * @param beginAgain called after a yes; true when the whole app starts again, which brings a login of its own
+ * @returns waits for what is being asked: the user's answer, and after a yes the login
+ */
+export function setupRemoteConnection(
+  applicationObjects: ObjectRegistry,
+  beginAgain: () => boolean = () => false,
+): () => Promise<void> {
   const connectionId: string = applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
   let isRefreshing = false;
-  const endRefresh = () => {
-    isRefreshing = false;
-  };
+  let endRefresh = () => {};
+  let refreshed = Promise.resolve();
   const refresh = () => {
+    if (beginAgain()) return;
     startSession(
       connectionId,
       () => {
@@ -35,7 +43,7 @@ export function setupRemoteConnection(applicationObjects: ObjectRegistry): void 
         showToast('Session is refreshed. Orvanta Mobile is ready.', { header: 'Login' });
         debug('Re-Authenticate complete');
       },
-      endRefresh,
+      () => endRefresh(),
     );
   };
 
@@ -47,6 +55,12 @@ export function setupRemoteConnection(applicationObjects: ObjectRegistry): void 
       return;
     }
     isRefreshing = true;
+    refreshed = new Promise((resolve) => {
+      endRefresh = () => {
+        isRefreshing = false;
+        resolve();
+      };
+    });
     confirmNatively(
       'Session expired Or User has logged in elsewhere. Do you want to start new session?',
       (button) => (button === YES ? refresh() : endRefresh()),
@@ -54,6 +68,7 @@ export function setupRemoteConnection(applicationObjects: ObjectRegistry): void 
       ['Yes', 'No'],
     );
   });
+  return () => refreshed;
 }
 
 /** The map's layers by the resources that they refer to, in upper case; a layer stands there once per reference. */

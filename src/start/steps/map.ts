@@ -1,3 +1,4 @@
+import type { FileSource } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import {
   ApplicationObjectNames,
@@ -79,13 +80,28 @@ export function setupImageryManager(applicationObjects: ObjectRegistry): void {
   });
 }
 
+/** Milliseconds for which the start waits for layers that are being made. What takes longer is ready later on. */
+const LAYER_PATIENCE = 30_000;
+
 /** Makes sure that the user's own layers exist on the data service. Calls back when all have answered. */
 export function setupOnDemandLayers(applicationObjects: ObjectRegistry, callback: () => void): void {
   const paths: string[] = StoreManager.get('QEL.OVV.VantuConfig.layersToLoad') ?? [];
   let open = paths.length;
-  if (open === 0) callback();
+  if (open === 0) {
+    callback();
+    return;
+  }
+  const goOn = () => {
+    clearTimeout(timer);
+    callback();
+  };
+  const timer = setTimeout(() => {
+    error(`The start goes on without ${open} of the user's layers, which are still being made.`);
+    open = 0;
+    callback();
+  }, LAYER_PATIENCE);
   const countDown = () => {
-    if (--open === 0) callback();
+    if (--open === 0) goOn();
   };
   for (const path of paths) {
     const fail = (message: string) => {
@@ -98,13 +114,17 @@ export function setupOnDemandLayers(applicationObjects: ObjectRegistry, callback
 }
 
 /** Makes the loader of the default map composition, which waits for its `init`, and tells how its load ended. */
-export function setupMapConfig(successCallback: () => void, errorCallback: () => void): void {
+export function setupMapConfig(
+  successCallback: () => void,
+  errorCallback: () => void,
+  reader?: FileSource,
+): void {
   const names = ApplicationObjectNames;
   const { applicationObjects } = Qel.CommandContext;
   const folders = applicationObjects.getObjectByName(names.KNOW_MAPCOMPOSITION_LOCATIONS);
   const loader = new MapViewComponent(
     applicationObjects.getObjectByName(names.MAP)!,
-    remoteConnectionOf(applicationObjects),
+    reader ?? remoteConnectionOf(applicationObjects),
     folders.PRODUCTION,
     applicationObjects.getObjectByName(names.MAPCOMP_NAME),
     null,

@@ -1,0 +1,82 @@
+import { isDeviceOnline } from '../foundation/connection/connectivity.ts';
+import {
+  type ErrorCallback,
+  type FileSource,
+  isUnanswered,
+  type RequestError,
+  type RequestParameters,
+  type SuccessCallback,
+} from '../foundation/connection/types.ts';
+
+/** Milliseconds for which the start waits for an answer, and asks again when none comes. */
+export const START_PATIENCE = 15_000;
+
+/** Milliseconds between two tries. */
+const PAUSE = 1000;
+
+type Ask = (success: SuccessCallback, error: ErrorCallback) => void;
+
+/**
+ * The connection as the app's start reads its files through it. What is known before its turn is sent early, so that on
+ * a slow line many questions travel together; whoever asks in turn gets the answer that is there already. What got no
+ * answer is asked again for a while. When the start is over, everything goes straight to the connection.
+ */
+export class StartReads implements FileSource {
+  /** The last read that was given up without an answer: why a step of the start has failed. */
+  unanswered: RequestError | undefined;
+  private answers: Map<string, Promise<any>> | null = new Map();
+
+  constructor(private readonly connection: FileSource) {}
+
+  getJson(
+    page: string,
+    params: RequestParameters,
+    success: SuccessCallback = () => {},
+    error: ErrorCallback = () => {},
+  ): void {
+    const ask: Ask = (done, failed) => this.connection.getJson(page, { ...params }, done, failed);
+    this.answer(`${page} ${JSON.stringify(params)}`, ask, success, error);
+  }
+
+  getFile(
+    params: RequestParameters,
+    success: SuccessCallback = () => {},
+    error: ErrorCallback = () => {},
+  ): void {
+    // The connection writes into the parameters.
+    const ask: Ask = (done, failed) => this.connection.getFile({ ...params }, done, failed);
+    this.answer(`file ${JSON.stringify(params)}`, ask, success, error);
+  }
+
+  /** From now on nothing is answered from before. */
+  end(): void {
+    this.answers = null;
+  }
+
+  private answer(key: string, ask: Ask, success: SuccessCallback, error: ErrorCallback): void {
+    if (!this.answers) {
+      ask(success, error);
+      return;
+    }
+    const answer = this.answers.get(key) ?? this.askPatiently(ask);
+    this.answers.set(key, answer);
+    answer.then(success, error);
+  }
+
+  private async askPatiently(ask: Ask): Promise<any> {
+    const end = performance.now() + START_PATIENCE;
+    for (;;) {
+      try {
+        return await new Promise(ask);
+      } catch (failure) {
+        if (!isUnanswered(failure)) throw failure;
+        const isOver = performance.now() + PAUSE > end || !isDeviceOnline();
+        if (isOver) {
+          this.unanswered = failure as RequestError;
+          throw failure;
+        }
+        await new Promise((resolve) => setTimeout(resolve, PAUSE));
+      }
+    }
+  }
+}
