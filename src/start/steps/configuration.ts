@@ -1,6 +1,7 @@
 import type { FileSource } from '../../foundation/connection/types.ts';
 import {
   ApplicationObjectNames,
+  AppObjectNames,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -22,8 +23,8 @@ export function setupMapComposition(
   errorCallback: () => void,
   reader: FileSource = remoteConnectionOf(applicationObjects),
 ): void {
-  const folders = applicationObjects.getObjectByName(ApplicationObjectNames.KNOW_MAPCOMPOSITION_LOCATIONS);
-  const compositionName = applicationObjects.getObjectByName(ApplicationObjectNames.MAPCOMP_NAME);
+  const folders = applicationObjects.getObjectByName(AppObjectNames.KNOW_MAPCOMPOSITION_LOCATIONS);
+  const compositionName = applicationObjects.getObjectByName(AppObjectNames.MAPCOMP_NAME);
   const loader = new MapCompLoader();
   loader.findFile(folders, reader, compositionName, (path) => {
     if (!path) {
@@ -85,7 +86,7 @@ export function getConfig(
 ): void {
   const names = ApplicationObjectNames;
   const { login } = remoteConnectionOf(applicationObjects);
-  const localId = applicationObjects.getObjectByName(ApplicationObjectNames.LOCAL_CONNECTION_ID);
+  const localId = applicationObjects.getObjectByName(AppObjectNames.LOCAL_CONNECTION_ID);
   const take = (config: AppConfigState | undefined) => {
     if (!config) {
       logError('Config File Not Found! ');
