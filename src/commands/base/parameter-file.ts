@@ -74,8 +74,18 @@ export function findParameterFile(
     queueMicrotask(() => callback(known.get(key)));
     return;
   }
-  searchFile(connection, paths, (path, unanswered) => {
-    if (!unanswered) known.set(key, path);
+  // All at once: one after the other, the user would wait for each answer before anything happens.
+  const answers = paths.map(
+    (path) =>
+      new Promise<'there' | 'missing' | 'unanswered'>((resolve) => {
+        searchFile(connection, [path], (found, unanswered) =>
+          resolve(found ? 'there' : unanswered ? 'unanswered' : 'missing'),
+        );
+      }),
+  );
+  Promise.all(answers).then((found) => {
+    const path = paths[found.indexOf('there')];
+    if (!found.includes('unanswered')) known.set(key, path);
     callback(path);
   });
 }
