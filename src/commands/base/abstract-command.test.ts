@@ -170,6 +170,39 @@ test('without a record to fetch the command runs at once, and with one that can 
   expect(failing.notes).toEqual([]);
 });
 
+test('the command runs once all layers are there that it needs, and not at all when one can not be had', async () => {
+  const references = new Map(
+    ['Acct.ida/Notes', 'Acct.ida/Trees'].map((name) => [
+      name,
+      { getResource: () => ({ loadResourceMetadata: (done: (metadata: object) => void) => done({}) }) },
+    ]),
+  );
+  const map = {
+    getRootElement: () => ({ id: 'qelMapDiv' }),
+    getByKey: (_property: string, name: string) => {
+      const resourceReference = references.get(name);
+      return resourceReference ? { resourceReference } : null;
+    },
+  };
+  Object.assign(Connections.MX, { account: 'Acct', login: 'ida', isReady: () => true, getBaseUrl: () => '' });
+  const run = (...names: string[]) => {
+    const layers = names.map((name) => ({ resourceName: name, templateName: 'Notes' }));
+    const command = new NotingCommand({ ConnectionId: 'MX', OnDemandLayers: JSON.stringify(layers) });
+    command.context = { ...context, map };
+    command.exec();
+    return command.notes;
+  };
+  const [both, lacking, none] = [
+    run('$(ACCOUNT_NAME).$(LOGIN_NAME)/Notes', '$(USER)/Trees'),
+    run('$(USER)/Notes', '$(USER)/Gone'),
+    run(),
+  ];
+  expect(none).toHaveLength(2);
+  await vi.waitFor(() => expect(both).toHaveLength(2));
+  await vi.waitFor(() => expect(document.querySelector('dialog[open]')?.textContent).toContain('On-Demand'));
+  expect(lacking).toEqual([]);
+});
+
 test('default parameters hold where nothing is configured, and the bag of the caller stays as it is', () => {
   class WithDefaults extends AbstractCommand {
     protected override getDefaultParameters() {
