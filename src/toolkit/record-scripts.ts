@@ -8,6 +8,7 @@ import { followPath, resolveName } from '../foundation/names/names.ts';
 import { ApplicationObjectNames, appRegistry } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
+import { countDown } from '../foundation/util/count-down.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import { FieldType } from '../records/field-types.ts';
 import { getClassFromString } from './command-configuration.ts';
@@ -78,11 +79,7 @@ export function loadDisplayScripts(
   callback: () => void,
   resourceReference?: FilteredReference | null,
 ): void {
-  let open = paths.length;
-  const finishOne = () => {
-    if (--open === 0) callback();
-  };
-  if (open === 0) callback();
+  const finishOne = countDown(paths.length, callback);
   paths.forEach((path, position) => {
     getDisplayFilter(path, entries[position], classNames[position], (filter) => {
       if (filter && resourceReference) {
@@ -147,14 +144,13 @@ export function loadRecordProcessors(
   callback: (classes: any[]) => void,
 ): void {
   const classes: any[] = [];
-  let open = paths.length;
+  const countOne = countDown(paths.length, () => callback(classes));
   const finishOne = (position: number) => {
     const found = getClassFromString(classPaths[position]);
     if (found) classes.push(found);
     else logError(`loadRecordProcessors: the script "${paths[position]}" defines no such class.`);
-    if (--open === 0) callback(classes);
+    countOne();
   };
-  if (open === 0) callback(classes);
   paths.forEach((path, position) => {
     const isKnown = getClassFromString(classPaths[position]) || !Connections.MX;
     if (isKnown) finishOne(position);

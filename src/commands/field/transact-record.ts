@@ -1,9 +1,10 @@
-import { closeOperationGroup } from '../../edits/close-group.ts';
+import { closeOperationGroup } from '../../edits/operation-groups.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { clone } from '../../foundation/util/basics.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
+import { countDown } from '../../foundation/util/count-down.ts';
 import { error } from '../../foundation/util/log.ts';
 import { Resource } from '../../map/resources/resource.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
@@ -89,14 +90,8 @@ export class TransactRecord {
     const resources = new Set(
       records.map((record) => this.resourceOf(record)).filter((found) => found !== null),
     );
-    let open = resources.size;
-    if (open === 0) callback();
-    for (const resource of resources) {
-      resource.loadResourceMetadata(() => {
-        open -= 1;
-        if (open === 0) callback();
-      });
-    }
+    const finishOne = countDown(resources.size, callback);
+    for (const resource of resources) resource.loadResourceMetadata(finishOne);
   }
 
   /** One record that fails keeps none of the others back. Gives the first failure. */

@@ -1,6 +1,7 @@
 import { QelEvent } from '../../foundation/events/event.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
+import { countDown } from '../../foundation/util/count-down.ts';
 import { error } from '../../foundation/util/log.ts';
 import { getNodeXml } from '../../foundation/util/xml.ts';
 import { IMapLayer } from '../object/map-layer.ts';
@@ -26,19 +27,16 @@ export function loadLayers(
   missing: MissingLayer[],
   done: () => void,
 ): void {
-  let outstanding = 1;
-  const settle = () => {
-    outstanding--;
-    if (outstanding === 0) done();
-  };
+  const layerNodes = [...composition.getElementsByTagName('Layer')];
+  const settle = countDown(layerNodes.length + 1, done);
   const below = inDrawingOrder(map.qelLayers);
-  for (const layerNode of [...composition.getElementsByTagName('Layer')]) {
+  for (const layerNode of layerNodes) {
     const layer = layerFrom(layerNode);
     if (!layer || lacksConnection(layer)) {
       if (layer || isOnItsOwn(layerNode)) missing.push({ layer, layerNode, below: below.slice() });
+      settle();
       continue;
     }
-    outstanding++;
     map.addEntity(layer, settle);
     if (!layer._staticZIndex) below.push(layer);
   }

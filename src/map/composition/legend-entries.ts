@@ -1,5 +1,6 @@
 import type { QelEvent } from '../../foundation/events/event.ts';
 import { Qel, resolveName } from '../../foundation/names/names.ts';
+import { countDown } from '../../foundation/util/count-down.ts';
 import { WmsLayer } from '../layers/wms-layer.ts';
 import { LayerStates } from '../object/layer-states.ts';
 import type { KeyMatch, QelMap } from '../object/types.ts';
@@ -48,17 +49,14 @@ export function AddLayerToLegend(
   layer.addChild(reference);
 
   const needsStyle = assignStyle !== false;
-  let open = needsStyle ? 2 : 1;
-  const finishOne = () => {
-    open -= 1;
-    if (open > 0) return;
+  const finishOne = countDown(needsStyle ? 2 : 1, () => {
     if (makeHot && hotCommand()) {
       heat(reference, layer.id, map, true, () => callback?.({}));
       return;
     }
     layer.refresh();
     callback?.({});
-  };
+  });
   map.addEntity(layer, finishOne);
   if (needsStyle) {
     const useStaging = reference.getResource()?.useStagingFolder;

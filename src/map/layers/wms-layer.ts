@@ -2,6 +2,7 @@ import { findFile } from '../../foundation/connection/files.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { registryOf } from '../../foundation/registries/application-objects.ts';
 import { _populateFromJson, getGuid } from '../../foundation/util/basics.ts';
+import { countDown } from '../../foundation/util/count-down.ts';
 import {
   bareStyleOf,
   stylePaths,
@@ -257,17 +258,14 @@ export class WmsLayer extends ServerLayer {
     const handled = new Set<ResourceReference>();
     const findNew = () => {
       const references = this._resourceReferences.filter((reference) => !handled.has(reference));
-      let left = references.length;
-      if (left === 0 || templates.length === 0) {
+      if (references.length === 0 || templates.length === 0) {
         done();
         return;
       }
+      const finishOne = countDown(references.length, findNew);
       for (const reference of references) {
         handled.add(reference);
-        this._qualifyStyle(reference, map, templates, () => {
-          left--;
-          if (left === 0) findNew();
-        });
+        this._qualifyStyle(reference, map, templates, finishOne);
       }
     };
     findNew();
@@ -365,12 +363,10 @@ export class WmsLayer extends ServerLayer {
     if (!holder) return;
     this.showVisibleOnly = isTrue(holder.getAttribute('ShowVisibleOnly'));
     this.shareResRefProps = isTrue(holder.getAttribute('ShareProperties'));
-    let left = resources.length;
-    const countDown = () => {
-      left--;
-      if (left === 0 && this.shareResRefProps) this._shareProperties();
-    };
-    for (const element of resources) this.addChild(element, null, null, null, countDown);
+    const finishOne = countDown(resources.length, () => {
+      if (this.shareResRefProps) this._shareProperties();
+    });
+    for (const element of resources) this.addChild(element, null, null, null, finishOne);
   }
 
   /** From now on, a setting that is changed on one reference is changed on all. */

@@ -1,3 +1,4 @@
+import { inOperationGroup } from '../../edits/operation-groups.ts';
 import { errorMessage, isOffline } from '../../foundation/connection/types.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { error } from '../../foundation/util/log.ts';
@@ -27,19 +28,7 @@ function addAlone(resource: Resource, record: Record, onFailure: (failure: unkno
     onFailure(failure);
   };
 
-  OperationManager.beginOperationGroup('Trail');
-  const group = OperationManager.getCurrentGroup();
-  try {
-    resource.addRecord(record);
-  } catch (failure) {
-    fail(failure);
-  }
-  // An observer may keep the group from closing for a while.
-  const close = () => {
-    if (OperationManager.getCurrentGroup() !== group) return;
-    if (!OperationManager.endOperationGroup(undefined, fail)) setTimeout(close, PATIENCE);
-  };
-  close();
+  inOperationGroup('Trail', () => resource.addRecord(record), undefined, fail);
 }
 
 /**

@@ -1,4 +1,5 @@
 import { QelEvent } from '../../foundation/events/event.ts';
+import { countDown } from '../../foundation/util/count-down.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { Record } from '../../records/record.ts';
 import type { OutputWriter, Passed, PipelineRecord, RecordProcessor } from './types.ts';
@@ -138,13 +139,13 @@ export class ProcessorChain {
   private endWriters(summary: Record): void {
     const { outputWriters } = this;
     const last = outputWriters[outputWriters.length - 1];
-    let open = outputWriters.length;
     let output: unknown;
+    const finishOne = countDown(outputWriters.length, () => this.onEnd._notify(output || ''));
     for (const writer of outputWriters) {
       writer.addSummary?.(summary);
       writer.end((written) => {
         if (writer === last) output = written;
-        if (--open === 0) this.onEnd._notify(output || '');
+        finishOne();
       });
     }
   }

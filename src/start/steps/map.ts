@@ -5,6 +5,7 @@ import {
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { countDown } from '../../foundation/util/count-down.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { MapViewComponent } from '../../map/composition/default-composition.ts';
 import { GetOnDemandLayer } from '../../map/composition/on-demand-layers.ts';
@@ -86,30 +87,25 @@ const LAYER_PATIENCE = 30_000;
 /** Makes sure that the user's own layers exist on the data service. Calls back when all have answered. */
 export function setupOnDemandLayers(applicationObjects: ObjectRegistry, callback: () => void): void {
   const paths: string[] = StoreManager.get('QEL.OVV.VantuConfig.layersToLoad') ?? [];
-  let open = paths.length;
-  if (open === 0) {
-    callback();
-    return;
-  }
+  let isOver = false;
   const goOn = () => {
+    if (isOver) return;
+    isOver = true;
     clearTimeout(timer);
     callback();
   };
   const timer = setTimeout(() => {
-    error(`The start goes on without ${open} of the user's layers, which are still being made.`);
-    open = 0;
-    callback();
+    error("The start goes on without some of the user's layers, which are still being made.");
+    goOn();
   }, LAYER_PATIENCE);
-  const countDown = () => {
-    if (--open === 0) goOn();
-  };
+  const finishOne = countDown(paths.length, goOn);
   for (const path of paths) {
     const fail = (message: string) => {
       error(`The layer ${path} can not be made: ${message}`);
-      countDown();
+      finishOne();
     };
     const tag = path.slice(path.lastIndexOf('/') + 1);
-    GetOnDemandLayer(path, tag, mapOf(applicationObjects), countDown, fail);
+    GetOnDemandLayer(path, tag, mapOf(applicationObjects), finishOne, fail);
   }
 }
 

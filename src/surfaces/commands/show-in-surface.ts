@@ -13,6 +13,7 @@ import { initClassEvents, type QelEvent, StaticEvent } from '../../foundation/ev
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getGuid, getPackage } from '../../foundation/util/basics.ts';
+import { countDown } from '../../foundation/util/count-down.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answer-reader.ts';
@@ -238,14 +239,8 @@ export class ShowInSurfaceCommand extends AbstractCommand {
       drawWhole();
       return;
     }
-    let open = parts.length;
-    for (const [part, surface] of parts) {
-      draw(lower(part), lower(surface), () => {
-        if (--open > 0) return;
-        if (drawn.length > 0) finish(drawn);
-        else drawWhole();
-      });
-    }
+    const finishOne = countDown(parts.length, () => (drawn.length > 0 ? finish(drawn) : drawWhole()));
+    for (const [part, surface] of parts) draw(lower(part), lower(surface), finishOne);
   }
 
   private show(container: SurfaceContainer, parts: SubSurface[], isOpen: boolean): void {

@@ -4,6 +4,7 @@ import { disposeClassEvents, initClassEvents, QelEvent } from '../../foundation/
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { clone, getGuid } from '../../foundation/util/basics.ts';
+import { countDown } from '../../foundation/util/count-down.ts';
 import { debug } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import type { Resource } from '../../map/resources/resource.ts';
@@ -351,16 +352,12 @@ export class IWidget {
     done?: () => void,
   ): void {
     const entries = listOf(node.CalculatedField);
-    if (entries.length === 0) {
-      done?.();
-      return;
-    }
-    this.rawRecordSet = recordSet.clone(true);
-    let open = entries.length;
+    if (entries.length > 0) this.rawRecordSet = recordSet.clone(true);
+    const finishOne = countDown(entries.length, () => done?.());
     for (const entry of entries) {
       this.readExpression(entry, (expression) => {
         if (expression) this.calculate(entry, expression, recordSet);
-        if (--open === 0) done?.();
+        finishOne();
       });
     }
   }

@@ -1,7 +1,38 @@
 import { Connections } from '../foundation/registries/connections.ts';
-import { OperationManager } from '../foundation/undo/operation-manager.ts';
+import {
+  OperationManager,
+  type PersistError,
+  type PersistSuccess,
+} from '../foundation/undo/operation-manager.ts';
 import type { OperationGroup } from '../foundation/undo/operations.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
+
+/** Milliseconds until a group that an observer has kept open is closed again. */
+const PATIENCE = 250;
+
+/**
+ * Runs the work in an operation group of its own, and closes the group however the work ends: at once, or as soon as nobody
+ * keeps it open. What the work throws goes to the error callback, like whatever keeps its changes from being sent.
+ */
+export function inOperationGroup(
+  name: string,
+  work: () => void,
+  onSuccess?: PersistSuccess,
+  onError?: PersistError,
+): void {
+  OperationManager.beginOperationGroup(name);
+  const group = OperationManager.getCurrentGroup();
+  try {
+    work();
+  } catch (failure) {
+    callSafely(onError, failure);
+  }
+  const close = () => {
+    if (OperationManager.getCurrentGroup() !== group) return;
+    if (!OperationManager.endOperationGroup(onSuccess, onError)) setTimeout(close, PATIENCE);
+  };
+  close();
+}
 
 /** The connections that will report on the changes of the group. */
 function countReporters(group: OperationGroup | null): number {
