@@ -1,6 +1,7 @@
 import { EventManager as TypedEventManager } from '../../foundation/events/event-manager.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { isMapControlLoaded } from '../../platform/map-control/map-control.ts';
+import { isTap } from '../../platform/map-control/taps.ts';
 import type { MapPointerEvent } from '../../platform/map-control/types.ts';
 import { addCallback } from '../facade/callbacks.ts';
 import type { QelMap } from '../object/types.ts';
@@ -41,9 +42,6 @@ const ACTIONS = [
 type ActionType = (typeof ACTIONS)[number]['type'];
 export type PointerEventType = ActionType | 'onmouseclick' | 'onmousepause';
 
-/** How far (across plus down, in pixels) press and release of a click may lie apart. */
-const CLICK_THRESHOLD = 4;
-const CLICK_THRESHOLD_MOBILE = 11;
 const PAUSE_TIME = 250;
 const SHORTEST_PAUSE_TIME = 100;
 const SECONDARY_BUTTON = 2;
@@ -59,7 +57,7 @@ function hasTouch(): boolean {
  * the two is passed on. Clicks and rests of the pointer are made here.
  */
 export class EventManager extends TypedEventManager {
-  private readonly clickThreshold: number;
+  private readonly pointer: 'touch' | 'mouse';
   private readonly controlTellsAll: boolean;
   private pauseTime = PAUSE_TIME;
   private pauseTimer?: ReturnType<typeof setTimeout>;
@@ -74,8 +72,7 @@ export class EventManager extends TypedEventManager {
     touch = false,
   ) {
     super();
-    const isMobile = Qel.CommandContext?.appVersion === 'mobile';
-    this.clickThreshold = isMobile ? CLICK_THRESHOLD_MOBILE : CLICK_THRESHOLD;
+    this.pointer = Qel.CommandContext?.appVersion === 'mobile' ? 'touch' : 'mouse';
     this.controlTellsAll = touch && hasTouch();
     if (wiredMaps.has(map)) return;
     wiredMaps.add(map);
@@ -203,9 +200,8 @@ export class EventManager extends TypedEventManager {
     );
   }
 
-  private isNearPress({ x, y }: Position): boolean {
-    if (!this.lastPress) return false;
-    return Math.abs(x - this.lastPress.x) + Math.abs(y - this.lastPress.y) <= this.clickThreshold;
+  private isNearPress(position: Position): boolean {
+    return this.lastPress !== undefined && isTap(this.lastPress, position, this.pointer);
   }
 
   private awaitPause(event: any, mapEvent: MapPointerEvent): void {

@@ -1,6 +1,7 @@
 import { addCallback, callbacksOf, type NamedCallbacks } from '../../foundation/events/named-callbacks.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { error } from '../../foundation/util/log.ts';
+import { DOUBLE_TAP_PAUSE } from '../../platform/map-control/taps.ts';
 import { JSON2RecordSet } from '../../records/answer-reader.ts';
 import { getJSONRow } from '../../records/answer-rows.ts';
 import type { RecordSet } from '../../records/record-set.ts';
@@ -14,9 +15,6 @@ import type { Hit } from './hits.ts';
 
 /** Where the pointer was, as the map's pointer events tell it. */
 type PointerPosition = Pick<PointerEventRecord, 'xy' | 'eventType' | 'cancel' | 'mapEvent'>;
-
-/** Milliseconds in which a second tap may follow. Until then a tap outlines what it found, and changes nothing else. */
-const SECOND_TAP = 250;
 
 interface Tap {
   event: PointerPosition;
@@ -123,9 +121,10 @@ export class SmartSelector {
     this.awaitSecondTap();
   }
 
+  /** While a second tap may follow, a tap outlines what it found, and changes nothing else. */
   private awaitSecondTap(): void {
     clearTimeout(this.secondTap);
-    if (this.pending) this.secondTap = setTimeout(() => this.select(), SECOND_TAP);
+    if (this.pending) this.secondTap = setTimeout(() => this.select(), DOUBLE_TAP_PAUSE);
   }
 
   /** Decides anew with each answer. */

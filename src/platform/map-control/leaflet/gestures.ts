@@ -1,3 +1,4 @@
+import { isSecondTap, isTap } from '../taps.ts';
 import type { PixelPoint } from '../types.ts';
 
 /** What the user's hands can do to a map. Pixels are relative to the map's top-left corner. */
@@ -32,11 +33,7 @@ interface Press {
   longPress?: ReturnType<typeof setTimeout>;
 }
 
-/** How far (across plus down) a press may wander and still be a tap. */
-const SLOP = { mouse: 4, touch: 11 };
 const LONG_PRESS = 500;
-/** Milliseconds between the release of the first tap and the press of the second, and pixels between the two. */
-const DOUBLE_TAP = { pause: 250, distance: 30 };
 /** Wheel pixels for one zoom level, and the pause after which the view comes to rest at a whole level. */
 const WHEEL = { level: 100, pause: 120 };
 const LINE_HEIGHT = 33;
@@ -165,7 +162,7 @@ export class Gestures {
   private wander(press: Press, at: PixelPoint): void {
     const [across, down] = [at.x - press.start.x, at.y - press.start.y];
     const isPan = !press.isSecondary && !press.isTaken() && this.map.canPan();
-    if (Math.abs(across) + Math.abs(down) <= (press.isTouch ? SLOP.touch : SLOP.mouse)) {
+    if (isTap(press.start, at, press.isTouch ? 'touch' : 'mouse')) {
       if (isPan) this.map.lean(across, down);
       return;
     }
@@ -198,10 +195,8 @@ export class Gestures {
 
   private tap(event: PointerEvent, { start: at, time }: Press): void {
     this.map.announce('click', event, at);
-    const isSecond =
-      this.lastTap !== undefined &&
-      time - this.lastTap.time < DOUBLE_TAP.pause &&
-      distance(at, this.lastTap.at) < DOUBLE_TAP.distance;
+    const { lastTap } = this;
+    const isSecond = lastTap !== undefined && isSecondTap(at, lastTap.at, time - lastTap.time);
     this.lastTap = isSecond ? undefined : { time: event.timeStamp, at };
     if (!isSecond) return;
     const isTaken = this.map.announce('dblclick', event, at);
