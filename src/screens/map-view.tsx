@@ -1,5 +1,6 @@
 import { Component } from 'preact';
-import { Qel, resolveName } from '../foundation/names/names.ts';
+import { resolveName } from '../foundation/names/names.ts';
+import { appRegistry } from '../foundation/registries/application-objects.ts';
 import { connected } from '../foundation/store/connected.tsx';
 import { Point } from '../geometry/point.ts';
 import { MapType } from '../map/facade/map-type.ts';
@@ -14,7 +15,7 @@ const START_ZOOM = 17;
 export class VantuMapView extends Component<{ id?: string }> {
   override componentDidMount(): void {
     const { longitude, latitude } = GeoLocationManager.getCurrentLocation().coords;
-    setupMap(Qel.CommandContext.applicationObjects, {
+    setupMap(appRegistry()!, {
       mapId: this.elementId,
       mapKey: resolveName('MAPKEY'),
       center: new Point(longitude, latitude),

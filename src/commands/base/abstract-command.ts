@@ -2,6 +2,7 @@ import { errorMessage } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { countDown } from '../../foundation/util/count-down.ts';
 import { error } from '../../foundation/util/log.ts';
 import { fieldReplace, resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { AddLayerToLegend } from '../../map/composition/legend-entries.ts';
@@ -203,8 +204,7 @@ export class AbstractCommand<Parameters extends CommandParameters = CommandParam
   /** Calls back once all layers of the list are there. One that can't be had is reported, and no callback follows. */
   getOnDemandLayers(list: OnDemandLayerEntry[] | string, connectionId: string, callback: () => void): void {
     const entries: OnDemandLayerEntry[] = typeof list === 'string' ? JSON.parse(list) : list;
-    let missing = entries.length;
-    if (missing === 0) callback();
+    const finishOne = countDown(entries.length, callback);
     const map = this.context.map!;
     for (const entry of entries) {
       entry.resourceName = resolveFolderAliases(entry.resourceName, Connections[connectionId]);
@@ -215,8 +215,7 @@ export class AbstractCommand<Parameters extends CommandParameters = CommandParam
         if (typeof groupId === 'string') {
           AddLayerToLegend(reference, map, groupId, groupName, entry.makeVisible, entry.makeIdentifiable);
         }
-        missing -= 1;
-        if (missing === 0) callback();
+        finishOne();
       };
       const fail = (message: string) => showAlert(message);
       GetOnDemandLayer(resourceName, templateName, map, description, overwrite === true, take, fail);

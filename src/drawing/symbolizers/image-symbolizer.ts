@@ -1,9 +1,6 @@
-import {
-  ApplicationObjectNames,
-  ApplicationObjects,
-} from '../../foundation/registries/application-objects.ts';
+import { ApplicationObjectNames, registryOf } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { clone, getName } from '../../foundation/util/basics.ts';
+import { clone } from '../../foundation/util/basics.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Point } from '../../geometry/point.ts';
 import { latLngToPixel } from '../../map/facade/pixels.ts';
@@ -96,9 +93,7 @@ export class ImageSymbolizer extends BasicSymbolizer {
     const geometry = this.beginDraw(layer, record);
     if (!geometry) return;
     const map = layer.parentMap;
-    this.connectionId = ApplicationObjects[getName(map)]?.getObjectByName(
-      ApplicationObjectNames.CONNECTION_ID,
-    );
+    this.connectionId = registryOf(map)?.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
     const { IMAGE } = this.renderingProperty;
     if (typeof IMAGE !== 'string') {
       this.clearDraw(layer, record);

@@ -6,7 +6,7 @@ import {
   type NamedCallbacks,
   removeCallback,
 } from '../../foundation/events/named-callbacks.ts';
-import { Qel } from '../../foundation/names/names.ts';
+import { appRegistry } from '../../foundation/registries/application-objects.ts';
 import { getName } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
 import { endsWith } from '../../foundation/util/texts.ts';
@@ -100,7 +100,6 @@ export class MapViewComponent {
   }
 
   private loadFile({ path, folder, fullPath }: FoundFile): void {
-    const { applicationObjects } = Qel.CommandContext ?? {};
     this.mapCompositionLoading._notify({ cancel: false });
     const before = this.status;
     this.status = 'LOADING';
@@ -109,11 +108,7 @@ export class MapViewComponent {
       this.status = before;
       this.mapCompositionLoaded._notify(false);
     };
-    this.connection.getFile(
-      compositionFile(fullPath, applicationObjects),
-      (text) => this.show(text, fail),
-      fail,
-    );
+    this.connection.getFile(compositionFile(fullPath, appRegistry()), (text) => this.show(text, fail), fail);
   }
 
   /** What the map shows goes only for something that can take its place. */

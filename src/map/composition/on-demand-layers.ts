@@ -1,6 +1,7 @@
 import { type IConnection, serviceErrorOf } from '../../foundation/connection/types.ts';
 import { ApplicationObjectNames, registryOf } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { countDown } from '../../foundation/util/count-down.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { encodeXmlValue } from '../../foundation/util/xml.ts';
 import { layerNameOf } from '../../records/resource-names.ts';
@@ -66,12 +67,10 @@ export function GetOnDemandLayer(
   };
   // Most layers are there already, and then nothing else has to be known: that is asked while the templates come.
   let templates = templatesRead();
-  let open = 2;
-  const goOn = () => {
-    if (--open > 0) return;
+  const goOn = countDown(2, () => {
     if (templates) provide(order, templates);
     else provideWithoutTemplates(order);
-  };
+  });
   if (overwrite) goOn();
   else loadMetadata(referenceOnMap(order) ?? newReference(order), goOn);
   if (templates?.MapFolder && templates.MapFolder === folder.toUpperCase()) {

@@ -3,6 +3,7 @@ import type { IConnection } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import {
   ApplicationObjectNames,
+  appRegistry,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -34,7 +35,7 @@ export interface MenuParameters {
 export class VantuMenu {
   private readonly menuType: string;
   private readonly buttons: MenuItem[];
-  private readonly applicationObjects: ObjectRegistry = Qel.CommandContext.applicationObjects;
+  private readonly applicationObjects: ObjectRegistry = appRegistry()!;
   private readonly connection: IConnection | undefined =
     Connections[this.applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID)];
 

@@ -2,6 +2,7 @@ import type { FileSource } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import {
   ApplicationObjectNames,
+  appRegistry,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
@@ -116,7 +117,7 @@ export function setupMapConfig(
   reader?: FileSource,
 ): void {
   const names = ApplicationObjectNames;
-  const { applicationObjects } = Qel.CommandContext;
+  const applicationObjects = appRegistry()!;
   const folders = applicationObjects.getObjectByName(names.KNOW_MAPCOMPOSITION_LOCATIONS);
   const loader = new MapViewComponent(
     applicationObjects.getObjectByName(names.MAP)!,
