@@ -11,6 +11,8 @@ export interface StoredEdit extends TransactionRequest {
   savedAt?: number;
   /** How often the service was there and did not take it. */
   tries?: number;
+  /** Some of its rows hold an earlier edit that was set aside, and may have reached the service all the same. */
+  hasTakenIn?: boolean;
   /** Where its photos and recordings are. */
   media?: MediaSources;
 }

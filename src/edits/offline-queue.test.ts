@@ -1,20 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import './names.ts';
+import { EditApp } from '../../testing/edit-app.ts';
 import { EditService, type Trouble } from '../../testing/edit-service.ts';
-import type { Connection } from '../foundation/connection/remote-connection.ts';
-import { errorMessage } from '../foundation/connection/types.ts';
-import { isNotYetSafe } from './edit-waits.ts';
-import { OfflineQueue, type OfflineQueueOptions, type SendReport } from './offline-queue.ts';
 import { BrowserPictureStore } from './picture-store.ts';
-import type { TransactionClient } from './transaction-client.ts';
 
 let service: EditService;
-let app: App;
+let app: EditApp;
 
 beforeEach(async () => {
   localStorage.clear();
   service = new EditService();
-  app = await App.open();
+  app = await EditApp.open(service);
 });
 
 afterEach(() => {
@@ -22,64 +18,6 @@ afterEach(() => {
   vi.unstubAllGlobals();
   for (const element of document.querySelectorAll('dialog, .toast')) element.remove();
 });
-
-type Action = 'insert' | 'update' | 'remove';
-
-/** One page of the app. The next one finds what it has left on the device. */
-class App {
-  private constructor(
-    readonly queue: OfflineQueue,
-    private readonly connection: Connection,
-    readonly close: () => void,
-  ) {}
-
-  static async open(options: OfflineQueueOptions & { user?: string } = {}): Promise<App> {
-    const { connection, close } = await service.connect(options.user);
-    const connections: Record<string, any> = { MX: connection };
-    const claim = (granted: () => void) => granted();
-    const queue = new OfflineQueue({ connections, claim, pauses: [0, 0], ...options });
-    return new App(queue, connection, () => {
-      close();
-      delete connections.MX;
-    });
-  }
-
-  async restart(options?: Parameters<typeof App.open>[0]): Promise<App> {
-    this.close();
-    app = await App.open(options);
-    return app;
-  }
-
-  /** Saves rows in one request and tells what the callbacks hear. */
-  save(action: Action, ...rows: Record<string, string>[]): Promise<string> {
-    const client = this.connection.getTransactionClient() as TransactionClient;
-    client.beginTransaction();
-    for (const values of rows) {
-      const toXml = (document: Document) => {
-        const row = document.createElement('Row');
-        for (const [name, value] of Object.entries({ _SESSIONID: 's', ...values }))
-          row.setAttribute(name, value);
-        return row;
-      };
-      client[action]({ toXml }, 'Notes');
-    }
-    return new Promise((heard) => {
-      this.queue.add(
-        { connectionId: 'MX', ...client.takeRequest()! },
-        (_answer, attempted, written) => heard(`${written} of ${attempted} written`),
-        (failure) => heard(isNotYetSafe(failure) ? 'not yet safe' : errorMessage(failure)),
-      );
-    });
-  }
-
-  addNote(number: number, text = `note ${number}`): Promise<string> {
-    return this.save('insert', { _RECSEQ: String(number), TEXT: text });
-  }
-
-  send(): Promise<SendReport> {
-    return new Promise((heard) => this.queue.send(heard));
-  }
-}
 
 const texts = () => [...service.records.values()].map(({ TEXT }) => TEXT);
 
@@ -98,7 +36,7 @@ const notices = () => [...document.querySelectorAll('.toast')].map((toast) => to
 test('edits made out of reach survive a new start and go out in order, once each', async () => {
   service.trouble = () => 'cut before';
   expect(await Promise.all([app.addNote(1), app.addNote(2)])).toEqual(['offline', 'offline']);
-  await app.restart();
+  app = await app.restart();
   expect(app.queue.hasPendingTransactions()).toBe(true);
   mend();
   expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
@@ -158,7 +96,7 @@ test.each<[Trouble, string]>([
     await vi.waitFor(() => expect(notices().join()).toContain(words));
     expect(await app.addNote(3)).toBe('1 of 1 written');
 
-    await app.restart();
+    app = await app.restart();
     expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 1 });
     const [{ id }] = app.queue.setAside();
     app.queue.retry(id);
@@ -182,7 +120,7 @@ test('of several rows only the refused one is set aside, and it can be thrown aw
     'The record does not exist',
   ]);
   app.queue.discard(id);
-  await app.restart();
+  app = await app.restart();
   expect(app.queue.setAside()).toEqual([]);
 });
 
@@ -193,7 +131,7 @@ test('a refused note that is corrected goes out as the new note that it still is
   expect(service.written).toEqual(['Insert s_1']);
   fail('transaction', 'rows refused', 3);
   await app.addNote(2);
-  expect(await app.save('remove', { _RECSEQ: '2' })).toBe('0 of 0 written');
+  expect(await app.save('remove', { _RECSEQ: '2' })).toBe('1 of 1 written');
   expect([texts(), app.queue.setAside()]).toEqual([['short'], []]);
 });
 
@@ -231,12 +169,12 @@ test('the next user does not send the edits of the last one', async () => {
   service.trouble = () => 'cut before';
   await app.addNote(1);
   mend();
-  await app.restart({ user: 'noor' });
+  app = await app.restart({ user: 'noor' });
   expect(app.queue.hasPendingTransactions()).toBe(false);
   expect(await app.addNote(2)).toBe('1 of 1 written');
   expect((await app.send()).isEmpty).toBe(true);
   expect(texts()).toEqual(['note 2']);
-  await app.restart();
+  app = await app.restart();
   await app.send();
   expect(texts()).toEqual(['note 2', 'note 1']);
 });
@@ -249,7 +187,7 @@ test('photos are kept outside the text storage and travel with their note; witho
   const pictures = new BrowserPictureStore();
   const [lost, kept] = await pictures.ids();
   await pictures.remove(lost);
-  await app.restart();
+  app = await app.restart();
   mend();
   expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 1 });
   expect([...service.records.values()].map(({ PHOTO }) => PHOTO === photo)).toEqual([true]);
@@ -269,7 +207,7 @@ test('where a large edit finds no room, a small one does, and whoever saved the 
       };
     },
   });
-  await app.restart({ storage });
+  app = await app.restart({ storage });
   service.trouble = () => 'cut before';
   const [large, small] = [app.addNote(1, 'x'.repeat(6000)), app.addNote(2)];
   expect([await large, await small]).toEqual(['not yet safe', 'offline']);
@@ -287,7 +225,7 @@ test('a second window sends nothing until the first is closed, and says so', asy
   const claim = (granted: () => void) => {
     closeFirst = granted;
   };
-  const second = await App.open({ claim });
+  const second = await EditApp.open(service, { claim });
   expect(await second.addNote(2)).toBe('not yet safe');
   expect(document.querySelector('[role=alertdialog]')!.textContent).toContain('in use by another window');
   expect(texts()).toEqual([]);
@@ -302,7 +240,7 @@ test('an item that can not be read does not hold up those behind it', async () =
   for (const number of [1, 2]) await app.addNote(number);
   localStorage.setItem('tqItem0', '{"xml":');
   mend();
-  await app.restart();
+  app = await app.restart();
   expect((await app.send()).isEmpty).toBe(true);
   expect(texts()).toEqual(['note 2']);
 });

@@ -21,6 +21,7 @@ import { detachMedia, mediaIdsIn, readMedia } from './media.ts';
 import { claimEdits } from './page-lock.ts';
 import { BrowserPictureStore, type PictureStore } from './picture-store.ts';
 import {
+  insertsAsUpdates,
   joinRequests,
   type RequestRow,
   readOutcomes,
@@ -236,6 +237,11 @@ export class OfflineQueue {
     }
   }
 
+  /** When all photos lie on the device, as far as it takes them. */
+  async whenKept(): Promise<void> {
+    await Promise.all(this.entries.map(({ keeping }) => keeping));
+  }
+
   private async tellThatItWaits(entry: Entry): Promise<void> {
     if (entry.isTold) return;
     entry.isTold = true;
@@ -318,7 +324,7 @@ export class OfflineQueue {
       logError(`OfflineQueue: the connection "${connectionId}" is not there; its edits go on waiting`);
       return false;
     }
-    if (!this.takeInWhatIsSetAside(entry)) return this.complete(entry, { Response: {} });
+    this.takeInWhatIsSetAside(entry);
     const root = requestRoot(entry.edit.xml);
     if (!root)
       return this.giveUp(entry, new Error(`The edit can not be read: ${entry.edit.xml.slice(0, 60)}`));
@@ -437,6 +443,12 @@ export class OfflineQueue {
       if (isDone === null) return false;
       areDone.push(isDone);
     }
+    if (entry.edit.hasTakenIn && areDone.includes(true)) {
+      // The earlier edit had arrived after all, but not what was corrected since.
+      entry.edit.hasTakenIn = false;
+      this.change(entry, insertsAsUpdates(refused, areDone));
+      return true;
+    }
     entry.written += areDone.filter(Boolean).length;
     const open = requestOf(refused, (_row, index) => !areDone[index]);
     if (open === null) return this.complete(entry, answer);
@@ -525,24 +537,23 @@ export class OfflineQueue {
     logError(`OfflineQueue: an edit is set aside. ${setAside.words}\n${setAside.xml.slice(0, 2000)}`);
   }
 
-  /** A later edit of the same records takes their place. False when nothing is left to send. */
-  private takeInWhatIsSetAside(entry: Entry): boolean {
+  /** A later edit of the same records takes the place of what is set aside. */
+  private takeInWhatIsSetAside(entry: Entry): void {
     for (const older of this.setAside()) {
       if (older.connectionId !== entry.edit.connectionId) continue;
       const joined = joinRequests(entry.edit.xml, older.xml);
       if (!joined) continue;
       if (older.media) entry.edit.media = { ...older.media, ...entry.edit.media };
-      const isKept = joined.xml === null || this.change(entry, joined.xml);
+      entry.edit.hasTakenIn = true;
+      const isKept = this.change(entry, joined.xml);
       if (joined.rest === null) this.forgetAside(older);
       else {
         older.xml = joined.rest;
         this.journal.keepAside(older);
       }
-      if (joined.xml === null) return false;
       // There may be room now.
       if (!isKept) this.change(entry, joined.xml);
     }
-    return true;
   }
 
   private forgetAside(edit: SetAsideEdit): void {
@@ -571,6 +582,8 @@ export class OfflineQueue {
   retry(id: string): void {
     const edit = this.setAsideEdits.find((each) => each.id === id);
     if (!edit) return;
+    // A later edit of the same record will take it in; behind that one it would bring back the former values.
+    if (this.entries.some((entry) => joinRequests(entry.edit.xml, edit.xml))) return;
     const { id: _id, words: _words, isUnsent: _isUnsent, ...stored } = edit;
     const entry: Entry = {
       edit: { ...stored, savedAt: this.nextTime() },

@@ -105,12 +105,32 @@ export function readOutcomes(rows: RequestRow[], answer: unknown): (string | nul
   return words.some((text) => text !== null) ? words : rows.map(() => refusalOf(refused[0]));
 }
 
-/** What an edit becomes when an earlier one of the same record never reached the service. */
-const JOINED: Record<string, Record<string, string | null>> = {
-  Insert: { Insert: 'Insert', Update: 'Insert', Delete: null },
+/** What an edit becomes when an earlier one of the same record was set aside: from the earlier to the later action. */
+const JOINED: Record<string, Record<string, string>> = {
+  Insert: { Insert: 'Insert', Update: 'Insert', Delete: 'Delete' },
   Update: { Insert: 'Update', Update: 'Update', Delete: 'Delete' },
   Delete: { Insert: 'Update', Update: 'Update', Delete: 'Delete' },
 };
+
+/** Puts the row below an element of another action, in its place. */
+function rename({ action, resource, row }: RequestRow, newAction: string): void {
+  if (action === newAction) return;
+  const holder = row.parentElement!;
+  const renamed = row.ownerDocument.createElement(newAction);
+  renamed.setAttribute('resource', resource);
+  holder.before(renamed);
+  renamed.append(row);
+  if (holder.childElementCount === 0) holder.remove();
+}
+
+/** The request with those of its inserts as updates that the list marks. */
+export function insertsAsUpdates(xml: string, areMarked: boolean[]): string {
+  const root = requestRoot(xml)!;
+  rowsOf(root).forEach((entry, index) => {
+    if (areMarked[index] && entry.action === 'Insert') rename(entry, 'Update');
+  });
+  return getNodeXml(root);
+}
 
 function takeOver(row: Element, earlier: Element): void {
   for (const { name, value } of earlier.attributes)
@@ -122,14 +142,13 @@ function takeOver(row: Element, earlier: Element): void {
 }
 
 /**
- * Lets a request take in the rows of an earlier one that the service doesn't have: a corrected note goes out as the new
- * note that it still is. `rest` is what the earlier request still holds; null texts are requests without rows.
- * Undefined when the two have no record in common.
+ * Lets a request take in the rows of an earlier one that was set aside: a corrected note goes out as the new note that it
+ * still is. `rest` is what the earlier request still holds. Undefined when the two have no record in common.
  */
 export function joinRequests(
   xml: string,
   earlierXml: string,
-): { xml: string | null; rest: string | null } | undefined {
+): { xml: string; rest: string | null } | undefined {
   const [root, earlier] = [requestRoot(xml), requestRoot(earlierXml)];
   if (!root || !earlier) return undefined;
   const keyOf = ({ resource, row }: RequestRow) => {
@@ -142,22 +161,12 @@ export function joinRequests(
     const key = keyOf(entry);
     const before = key ? open.get(key) : undefined;
     const action = before && JOINED[before.action]?.[entry.action];
-    if (!key || !before || action === undefined) continue;
+    if (!key || !before || !action) continue;
     taken.add(key);
     open.delete(key);
-    const holder = entry.row.parentElement!;
-    if (action !== null) {
-      if (action !== 'Delete') takeOver(entry.row, before.row);
-      const renamed = root.ownerDocument.createElement(action);
-      renamed.setAttribute('resource', entry.resource);
-      holder.before(renamed);
-      renamed.append(entry.row);
-    } else entry.row.remove();
-    if (holder.childElementCount === 0) holder.remove();
+    if (action !== 'Delete') takeOver(entry.row, before.row);
+    rename(entry, action);
   }
   if (taken.size === 0) return undefined;
-  return {
-    xml: root.childElementCount > 0 ? getNodeXml(root) : null,
-    rest: requestOf(earlierXml, (entry) => !taken.has(keyOf(entry) ?? '')),
-  };
+  return { xml: getNodeXml(root), rest: requestOf(earlierXml, (entry) => !taken.has(keyOf(entry) ?? '')) };
 }

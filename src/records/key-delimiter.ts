@@ -1,2 +1,5 @@
 /** Joins the values of a composite key. It stands apart from the records, because they load only after the login. */
 export const KEY_DELIMITER = '+*+';
+
+/** The key field of a resource whose schema names none. */
+export const DEFAULT_KEYFIELD = '_QEL_ID';

@@ -1,4 +1,5 @@
 import { listOf, type ServerAttribute, type ServerElementType } from '../../foundation/connection/types.ts';
+import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
 
 /** Kinds of geometry, combined as bits. */
 export const GeometryType = {
@@ -41,9 +42,6 @@ export interface LayerMetadata {
   Description?: string;
   [member: string]: any;
 }
-
-/** The key field of a layer whose schema names none. */
-export const DEFAULT_KEYFIELD = '_QEL_ID';
 
 /** The member of that name, in any case; an inherited name is none. */
 function memberOf<Table extends object>(table: Table, name: unknown): Table[keyof Table] | undefined {

@@ -7,6 +7,7 @@ import { Resources, resourceKey } from '../../foundation/registries/resources.ts
 import { _populateFromJson, clone, type MapViewBox } from '../../foundation/util/basics.ts';
 import { getNodeXml } from '../../foundation/util/xml.ts';
 import { ValueMap } from '../../records/field-table.ts';
+import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
 import type { Record } from '../../records/record.ts';
 import { layerNameOf, withSessionNames } from '../../records/resource-names.ts';
 import { type ConditionalStyle, conditionHolds } from '../../styles/layers/style-conditions.ts';
@@ -20,7 +21,7 @@ import {
 } from '../../styles/symbology-texts.ts';
 import { VisibilityStates } from '../object/layer-states.ts';
 import type { HitCallback, HitQuestion } from '../selection/hits.ts';
-import { DEFAULT_KEYFIELD, keyFieldsOf } from './metadata.ts';
+import { keyFieldsOf } from './metadata.ts';
 import type { MXDataResourceReference } from './mxdata-resource-reference.ts';
 import { type ProcessorClass, type ProcessorDescriptor, writeProcessors } from './processors.ts';
 import type { LocateParameters, LocatePosition } from './resource.ts';

@@ -226,6 +226,23 @@ describe('an edited record', () => {
     expect(changes).toEqual(['Insert 1', 'Update 2', 'Update 2', 'Delete 1']);
   });
 
+  test('gives up a value that is set to null, but not a shape that was never fetched', async () => {
+    const resource = await notes();
+    const record = resource.getNewRecord();
+    record.val('TITLE', 'Well');
+    record.val('BODY', 'dry');
+    record.val('GEOMETRY', new Point(-98.1, 38.4));
+    OperationManager.beginOperationGroup('note');
+    resource.addRecord(record);
+    await closeGroup();
+    record.val('BODY', null);
+    record.val('GEOMETRY', null);
+    OperationManager.beginOperationGroup('text');
+    for (const saves of [false, true]) resource.addRecord(record, null, null, saves);
+    await closeGroup();
+    expect(await rowOf(record)).toMatchObject({ TITLE: 'Well', BODY: '', GEOMETRY: 'POINT(-98.1 38.4)' });
+  });
+
   test('that was first stored without saving is one update from the first to the second state', async () => {
     const resource = await notes();
     const observer = vi.fn();

@@ -1,23 +1,21 @@
-import type { TransactionClient } from '../../edits/transaction-client.ts';
+import { EditedRecords, type RecordAction, TRANSACTION_FIELDS } from '../../edits/edited-records.ts';
 import type { IConnection, RequestParameters, ServerAttribute } from '../../foundation/connection/types.ts';
 import { errorMessage, listOf } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
-import { resolveName } from '../../foundation/names/names.ts';
 import { Connections, getConnectionObject } from '../../foundation/registries/connections.ts';
 import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
-import { type IStateful, RecordMemento, RecordSetModifiedMemento } from '../../foundation/undo/mementos.ts';
-import { OperationManager } from '../../foundation/undo/operation-manager.ts';
+import type { IStateful, RecordMemento, RecordSetModifiedMemento } from '../../foundation/undo/mementos.ts';
 import { error } from '../../foundation/util/log.ts';
 import { ValueMap } from '../../records/field-table.ts';
-import { Record } from '../../records/record.ts';
+import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
+import type { Record } from '../../records/record.ts';
 import { standardResourceName, withSessionNames } from '../../records/resource-names.ts';
 import { distanceBetweenPoints } from './ground-distance.ts';
 import {
   addLayerClasses,
   attributesOf,
   baseLinkOf,
-  DEFAULT_KEYFIELD,
   GeometryType,
   geometryTypeOf,
   keyFieldsOf,
@@ -25,14 +23,8 @@ import {
   serverTypeOf,
 } from './metadata.ts';
 
-/** The fields that tell a new record's key and origin, and those that a deleted row is sent with. */
-const TRANSACTION_FIELDS = ['_SESSIONID', '_RECSEQ', '_CREATEDBY'];
-const DELETED_ROW_FIELDS = ['_RECSEQ', '_SESSIONID', '_CREATEDBY', '_CREATEDDATE', '_QEL_ID', '_RETIREDDATE'];
-
 /** Calculated fields that begin like this read a linked record, whose fields are not this layer's. */
 const READS_LINKED_RECORD = "record.Link[0].Row[0].val('";
-
-export type RecordAction = 'Insert' | 'Update' | 'Delete';
 
 export interface RecordChangedEvent {
   records: Record[];
@@ -92,10 +84,10 @@ export class Resource implements IStateful {
   private isLoading = false;
   private waitingForMetadata: MetadataCallback[] = [];
   private observers = new IndexedCallbacks();
-  /** The records edited since the last completed transaction, by key. */
-  private editedRecords = new Map<string, Record>();
-  private currentEdit: Record | null = null;
-  private stopObservingEdits: () => void = () => {};
+  private readonly edits = new EditedRecords(this, (records, action) => {
+    this.recordChanged._notify({ records, action });
+    this.observers.notify('recordChanged', records, action);
+  });
 
   /** With a connection address, requests go there. Without a known connection the object is of no use. */
   constructor(
@@ -117,7 +109,7 @@ export class Resource implements IStateful {
     if (known) this.describeBy(known);
     if (former?.keyFields) this.keyFields = former.keyFields.slice();
     Resources[this.registryKey] = this;
-    this.observeTransactions();
+    this.edits.observeTransactions();
   }
 
   /**
@@ -141,21 +133,6 @@ export class Resource implements IStateful {
 
   private get registryKey(): string {
     return resourceKey(this.resourceName, this.connectionId);
-  }
-
-  private get transactionClient(): TransactionClient | null {
-    return (this.connectionObj?.getTransactionClient?.() as TransactionClient | null | undefined) ?? null;
-  }
-
-  /** Once the data service has the edits of this layer, they are no edits any more. */
-  private observeTransactions(): void {
-    this.stopObservingEdits();
-    const client = this.transactionClient;
-    const id = client?.addCallback('transactionComplete', (completed) => {
-      const name = this.resourceName.toUpperCase();
-      if (completed.some(({ resource }) => resource?.toUpperCase() === name)) this.clearEdit();
-    });
-    this.stopObservingEdits = () => id !== undefined && client?.removeCallback('transactionComplete', id);
   }
 
   getResourceName(): string {
@@ -184,7 +161,7 @@ export class Resource implements IStateful {
     this.connectionId = connectionId;
     this.connectionObj = connection;
     Resources[this.registryKey] ??= this;
-    this.observeTransactions();
+    this.edits.observeTransactions();
   }
 
   /** Deletes the layer on the data service. The callback gets true when it is gone, also when it was gone before. */
@@ -501,164 +478,42 @@ export class Resource implements IStateful {
     return distanceBetweenPoints(map, 0, 0, this.LOCATE_TOLERANCE, this.LOCATE_TOLERANCE);
   }
 
-  // Editing records.
+  // Editing records: see `EditedRecords`, which can do it all without a map.
 
-  /** An empty record of this layer, with the marks by which the data service knows new ones. */
   getNewRecord(): Record {
-    const record = new Record(this.keyFields?.slice(), this.resourceName);
-    const client = this.transactionClient;
-    record.val('_SESSIONID', this.connectionObj?.sessionId);
-    record.val('_RECSEQ', client?.getNextSequenceId());
-    record.val('_CREATEDBY', client?.getVersionId());
-    for (const { name, script } of attributesOf(this.metadata)) if (script) record.val(name, null, script);
-    const keys = record.getCompositeKeyField();
-    if (keys.length === 1 && isDefaultKey(keys[0])) record.val(keys[0], newRecordKey(record));
-    return record;
+    return this.edits.getNewRecord();
   }
 
-  /**
-   * Takes a copy of the record among the edited ones, as an insert or, when one of its key is there, as an update.
-   * Linked records go over to the copy. Unless `saveState` is false, the change can be undone and is sent to the data
-   * service when its operation group closes.
-   */
   addRecord(
     record: Record | null | undefined,
     symbologyField?: string | null,
     symbolizers?: any[] | null,
     saveState?: boolean,
   ): void {
-    if (!record || !this.transactionClient) return;
-    const edited = copySharingLinks(record);
-    for (const name of LINK_PROPERTIES) if (record.hasProperty(name)) record.getProperties()[name] = null;
-    const previous = this.takeEdit(edited);
-    if (Array.isArray(symbolizers) && symbologyField) {
-      edited.val(symbologyField, resolveName('Qel.Core.Drawing.Symbolizer').serialize(symbolizers, edited));
-    }
-    if (saveState === false) return;
-
-    if (previous) {
-      this.saveState(new RecordSetModifiedMemento(edited, previous, this.connectionId));
-      this.announceChange([edited, previous], 'Update');
-    } else {
-      this.saveState(new RecordMemento(edited, this.connectionId, 'Insert'));
-      this.announceChange([edited], 'Insert');
-    }
-  }
-
-  /** Makes a record the current edit, and gives the edited one whose place it takes. */
-  private takeEdit(record: Record): Record | undefined {
-    const key = keyOf(record);
-    const previous = this.editedRecords.get(key);
-    this.currentEdit = record;
-    this.editedRecords.delete(key);
-    this.editedRecords.set(key, record);
-    return previous;
+    this.edits.addRecord(record, symbologyField, symbolizers, saveState);
   }
 
   isInEdit(): boolean {
-    return this.currentEdit !== null;
+    return this.edits.isInEdit();
   }
 
-  /** Deletes a record. It has to carry the fields by which the data service knows the row. */
   removeRecord(record: Record | null | undefined, saveState?: boolean): void {
-    if (!record || saveState === false || !this.transactionClient) return;
-    this.saveState(new RecordMemento(record, this.connectionId, 'Delete'));
-    this.announceChange([record], 'Delete');
+    this.edits.removeRecord(record, saveState);
   }
 
   clearEdit(): void {
-    this.editedRecords.clear();
-    this.currentEdit = null;
-  }
-
-  private saveState(memento: RecordMemento | RecordSetModifiedMemento): void {
-    OperationManager._saveStateInOp(`${memento.action} ${this.resourceName}`, memento, this);
-  }
-
-  private announceChange(records: Record[], action: RecordAction): void {
-    this.recordChanged._notify({ records, action });
-    this.observers.notify('recordChanged', records, action);
+    this.edits.clearEdit();
   }
 
   getClassName(): string {
-    return 'record';
+    return this.edits.getClassName();
   }
 
-  /** Adds the change to the open transaction of the connection. */
   persistStateChange(memento: RecordMemento | RecordSetModifiedMemento): void {
-    const client = this.transactionClient;
-    if (!memento.record || !client) return;
-    const edited = this.editedRecords.get(keyOf(memento.record));
-    const record: Record = edited ? copySharingLinks(edited) : memento.record;
-    if ('oldRecord' in memento) memento.oldRecord?.val('_CREATEDBY', client.getVersionId());
-    const row = memento.action === 'Delete' ? this.deletedRow(record) : record;
-    client.addTransaction(memento.action, row, this.resourceName);
-  }
-
-  private deletedRow(record: Record): Record {
-    const row = new Record(this.keyFields?.[0], this.resourceName);
-    for (const name of DELETED_ROW_FIELDS) row.val(name, record.val(name));
-    return row;
+    this.edits.persistStateChange(memento);
   }
 
   restoreState(memento: RecordMemento | RecordSetModifiedMemento): RecordMemento | RecordSetModifiedMemento {
-    const { record } = memento;
-    if ('oldRecord' in memento) {
-      const { oldRecord } = memento;
-      this.takeEdit(copySharingLinks(record));
-      this.takeEdit(withFieldsEmptied(copySharingLinks(oldRecord), record));
-      this.announceChange([oldRecord, record], 'Update');
-      return new RecordSetModifiedMemento(oldRecord, record, this.connectionId);
-    }
-    const inverse = memento.action === 'Insert' ? 'Delete' : 'Insert';
-    if (inverse === 'Delete') this.clearEdit();
-    else this.takeEdit(copySharingLinks(record));
-    this.announceChange([record], inverse);
-    return new RecordMemento(record, this.connectionId, inverse);
+    return this.edits.restoreState(memento);
   }
-}
-
-function isDefaultKey(name: string | undefined): boolean {
-  return name?.toUpperCase() === DEFAULT_KEYFIELD;
-}
-
-/** The key that a row made on this device gets. */
-function newRecordKey(record: Record): string {
-  return `${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`;
-}
-
-/** The key of a record among the edited ones. A new one whose key the user has yet to enter is told by its origin. */
-function keyOf(record: Record): string {
-  const values = Object.values(record.getCompositeKey());
-  const hasKey = values.length > 0 && values.every((value) => value != null && value !== '');
-  return hasKey ? String(record.getKey()) : newRecordKey(record);
-}
-
-/**
- * Empties the fields that only the replaced record had. A field without a value isn't sent, and the data service would
- * keep what the user has taken back.
- */
-function withFieldsEmptied(restored: Record, replaced: Record): Record {
-  for (const name of replaced.getNames()) {
-    if (restored.getByName(name) != null || replaced.getByName(name) == null) continue;
-    if (!replaced._calculatedFields?.has(name)) restored.val(name, '');
-  }
-  return restored;
-}
-
-/** The properties that hold linked records. */
-const LINK_PROPERTIES = ['link', 'chainedRecordSets'];
-
-/** A copy with the same linked record sets: they may be large, and are no part of the edit. */
-function copySharingLinks(record: Record): Record {
-  const names = LINK_PROPERTIES.filter((name) => record.hasProperty(name));
-  if (names.length === 0) return record.clone();
-  const properties = record.getProperties();
-  const links = names.map((name) => properties[name]);
-  for (const name of names) properties[name] = null;
-  const copy = record.clone();
-  names.forEach((name, index) => {
-    properties[name] = copy.getProperties()[name] = links[index];
-  });
-  return copy;
 }

@@ -4,12 +4,12 @@ import { error } from '../../foundation/util/log.ts';
 import { DOUBLE_TAP_PAUSE } from '../../platform/map-control/taps.ts';
 import { JSON2RecordSet } from '../../records/answer-reader.ts';
 import { getJSONRow } from '../../records/answer-rows.ts';
+import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import { PixelReference } from '../facade/pixels.ts';
 import type { IMapLayer } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
 import type { PointerEventRecord } from '../pointer/event-manager.ts';
-import { DEFAULT_KEYFIELD } from '../resources/metadata.ts';
 import type { ResourceReference } from '../resources/resource-reference.ts';
 import type { Hit } from './hits.ts';
 

@@ -1,0 +1,88 @@
+import '../src/edits/names.ts';
+import { isNotYetSafe } from '../src/edits/edit-waits.ts';
+import { OfflineQueue, type OfflineQueueOptions, type SendReport } from '../src/edits/offline-queue.ts';
+import { BrowserPictureStore } from '../src/edits/picture-store.ts';
+import type { TransactionClient } from '../src/edits/transaction-client.ts';
+import type { Connection } from '../src/foundation/connection/remote-connection.ts';
+import { errorMessage } from '../src/foundation/connection/types.ts';
+import type { EditService } from './edit-service.ts';
+
+type EditAppOptions = OfflineQueueOptions & { user?: string };
+
+type Action = 'insert' | 'update' | 'remove';
+
+/** A storage that the page can't reach any more once it is closed, though its code may still run here. */
+function whileOpen<Target extends object>(page: { isOpen: boolean }, storage: Target): Target {
+  return new Proxy(storage, {
+    get(target, name) {
+      const member = Reflect.get(target, name);
+      if (typeof member !== 'function') return member;
+      return (...values: unknown[]) => (page.isOpen ? member.apply(target, values) : new Promise(() => {}));
+    },
+  });
+}
+
+/** One page of the app. The next one finds what it has left on the device. */
+export class EditApp {
+  private constructor(
+    private readonly service: EditService,
+    readonly queue: OfflineQueue,
+    private readonly connection: Connection,
+    readonly close: () => void,
+  ) {}
+
+  static async open(service: EditService, { user, ...options }: EditAppOptions = {}): Promise<EditApp> {
+    const { connection, close } = await service.connect(user);
+    const connections: Record<string, any> = { MX: connection };
+    const page = { isOpen: true };
+    const queue = new OfflineQueue({
+      connections,
+      claim: (granted) => granted(),
+      pauses: [0, 0],
+      ...options,
+      storage: whileOpen(page, options.storage ?? localStorage),
+      pictures: whileOpen(page, new BrowserPictureStore()),
+    });
+    return new EditApp(service, queue, connection, () => {
+      close();
+      page.isOpen = false;
+      delete connections.MX;
+    });
+  }
+
+  /** Ends the page, whatever it was doing, and opens the next one. */
+  restart(options?: EditAppOptions): Promise<EditApp> {
+    this.close();
+    return EditApp.open(this.service, options);
+  }
+
+  /** Saves rows in one request and tells what the callbacks hear. */
+  save(action: Action, ...rows: Record<string, string>[]): Promise<string> {
+    const client = this.connection.getTransactionClient() as TransactionClient;
+    client.beginTransaction();
+    for (const values of rows) {
+      const toXml = (document: Document) => {
+        const row = document.createElement('Row');
+        for (const [name, value] of Object.entries({ _SESSIONID: 's', ...values }))
+          row.setAttribute(name, value);
+        return row;
+      };
+      client[action]({ toXml }, 'Notes');
+    }
+    return new Promise((heard) => {
+      this.queue.add(
+        { connectionId: 'MX', ...client.takeRequest()! },
+        (_answer, attempted, written) => heard(`${written} of ${attempted} written`),
+        (failure) => heard(isNotYetSafe(failure) ? 'not yet safe' : errorMessage(failure)),
+      );
+    });
+  }
+
+  addNote(number: number, text = `note ${number}`): Promise<string> {
+    return this.save('insert', { _RECSEQ: String(number), TEXT: text });
+  }
+
+  send(): Promise<SendReport> {
+    return new Promise((heard) => this.queue.send(heard));
+  }
+}
