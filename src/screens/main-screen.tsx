@@ -7,6 +7,7 @@ import { FullScreenPanelContainer, ModalContainer, WorkflowPanelContainer } from
 import { ExternalWrapper } from '../panels/views/external-wrapper.tsx';
 import { ModalContents } from '../panels/views/modals.tsx';
 import { type MainContainerState, toggleSlideMenu } from '../state/branches/main-container.ts';
+import { DetailPanel } from './details/detail-panel.tsx';
 import { VantuMapContainer } from './map-view.tsx';
 import { StartupScreenContainer } from './startup-card.tsx';
 
@@ -40,7 +41,9 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
               <VantuMapContainer id="qelMapDiv" />
             </section>
           </div>
-          <div class="panel on-right on-bottom stack-1 id-panel-details height-auto" />
+          <div class="panel on-right on-bottom stack-1 id-panel-details height-auto">
+            <DetailPanel />
+          </div>
         </div>
         <ModalContainer isSmall={!isTablet} clear>
           {modalContents}

@@ -1,0 +1,74 @@
+import './detail-panel.css';
+import { Component, createRef } from 'preact';
+import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
+import { connected } from '../../foundation/store/connected.tsx';
+import { deselectFeature } from '../../map/selection/highlight.ts';
+import type { RecordSet } from '../../records/record-set.ts';
+import { DETAILPANEL_CLOSE, type DetailPanelState } from '../../state/branches/detail-panel.ts';
+import { keepInSight } from './in-sight.ts';
+import { WidgetWrapper } from './widget-wrapper.tsx';
+
+interface DetailProperties extends Partial<DetailPanelState> {
+  surfaceName?: string;
+  closePanel(): void;
+}
+
+/** The card of one record with its cross. On a phone it peeks from below, and the region around it scrolls. */
+class OpenDetails extends Component<DetailProperties> {
+  private readonly bar = createRef<HTMLElement>();
+
+  private get region(): HTMLElement | null | undefined {
+    return this.bar.current?.parentElement;
+  }
+
+  override componentDidMount(): void {
+    // The one before may have been pulled up.
+    this.region?.scrollTo?.({ top: 0, behavior: 'instant' });
+    if (this.props.recordSet) this.showOnMap(this.props.recordSet);
+  }
+
+  /** Whoever opens the panel may also zoom to the record, so this waits until all of that has been said. */
+  private readonly showOnMap = (recordSet: RecordSet): void => {
+    setTimeout(() => {
+      const map = appRegistry()?.getObjectByName(ApplicationObjectNames.MAP);
+      if (map && this.region) keepInSight(map, recordSet, this.region);
+    });
+  };
+
+  private readonly pull = (): void => {
+    const { region } = this;
+    region?.scrollTo({ top: region.scrollTop > 0 ? 0 : window.innerHeight });
+  };
+
+  render() {
+    const { closePanel, ...card } = this.props;
+    return (
+      <>
+        <section class="card-section" ref={this.bar}>
+          <button type="button" class="sheet-grip" aria-label="Show more or less" onClick={this.pull} />
+          <div class="block-right">
+            <button
+              type="button"
+              id="Close_detail1476734603150899000598202"
+              class="icon-button"
+              aria-label="Close"
+              onClick={closePanel}
+            >
+              <i class="fa fa-times" aria-hidden="true" />
+            </button>
+          </div>
+        </section>
+        <WidgetWrapper {...card} options={card.options ?? {}} surfaceName={card.surfaceName ?? 'summary'} />
+      </>
+    );
+  }
+}
+
+/** Draws nothing while it is closed, so that the next opening makes a new card. */
+export function DetailComponent(properties: DetailProperties) {
+  return properties.status === DETAILPANEL_CLOSE ? null : <OpenDetails {...properties} />;
+}
+
+export const DetailPanel = connected(DetailComponent, 'QEL.OVV.DetailPanel', () => ({
+  closePanel: deselectFeature,
+}));

@@ -1,0 +1,40 @@
+import { Point } from '../../geometry/point.ts';
+import { latLngToPixel, PixelReference } from '../../map/facade/pixels.ts';
+import { panBy } from '../../map/facade/view.ts';
+import type { QelMap } from '../../map/object/types.ts';
+import { getRecordSetBBox } from '../../map/selection/zoom.ts';
+import type { RecordSet } from '../../records/record-set.ts';
+
+/** Pixels between the record and whatever covers the map. */
+const MARGIN = 12;
+
+type Span = readonly [from: number, to: number];
+
+/** The shortest way by which a span comes to lie within the room or, where it is the longer one, fills it. */
+export function shiftInto([from, to]: Span, [start, end]: Span): number {
+  const ways = [start - from, end - to];
+  return Math.min(Math.max(0, Math.min(...ways)), Math.max(...ways));
+}
+
+/** What the card leaves free of the map, in pixels of the map. */
+function freeRoom(map: QelMap, region: HTMLElement): { x: Span; y: Span } {
+  const [width, height] = [map.getWidth(), map.getHeight()];
+  // Layout rather than what is seen: the region may still be on its way in.
+  const { offsetLeft, offsetTop } = region;
+  const isBeside = offsetLeft > 0;
+  if (isBeside) return { x: [0, offsetLeft], y: [0, height] };
+  const [empty] = getComputedStyle(region).gridTemplateRows.split(' ');
+  return { x: [0, width], y: [offsetTop, offsetTop + (Number.parseFloat(empty) || height - offsetTop)] };
+}
+
+/** Moves the map just enough that the card doesn't hide its record. */
+export function keepInSight(map: QelMap, recordSet: RecordSet, region: HTMLElement): void {
+  if (!recordSet.getByIndex(0)?.val('GEOMETRY')) return;
+  const box = getRecordSetBBox(recordSet);
+  const corners = [new Point(box.xMin, box.yMax), new Point(box.xMax, box.yMin)];
+  const [northWest, southEast] = corners.map((corner) => latLngToPixel(map, corner, PixelReference.Control));
+  const room = freeRoom(map, region);
+  const x = shiftInto([northWest.x - MARGIN, southEast.x + MARGIN], room.x);
+  const y = shiftInto([northWest.y - MARGIN, southEast.y + MARGIN], room.y);
+  if (Math.round(x) || Math.round(y)) panBy(map, -x, -y);
+}

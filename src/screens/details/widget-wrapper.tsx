@@ -1,0 +1,210 @@
+import '../../platform/widgets/cards.css';
+import { Component, createRef } from 'preact';
+import { errorMessage } from '../../foundation/connection/types.ts';
+import { Qel } from '../../foundation/names/names.ts';
+import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { debug, error } from '../../foundation/util/log.ts';
+import { Resource } from '../../map/resources/resource.ts';
+import { Retry } from '../../platform/shell/retry.ts';
+import { Record as DataRecord } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import type { CommandContext } from '../../state/application-context.ts';
+import { SurfaceTransformerV2, type WidgetTemplate } from '../../surfaces/transformer/record-transformer.ts';
+import type { IWidget, WidgetParameters } from '../../surfaces/widgets/widget.ts';
+import {
+  drawCardsWith,
+  enqueue,
+  finishCard,
+  type QueuedCard,
+  type QueueEntry,
+  setLimits,
+} from './card-queue.ts';
+
+export interface CardProperties {
+  /** The first record is the one that is shown. */
+  recordSet?: RecordSet | null;
+  /** The surface that the card's files are looked for. */
+  surfaceName?: string;
+  connectionId?: string;
+  /** Laid over the parameters of the card's widget. */
+  transformParams?: WidgetParameters;
+  /** Further surfaces whose default commands the card offers. */
+  defaultParams?: string[];
+  options?: { isLoaded?: boolean } | null;
+  /** What draws the card, when it is known: then no file is looked for. */
+  widgetBinding?: WidgetTemplate;
+  style?: string | Record<string, string>;
+  maxNumOfThreadsForCardList?: number | string;
+  maxTimeoutForCardList?: number | string;
+  /** Hears when the card shows its record, and again when the rest of the record has come. */
+  onDrawn?(recordSet: RecordSet): void;
+}
+
+const NO_ANSWER = 'There is no connection right now. This card comes by itself as soon as there is one.';
+const NO_CARD = 'This can not be shown. The app’s log says what is missing.';
+
+/** The shape of what will come. It is the same at each drawing: what the card itself has drawn stays. */
+const placeholder = (
+  <div class="card_list-block">
+    <ul class="card_list toggle-select">
+      <li class="card_list-item">
+        <div class="card card-head">
+          {/* biome-ignore lint/a11y/useHeadingContent: the name is still to come */}
+          <h2 class="id-summary-name" />
+          <p class="id-summary-address" />
+        </div>
+      </li>
+    </ul>
+  </div>
+);
+
+/**
+ * Shows a record as the card that configuration files make of it. The card is made once, when it comes into the page, and
+ * looks after itself from then on: later properties change nothing.
+ */
+export class WidgetWrapper extends Component<CardProperties> implements QueuedCard {
+  isDisposed = false;
+  slotTimer?: ReturnType<typeof setTimeout>;
+  private readonly element = createRef<HTMLDivElement>();
+  private widget?: IWidget;
+  private readonly retry = new Retry(() => this.transform(this.props));
+
+  override componentDidMount(): void {
+    this.transform(this.props);
+  }
+
+  override shouldComponentUpdate(): boolean {
+    return false;
+  }
+
+  override componentWillUnmount(): void {
+    this.isDisposed = true;
+    this.retry.stop();
+    this.widget?.dispose();
+  }
+
+  /** Lines up for being drawn. */
+  transform(params: CardProperties): void {
+    if (!this.element.current) return;
+    const { recordSet, maxNumOfThreadsForCardList, maxTimeoutForCardList } = params;
+    if (!(recordSet instanceof RecordSet && recordSet.getCount() > 0)) {
+      debug('Listcard recordSet is not ready');
+      return;
+    }
+    if (!(Qel.CommandContext as CommandContext | undefined)?.applicationObjects) {
+      debug('Application Object is not ready');
+      return;
+    }
+    setLimits(maxNumOfThreadsForCardList, maxTimeoutForCardList);
+    enqueue({ params, item: this });
+  }
+
+  /** The card's turn has come. */
+  draw({
+    recordSet,
+    surfaceName = '',
+    connectionId = 'MX',
+    transformParams,
+    defaultParams = [],
+    options,
+    widgetBinding,
+  }: CardProperties): void {
+    if (this.isDisposed) {
+      finishCard(this);
+      return;
+    }
+    if (SurfaceTransformerV2.getTransformerLocations().length === 0) {
+      debug('Surface Transformer is not ready');
+      return;
+    }
+    const record = recordSet?.getByIndex(0);
+    if (!(record instanceof DataRecord)) return;
+    const { applicationObjects, minVersion } = Qel.CommandContext as CommandContext;
+    const id = connectionId || applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
+    const resource = Resource.getResource(record.getResourceName() ?? '', id);
+    // The transformer and the widget write into it, so that no two cards may share one.
+    const params: WidgetParameters = {
+      ConnectionId: id,
+      isLoaded: options?.isLoaded,
+      minVersion,
+      ...transformParams,
+    };
+    if (widgetBinding) {
+      const { widgetClassName, widgetBindingJson } = widgetBinding;
+      SurfaceTransformerV2.transformBinding(
+        record,
+        widgetClassName,
+        widgetBindingJson,
+        params,
+        (_set, widget) => this.complete(recordSet!, widget),
+      );
+    } else if (resource) {
+      SurfaceTransformerV2.transform(
+        record,
+        resource,
+        surfaceName,
+        params,
+        (shown, widget, failure) => this.complete(shown, widget, failure),
+        defaultParams,
+      );
+    } else this.fail(new Error(`There is no resource "${record.getResourceName()}".`));
+  }
+
+  private complete(recordSet?: RecordSet, widget?: IWidget, failure?: unknown): void {
+    const element = this.element.current;
+    if (!element || this.isDisposed) {
+      widget?.dispose();
+      finishCard(this);
+      return;
+    }
+    if (!widget) {
+      if (failure) this.wait();
+      else this.say(NO_CARD);
+      return;
+    }
+    // A card whose binding has changed brings a new widget.
+    if (this.widget !== widget) this.widget?.dispose();
+    this.widget = widget;
+    this.say('');
+    try {
+      widget.setContainerId(`card_${getGuid()}`);
+      widget.render(recordSet ?? widget.recordSet, element);
+    } catch (reason) {
+      this.fail(reason);
+    }
+    finishCard(this);
+    const { onDrawn } = this.props;
+    onDrawn?.(widget.recordSet);
+    if (onDrawn) widget.onDisplay.addCallback(() => onDrawn(widget.recordSet));
+  }
+
+  private fail(reason: unknown): void {
+    error(`A card can not be drawn: ${errorMessage(reason)}`);
+    this.say(NO_CARD);
+  }
+
+  /** There was no answer, and one may still come. */
+  private wait(): void {
+    this.say(NO_ANSWER);
+    this.retry.failed();
+  }
+
+  /** Leaves the place empty. The style sheet writes into an empty card what is noted on it. */
+  private say(note: string): void {
+    const element = this.element.current!;
+    element.replaceChildren();
+    if (note) element.dataset.note = note;
+    else delete element.dataset.note;
+  }
+
+  render() {
+    return (
+      <div ref={this.element} class="wrapper-flex" style={this.props.style}>
+        {placeholder}
+      </div>
+    );
+  }
+}
+
+drawCardsWith(({ params, item }: QueueEntry<WidgetWrapper>) => item.draw(params));
