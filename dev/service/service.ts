@@ -23,6 +23,7 @@ import {
   symbolInfo,
 } from './pages/images.ts';
 import { browseLayers, createLayer, manageLayers } from './pages/layers.ts';
+import { locateText, suggestAddresses } from './pages/locating.ts';
 import { getByGeometry, getByKey, getQuery, identify } from './pages/queries.ts';
 import { commandRun, reportCases } from './pages/reports.ts';
 import { getSessionKey, initSession, loggedIn, login } from './pages/sessions.ts';
@@ -67,6 +68,7 @@ const PAGES: Record<string, Page> = {
   'svgrasterizer.aspx': symbolImage,
   'getimage.aspx': getImage,
   'cmd.aspx': commandRun,
+  'apputils/locate.ashx': locateText,
 };
 
 /** These work whatever trouble has been asked for. */
@@ -84,7 +86,11 @@ const MAX_BODY = 64_000_000;
  * token leads back to the world that it comes from.
  */
 const ADDRESS = /^\/(?:service\/)?(?:w-([\w-]+)\/)?(.*)$/;
-const ROOT_PAGES = /^\/(?:w-[\w-]+\/)?(?:[\w/$.()%-]+\.(?:aspx|ashx)|(?:MXDATA|pmx|attrChaining)\/.*)$/i;
+const ROOT_PAGES =
+  /^\/(?:w-[\w-]+\/)?(?:[\w/$.()%-]+\.(?:aspx|ashx)|(?:MXDATA|pmx|attrChaining|addressAutocomplete)\/.*)$/i;
+
+/** Layers in a temporary folder have the pages below it. */
+const TEMPORARY_FOLDER = /^[\w.]+_t\d+\/(?=\w+\.as[ph]x$)/;
 
 export const isServiceAddress = (path: string) => path.startsWith('/service/') || ROOT_PAGES.test(path);
 
@@ -152,6 +158,7 @@ async function answerPage(request: ServiceRequest): Promise<Answer> {
     if (page.startsWith('mxdata/')) return await mapFromJson(request);
     if (page.startsWith('pmx/')) return await publishedGeometry(request);
     if (page.startsWith('attrchaining/')) return await publishedAttributes(request);
+    if (page.startsWith('addressautocomplete/')) return await suggestAddresses(request);
     if (Object.hasOwn(PAGES, page)) return await PAGES[page](request);
     return { ...errorAnswer(`There is no page "${page}"`, 'NO_PAGE'), status: 404 };
   } catch (error) {
@@ -192,7 +199,9 @@ export async function serve(message: IncomingMessage, response: ServerResponse):
   }
   const url = new URL(message.url ?? '/', `http://${message.headers.host ?? 'localhost'}`);
   const [, worldName, path] = ADDRESS.exec(url.pathname) ?? [];
-  const page = decodeURIComponent(path ?? '').toLowerCase();
+  const page = decodeURIComponent(path ?? '')
+    .toLowerCase()
+    .replace(TEMPORARY_FOLDER, '');
   let params: Map<string, string>;
   try {
     params = await readParameters(message, url.searchParams);

@@ -234,6 +234,7 @@ export const SEEDED_RESOURCES: SeededResource[] = [
       number('HOUSE_NUMBER', 'House number'),
       text('STREET', 'Street'),
       text('UNIT', 'Unit', 10),
+      text('FULL_ADDR', 'Full address', 120),
       ...SITE_FIELDS,
     ],
     *rows(county) {
@@ -252,6 +253,7 @@ export const SEEDED_RESOURCES: SeededResource[] = [
             HOUSE_NUMBER: parcel.houseNumber,
             STREET: parcel.street,
             UNIT: units[i] || null,
+            FULL_ADDR: `${addressOf(parcel)}${units[i] && ` ${units[i]}`}, ${parcel.town}`,
             ...siteOf(parcel),
             LABEL: String(parcel.houseNumber),
           };

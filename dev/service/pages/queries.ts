@@ -16,6 +16,7 @@ import {
 import { jsonAnswer, oneOrList, type Page, type ServiceRequest } from '../request.ts';
 import { pointShape } from '../shapes.ts';
 import { bucketAnswer } from './buckets.ts';
+import { keepResult } from './cached-results.ts';
 
 /** What a request asks of one resource, apart from where its rows must lie. */
 function queryOf(request: ServiceRequest): RecordQuery {
@@ -40,6 +41,7 @@ const withSchema = (request: ServiceRequest) => request.get('showSchema')?.toLow
 async function answerQuery(request: ServiceRequest, changes: Partial<RecordQuery> = {}) {
   const database = await request.world.database();
   const query: RecordQuery = { ...queryOf(request), ground: groundTests(database, request), ...changes };
+  if (request.get('cache')?.toLowerCase() === 'true') return keepResult(database, request, query);
   const links = request.get('links');
   if (links) return linkedAnswer(database, request, query, links);
   const found = findRecords(database, query);
