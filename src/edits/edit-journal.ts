@@ -31,6 +31,8 @@ export interface JournalEntry {
   edit: StoredEdit;
 }
 
+/** How all names begin under which local storage keeps edits. */
+export const EDIT_KEYS = 'tq';
 const START = 'tqStart';
 const END = 'tqEnd';
 const ITEM = 'tqItem';
@@ -147,7 +149,7 @@ export class EditJournal {
 
   /** Whether anything that is kept mentions the text. */
   mentions(text: string): boolean {
-    return this.keysWith('tq').some((key) => this.storage!.getItem(key)!.includes(text));
+    return this.keysWith(EDIT_KEYS).some((key) => this.storage!.getItem(key)!.includes(text));
   }
 }
 

@@ -20,7 +20,7 @@ export type TransactionEvent = 'transactionComplete' | 'transactionFailed';
  * Local storage keeps the session and its next record sequence here. New records are named after both, and a start
  * without a network goes on with the last session.
  */
-const SEQUENCE_KEY = 'recordSequence';
+export const SEQUENCE_KEY = 'recordSequence';
 
 function query(values: Record<string, unknown>): string {
   return Object.entries(values)

@@ -578,6 +578,18 @@ export class OfflineQueue {
     return this.isOwner ? this.setAsideEdits : this.journal.setAside();
   }
 
+  /** Edits that only this page has: they are lost when it goes. */
+  notKept(): StoredEdit[] {
+    const isKept = ({ number, contents }: Entry) => number !== undefined && contents.size === 0;
+    return this.entries.filter((entry) => !isKept(entry)).map(({ edit }) => edit);
+  }
+
+  /** Throws away all that the user has made and the service has not taken, for good. */
+  discardAll(): void {
+    for (const entry of this.entries.filter(({ edit }) => this.isOwn(edit))) this.remove(entry);
+    for (const { id } of this.setAside()) this.discard(id);
+  }
+
   /** Puts an edit that was set aside behind those that wait. */
   retry(id: string): void {
     const edit = this.setAsideEdits.find((each) => each.id === id);

@@ -1,6 +1,7 @@
 /** What the rest of the app asks of the edits that have not reached the data service. */
 import { watchNetwork } from '../platform/shell/network.ts';
-import type { SetAsideEdit } from './edit-journal.ts';
+import { EDIT_KEYS, type SetAsideEdit } from './edit-journal.ts';
+import { SEQUENCE_KEY } from './edit-versions.ts';
 import type { SendReport } from './offline-queue.ts';
 import { editQueue } from './persistence.ts';
 import { requestRoot, rowsOf } from './request-rows.ts';
@@ -22,6 +23,24 @@ export function countEdits(user?: string | null): { waiting: number; setAside: n
     waiting: editQueue.waitingEdits().filter(isWanted).length,
     setAside: editQueue.allSetAside().filter(isWanted).length,
   };
+}
+
+/** How many edits the device could not keep: they are lost when the page is closed or loaded again. */
+export function countEditsOfPage(): number {
+  return editQueue.notKept().length;
+}
+
+/**
+ * Throws away every edit of the user that the data service doesn't have, for good: ask the user before. Those of other users
+ * stay.
+ */
+export function discardEdits(): void {
+  editQueue.discardAll();
+}
+
+/** Whether local storage keeps something for edits under that name. Nobody else may delete it. */
+export function belongsToEdits(storageKey: string): boolean {
+  return storageKey.startsWith(EDIT_KEYS) || storageKey === SEQUENCE_KEY;
 }
 
 /** Sends what waits, without publishing it. */

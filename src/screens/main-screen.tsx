@@ -8,7 +8,11 @@ import { ExternalWrapper } from '../panels/views/external-wrapper.tsx';
 import { ModalContents } from '../panels/views/modals.tsx';
 import { type MainContainerState, toggleSlideMenu } from '../state/branches/main-container.ts';
 import { DetailPanel } from './details/detail-panel.tsx';
+import { LegendPanel } from './legend/legend-panel.tsx';
 import { VantuMapContainer } from './map-view.tsx';
+import { MapController } from './menus/map-menu.tsx';
+import { MenuButton } from './menus/menu-button.tsx';
+import { SettingMenu } from './menus/setting-menu.tsx';
 import { StartupScreenContainer } from './startup-card.tsx';
 
 export { MODE } from '../state/branches/main-container.ts';
@@ -33,17 +37,24 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
       <FullScreenPanelContainer>{contents}</FullScreenPanelContainer>
       <WorkflowPanelContainer>{contents}</WorkflowPanelContainer>
       <div class="inner-wrap">
-        <div class="panel width2-80 on-left is-off-canvas background-dark stack-2 js-panel-menu is-collapsed" />
+        <div class="panel width2-80 on-left is-off-canvas background-dark stack-2 js-panel-menu is-collapsed">
+          <SettingMenu />
+        </div>
         <button type="button" class="exit-off-canvas" aria-label="Close the menu" onClick={toggleSlideMenu} />
         <div class="wrapper-panel flex-auto id-wrapper-body state-bottom-open">
           <div class="panel id-panel-main">
             <section class="panel-section order2-2 stack-1 panel-body">
+              <div class="menu-opener">
+                <MenuButton />
+              </div>
+              <MapController />
               <VantuMapContainer id="qelMapDiv" />
             </section>
           </div>
           <div class="panel on-right on-bottom stack-1 id-panel-details height-auto">
             <DetailPanel />
           </div>
+          <LegendPanel />
         </div>
         <ModalContainer isSmall={!isTablet} clear>
           {modalContents}

@@ -145,6 +145,11 @@ export function remoteConnectionOf(applicationObjects: ObjectRegistry): IRemoteC
   return Connections[applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID)];
 }
 
+/** Id of the user who is logged in. */
+export function currentUser(): string | null {
+  return Connections[REMOTE_CONNECTION_ID]?.userId ?? null;
+}
+
 /** Completes the known folders with what the session says, and registers the places of images and transformers. */
 export function setupApplicationPaths(
   applicationObjects: ObjectRegistry,

@@ -10,8 +10,7 @@ export type CommandClass = new (parameters: object, context: unknown, label?: st
 
 /** What a toolbar file gets for the id of a button alone. */
 interface DefaultButton {
-  /** Unset for a command that the app doesn't have yet. */
-  Command?: CommandClass;
+  Command: CommandClass;
   cssClass?: string;
   /** A tap is announced although no command runs. */
   isCounted?: boolean;
@@ -42,10 +41,10 @@ export const DEFAULT_BUTTONS: ReadonlyMap<string, DefaultButton> = new Map<strin
   ['advancedIcon', { Command: Placeholder }],
   ['helpIcon', { Command: Placeholder }],
   ['geolocate', { Command: DefaultCommands.GeoLocate }],
-  ['showAbout', {}],
+  ['showAbout', { Command: DefaultCommands.ShowAbout }],
   ['checkIn', { Command: DefaultCommands.CheckIn }],
-  ['clearCache', {}],
-  ['logout', {}],
+  ['clearCache', { Command: DefaultCommands.ClearCache }],
+  ['logout', { Command: DefaultCommands.RWKLogout }],
 ]);
 
 /** Files of the icons that a toolbar file names without a path. */

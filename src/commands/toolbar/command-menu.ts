@@ -38,8 +38,8 @@ export type ToolbarViewClass = new (parameters: {
 interface Toolbar {
   registry: ObjectRegistry;
   connection: IConnection;
-  /** Each command by the id of its button, from the first tap on. */
-  commands: Map<string, Command>;
+  /** Each command by the id of its button, from the first tap on; of a button without an id by its element. */
+  commands: Map<string | Element, Command>;
 }
 
 /**
@@ -129,13 +129,14 @@ function makeButton(
 
   // Whatever is bound to the standard button must not reach a command of the file's own.
   const id = `${definition.id ?? ''}${OwnCommand && standard ? '_Custom' : ''}`;
+  const key = id || element;
   const parameters = { ...definition.parameters, commandId: id };
   const event = registry.getObjectByName(COMMAND_EVENT);
   const notify = () => event?._notify({ command: { id: element.getAttribute('ID') }, source: id });
 
   const run = () => {
-    const command = commands.get(id) ?? new Command(parameters, Qel.CommandContext, definition.label);
-    commands.set(id, command);
+    const command = commands.get(key) ?? new Command(parameters, Qel.CommandContext, definition.label);
+    commands.set(key, command);
     if (command.exec && (!command.isEnabled || command.isEnabled())) {
       notify();
       command.exec();

@@ -1,5 +1,5 @@
-import type { TransactionClient } from '../../edits/transaction-client.ts';
 /** The commands that a toolbar file names by the id of a button alone, or by their dotted class name. */
+import type { TransactionClient } from '../../edits/transaction-client.ts';
 import { errorMessage, isOffline } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
@@ -12,7 +12,11 @@ import { getPosition, hasPositionService } from '../../platform/shell/position.t
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { type CommandContext, remoteConnectionOf } from '../../state/application-context.ts';
-import { loginToken } from '../../state/login-token.ts';
+import { showAbout } from './about-window.ts';
+import { clearCaches } from './clear-caches.ts';
+import { exportMapImage } from './export-image.ts';
+import { RWKLogout } from './full-logout.ts';
+import { logOut } from './log-out.ts';
 
 const POSITION_ZOOM = 17;
 
@@ -65,38 +69,80 @@ class GeoLocate {
   }
 }
 
+/** Milliseconds after which the user is told that a check-in is on its way. */
+const QUIET_TIME = 800;
+
 /** Sends the edits that wait, publishes everything that was edited, and opens a new edit version. */
 class CheckIn {
   exec(): void {
     const { applicationObjects, appName } = context();
     const client: TransactionClient | null = remoteConnectionOf(applicationObjects).getTransactionClient();
+    const notice = setTimeout(() => showToast('Sending your changes…'), QUIET_TIME);
+    const showResult = (text: string) => {
+      clearTimeout(notice);
+      showToast(text);
+    };
     OperationManager.dequeue((isEmpty, notAccepted) => {
       if (!isEmpty) {
-        showToast('Your edits are kept on this device: the data service can not be reached.');
+        showResult('Your edits are kept on this device: the data service can not be reached.');
         return;
       }
       // While an earlier tap publishes the version there is none. The first edit that misses one opens it.
-      if (!client?.hasActiveVersion()) return;
+      if (!client?.hasActiveVersion()) {
+        clearTimeout(notice);
+        return;
+      }
       client.publishVersion(
         () => {
           client.createVersion(appName, undefined, undefined, logError);
           const rest = notAccepted > 0 ? ` Not accepted, and kept on this device: ${notAccepted}.` : '';
-          showToast(`Successfully published this version.${rest}`);
+          showResult(`Successfully published this version.${rest}`);
         },
         (failure: unknown) => {
           const reason = isOffline(failure) ? 'There is no network.' : errorMessage(failure);
-          showToast(`Failed to publish the version. ${reason}`);
+          showResult(`Failed to publish the version. ${reason}`);
         },
       );
     });
   }
 }
 
-/** Forgets who the user is; the page that loads then asks for it. */
-class Logout {
+class ShowAbout {
   exec(): void {
-    loginToken.forget().then(() => location.reload(), logError);
+    showAbout();
   }
 }
 
-export const DefaultCommands = { Undo, Redo, HomeView, GeoLocate, CheckIn, Logout };
+/** Saves a picture of the map, once no drawing tool is at work on it. */
+class ExportImage {
+  exec(): void {
+    exportMapImage();
+  }
+}
+
+/** Forgets who the user is; the page that loads then asks for it. */
+class Logout {
+  exec(): void {
+    logOut();
+  }
+}
+
+/** Deletes the files and answers that are kept on the device. Edits and the user's own tables stay. */
+class ClearCache {
+  exec(): void {
+    clearCaches();
+  }
+}
+
+export const DefaultCommands = {
+  Undo,
+  Redo,
+  ExportImage,
+  HomeView,
+  GeoLocate,
+  ShowAbout,
+  CheckIn,
+  Logout,
+  RWKLogout,
+  ClearCache,
+};

@@ -11,3 +11,8 @@ export async function readSavedSession(): Promise<ConnectionData | null> {
 export async function saveSession(record: ConnectionData): Promise<void> {
   await protectedStorage.set(CONNECTION_DATA_KEY, JSON.stringify(record));
 }
+
+/** The next start needs the network again. */
+export function forgetSession(): Promise<void> {
+  return protectedStorage.remove(CONNECTION_DATA_KEY);
+}

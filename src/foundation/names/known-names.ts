@@ -80,6 +80,7 @@ export interface SharedObjects {
   SFLConfig?: { maxCftidNumPerRequest?: number | string };
 
   // Their rooms are still to be built.
+  selectStyleOverrides?: any;
   locateUI?: any;
   listObject?: any;
   pushpinLayer?: any;
@@ -117,6 +118,7 @@ export interface PublishedNames {
   'Qel.Util.SurfaceTransformerV2'?: typeof SurfaceTransformerV2;
   'Qel.Util.Templates'?: typeof Templates;
 
+  'Qel.Command.EditCommand'?: any;
   'Qel.Conn.LocalConnection'?: any;
   'Qel.Cookbook.VantuList'?: any;
   'Qel.Core.LocalCache'?: any;
@@ -124,6 +126,7 @@ export interface PublishedNames {
   'Qel.Layer.SFLHiLiteLayer'?: any;
   'Qel.Layer.StreamingFeatureLayer'?: any;
   'Qel.Toolkit.Commands.CommandLogger'?: any;
+  'Qel.Toolkit.Commands.DisplayMapSelect'?: any;
   'Qel.Toolkit.Commands.Locate'?: any;
   'Qel.Toolkit.FileCacheManager'?: any;
   'Qel.Toolkit.Locate'?: any;

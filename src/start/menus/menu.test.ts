@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { publish } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { loadScriptHost } from '../../platform/scripts/script-host.ts';
 import {
   buildApplicationContext,
@@ -44,6 +45,7 @@ const FILES: Record<string, string> = {
       <Parameter Name="Sum" Script="3 * 4" Value="none"/>
       <Parameter Name="Page" Script="document.title" Value="kept"/>
     </Command>
+    <Command ID="undoIcon"><Label>Undo</Label></Command>
   </Commands>`,
   'Acct.Public/Config/Map.xml': `<Commands><Command ID="home"><Class>Qel.Cookbook.TestCommand, Field</Class><Label>Home</Label><Parameter/></Command></Commands>`,
   'App.Vantu/Config/Page.xml': '<html><body>Not found</body></html>',
@@ -77,7 +79,12 @@ test('each menu stands in the store with one object for each of its commands, wh
   });
   const actions = registry.getObjectByName('menuCommands')!;
   expect(Object.keys(actions).sort()).toEqual(['Map', 'Settings']);
-  expect(Object.keys(actions.Settings)).toEqual(['sites', 'sum']);
+  expect(Object.keys(actions.Settings)).toEqual(['sites', 'broken', 'sum', 'undoIcon']);
+  const undo = vi.spyOn(OperationManager, 'undo').mockReturnValue(true);
+  actions.Settings.undoIcon();
+  expect(undo).toHaveBeenCalledOnce();
+  actions.Settings.broken();
+  expect(document.querySelector('.toast')?.textContent).toContain('Broken is not available');
   actions.Settings.sum();
   actions.Settings.sum();
   expect(made.find(({ label }) => label === 'Sum')!.runs).toBe(2);

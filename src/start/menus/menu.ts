@@ -1,4 +1,4 @@
-import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
+import { createCommand } from '../../commands/base/create-command.ts';
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import {
@@ -11,6 +11,7 @@ import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { evaluate } from '../../platform/scripts/script-host.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
 import { addMenuItems, createMenu, type MenuItem, removeMenuItems } from '../../state/branches/menu.ts';
 
 /** A parameter of a configured command: a value as it stands, or an expression that gives it. */
@@ -31,6 +32,11 @@ export interface MenuParameters {
   templateName?: string;
 }
 
+function tellMissing({ Label, Class }: MenuItem): void {
+  error(`There is no command ${Class}.`);
+  showToast(`${Label || 'This'} is not available in this version of the app.`);
+}
+
 /** A configured menu: its items stand in the store, and what they run in the registry under "menuCommands". */
 export class VantuMenu {
   private readonly menuType: string;
@@ -46,8 +52,8 @@ export class VantuMenu {
 
     const actions: RunActions = Object.create(null);
     for (const item of buttons.flatMap((button) => button.children ?? button)) {
-      const command = this.buildCommand(item);
-      if (command) actions[item.Id ?? ''] = () => command.exec();
+      const run = this.runActionOf(item);
+      if (run) actions[item.Id ?? ''] = run;
     }
     const name = ApplicationObjectNames.MENU_COMMANDS;
     const commands: Record<string, RunActions> =
@@ -56,9 +62,11 @@ export class VantuMenu {
     this.applicationObjects.addObject(name, commands);
   }
 
-  /** One object serves every tap on the item. */
-  private buildCommand(item: MenuItem): RunnableCommand | null {
-    return createCommand(item.Class, this.readParameters(item), Qel.CommandContext, item.Label);
+  /** One object serves every tap on the item. An item that names no class stands for the default command of its id. */
+  private runActionOf(item: MenuItem): (() => void) | undefined {
+    if (!item.Class) return item.callback;
+    const command = createCommand(item.Class, this.readParameters(item), Qel.CommandContext, item.Label);
+    return command ? () => command.exec() : () => tellMissing(item);
   }
 
   private readParameters({ Parameter }: MenuItem): Record<string, unknown> {

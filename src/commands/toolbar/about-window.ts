@@ -1,0 +1,37 @@
+import { countEdits } from '../../edits/waiting-edits.ts';
+import { Qel } from '../../foundation/names/names.ts';
+import { getBuildInformation } from '../../platform/shell/device.ts';
+import { openDialog } from '../../platform/widgets/dialog.ts';
+import { currentUser, remoteConnectionOf } from '../../state/application-context.ts';
+
+function editsText(): string {
+  const { waiting, setAside } = countEdits(currentUser());
+  if (waiting + setAside === 0) return 'All saved';
+  return [waiting && `${waiting} waiting for the network`, setAside && `${setAside} not accepted`]
+    .filter(Boolean)
+    .join(', ');
+}
+
+/** What the app is, who works with it, and whether everything is saved. */
+export function showAbout(): void {
+  const { appName, applicationObjects } = Qel.CommandContext;
+  const { account, login } = remoteConnectionOf(applicationObjects);
+  const facts = {
+    Version: getBuildInformation()?.version ?? 'In the browser',
+    Account: account,
+    Login: login,
+    Edits: editsText(),
+  };
+  const list = document.createElement('div');
+  list.className = 'about-facts';
+  for (const [name, value] of Object.entries(facts)) {
+    const title = document.createElement('h3');
+    title.className = 'field-name';
+    title.textContent = name;
+    const text = document.createElement('p');
+    text.className = 'field-value';
+    text.textContent = value || '–';
+    list.append(title, text);
+  }
+  openDialog({ title: appName, content: list, buttons: [{ label: 'OK', isMain: true }] });
+}

@@ -1,0 +1,246 @@
+import './full-logout.css';
+import { belongsToEdits, countEdits, discardEdits, sendEdits } from '../../edits/waiting-edits.ts';
+import { forgetSession } from '../../foundation/connection/saved-session.ts';
+import type { IRemoteConnection } from '../../foundation/connection/types.ts';
+import { Qel, resolveName } from '../../foundation/names/names.ts';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import { pageStorage } from '../../foundation/util/page-storage.ts';
+import { showAlert } from '../../platform/widgets/alert.ts';
+import { currentUser, remoteConnectionOf } from '../../state/application-context.ts';
+import { loginToken } from '../../state/login-token.ts';
+import type { SurfaceContainer } from '../../surfaces/container.ts';
+import { editsAre, restart } from './log-out.ts';
+import { within } from './within.ts';
+
+/** What the logout asks of the replication engine. */
+interface ReplicationEngine {
+  connectionObj?: IRemoteConnection;
+  getAllTableStatuses(): Record<string, { table: object }>;
+  checkOutboxes(
+    callback: (outboxes: {
+      tablesWithRecordsInOutbox: number;
+      [table: string]: number | { error?: unknown };
+    }) => void,
+  ): void;
+  syncNow(callback: (errors?: unknown) => void): void;
+  dropTable(tables: object[], callback: (failure?: unknown) => void): void;
+  clearSyncCycleTimeout(): void;
+}
+
+/** What the data service doesn't have: edits on their way, and tables whose rows were not pushed or can't be checked. */
+interface Unsaved {
+  edits: number;
+  tables: number;
+}
+
+/** Milliseconds. The engine does not answer at all while its database is not open. */
+const CHECK_PATIENCE = 10_000;
+const SAVE_PATIENCE = 120_000;
+
+const OFFLINE =
+  'You are currently offline. If you log out now, you will lose all data. Would you like to continue?';
+const NOT_SAVED =
+  'An error occurred while saving your work. Logging out now will result in the loss of all unsaved work. ' +
+  'Would you like to continue?';
+
+/** The answer to a call that takes a callback, wrapped: that it came may be all it says. */
+const answerOf = <Answer>(milliseconds: number, ask: (done: (answer: Answer) => void) => void) =>
+  within(milliseconds, new Promise<{ answer: Answer }>((resolve) => ask((answer) => resolve({ answer }))));
+
+/** The engine with the tables that it keeps on the device; null when it keeps none. */
+function findEngine(): { engine: ReplicationEngine; tables: object[] } | null {
+  const engine: ReplicationEngine | undefined = resolveName('Qel.Core.LocalCache');
+  const tables = Object.values(engine?.getAllTableStatuses?.() ?? {}).map(({ table }) => table);
+  return engine && tables.length > 0 ? { engine, tables } : null;
+}
+
+async function countUnsavedTables(): Promise<number> {
+  const found = findEngine();
+  if (!found) return 0;
+  const result = await answerOf(CHECK_PATIENCE, found.engine.checkOutboxes.bind(found.engine));
+  const { tablesWithRecordsInOutbox: count, ...tables } = result?.answer ?? {};
+  if (typeof count !== 'number' || !(count >= 0)) {
+    logError('RWKLogout: Could not check for pending sync requests.');
+    return found.tables.length;
+  }
+  return count + Object.values(tables).filter((table) => typeof table === 'object' && table?.error).length;
+}
+
+function countUnsavedEdits(): number {
+  const { waiting, setAside } = countEdits(currentUser());
+  return waiting + setAside;
+}
+
+async function isOnline(): Promise<boolean> {
+  const connection = remoteConnectionOf(Qel.CommandContext.applicationObjects);
+  const result = await answerOf<{ online?: boolean } | null | undefined>(CHECK_PATIENCE, (done) =>
+    connection.checkConnectionStatus(null, done as never),
+  );
+  if (typeof result?.answer?.online === 'boolean') return result.answer.online;
+  logError('RWKLogout: Could not check connection status');
+  return false;
+}
+
+/** Sends everything; tells what is still not saved. */
+async function save(unsaved: Unsaved): Promise<Unsaved> {
+  if (unsaved.edits > 0) await within(SAVE_PATIENCE, sendEdits());
+  const edits = countUnsavedEdits();
+  const engine = findEngine()?.engine;
+  if (unsaved.tables === 0 || !engine) return { edits, tables: 0 };
+  const result = await answerOf<any>(SAVE_PATIENCE, engine.syncNow.bind(engine));
+  if (result && !result.answer) return { edits, tables: 0 };
+  logError(
+    `RWKLogout: An error occurred while trying to sync data - ${result?.answer?.message ?? result?.answer?.[0]?.error?.message ?? ''}`,
+  );
+  return { edits, tables: unsaved.tables };
+}
+
+function describe({ edits, tables }: Unsaved): string {
+  const parts = [edits && `${editsAre(edits)} not saved yet.`];
+  if (tables)
+    parts.push(`${tables === 1 ? '1 table has' : `${tables} tables have`} changes that were not sent.`);
+  return parts.filter(Boolean).join(' ');
+}
+
+function make(name: string, className: string, ...contents: (string | Node)[]): HTMLElement {
+  const element = document.createElement(name);
+  element.className = className;
+  element.append(...contents);
+  return element;
+}
+
+function card(...contents: Node[]): HTMLElement {
+  const isSmall = resolveName('ISSMALL' as string) === true;
+  return make('section', isSmall ? 'card logout-notice' : 'card width-50 logout-notice', ...contents);
+}
+
+/** Covers the screen with the card. Null when there is no such panel. */
+function openPanel(contents: HTMLElement, hideFooter: boolean): SurfaceContainer | null {
+  const Factory = resolveName('Qel.Toolkit.UI.Surfaces.SurfaceContainerFactory');
+  let panel: SurfaceContainer | null = null;
+  const parameters = {
+    id: `logout-notification-${getGuid()}`,
+    surfaceContainerType: 'fullscreenpanel',
+    panelClasses: 'is-translucent background-dark',
+    bodyClasses: 'content-center',
+    hideHeader: true,
+    hideFooter,
+  };
+  if (Factory) {
+    new Factory().createSurfaceContainer(parameters, (container) => {
+      panel = container ?? null;
+      container?.render(contents, () => container.show());
+    });
+  }
+  return panel;
+}
+
+const openProgress = () =>
+  openPanel(
+    card(
+      make('h2', '', 'Logging Out'),
+      make('span', 'logout-pulse', make('i', ''), make('i', ''), make('i', '')),
+    ),
+    true,
+  );
+
+/** Asks whether to go on without what is not saved. */
+function isSure(unsaved: Unsaved, question: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const buttonFor = (label: string, className: string, isAgreed: boolean) => {
+      const button = make('button', `button ${className}`, label) as HTMLButtonElement;
+      button.type = 'button';
+      button.addEventListener('click', () => {
+        panel?.remove();
+        resolve(isAgreed);
+      });
+      return button;
+    };
+    const buttons = make(
+      'div',
+      'card-commands',
+      buttonFor('Cancel', 'is-main', false),
+      buttonFor('Continue Without Saving', '', true),
+    );
+    const panel = openPanel(card(make('p', '', `${describe(unsaved)} ${question}`), buttons), false);
+    if (!panel) resolve(false);
+  });
+}
+
+/** How often dropping the tables is tried: what the store says, when that is a number from 0 to 10. */
+function triesOf(maxTries: unknown): number {
+  const configured = StoreManager.getStore().getState()?.QEL?.GC?.QuarroConfig?.maxDropTableRetries;
+  if (typeof configured === 'number' && configured >= 0 && configured <= 10) return configured;
+  const tries = Number.parseInt(String(maxTries), 10);
+  return Number.isNaN(tries) ? 3 : tries;
+}
+
+async function dropTables(maxTries: unknown): Promise<void> {
+  const found = findEngine();
+  if (!found) return;
+  const tries = triesOf(maxTries);
+  let failures = 0;
+  do {
+    const result = await answerOf<unknown>(CHECK_PATIENCE, (done) =>
+      found.engine.dropTable(found.tables, done),
+    );
+    if (result && !result.answer) break;
+    failures += 1;
+  } while (failures < tries);
+  found.engine.clearSyncCycleTimeout();
+}
+
+/** What local storage keeps for edits stays: it may be another user's. */
+function clearStorage(storage: Storage): void {
+  const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index)!);
+  for (const key of keys) if (!belongsToEdits(key)) storage.removeItem(key);
+}
+
+/**
+ * Logs out and takes what the user has on this device with it. Before that, everything is saved on the data service; when that
+ * fails, only the user decides to go without it.
+ */
+export class RWKLogout {
+  private isRunning = false;
+
+  constructor(private readonly params: { maxTries?: number | string } = {}) {}
+
+  async exec(): Promise<void> {
+    const storage = pageStorage();
+    if (!storage) {
+      logError('RWKLogout: localStorage does not exist');
+      showAlert('Logging out is not possible here: the browser gives the app no storage.');
+      return;
+    }
+    if (this.isRunning) return;
+    this.isRunning = true;
+    let progress = openProgress();
+    try {
+      let unsaved: Unsaved = { edits: countUnsavedEdits(), tables: await countUnsavedTables() };
+      if (unsaved.edits + unsaved.tables > 0) {
+        const canSave = await isOnline();
+        if (canSave) unsaved = await save(unsaved);
+        if (unsaved.edits + unsaved.tables > 0) {
+          progress?.hide();
+          if (!(await isSure(unsaved, canSave ? NOT_SAVED : OFFLINE))) return;
+          progress?.remove();
+          progress = openProgress();
+          discardEdits();
+        }
+      }
+      await dropTables(this.params?.maxTries);
+      clearStorage(storage);
+      await forgetSession();
+      await loginToken.forget();
+      restart();
+    } catch (failure) {
+      logError(failure);
+      showAlert('Logging out has failed. You are still logged in.');
+    } finally {
+      progress?.remove();
+      this.isRunning = false;
+    }
+  }
+}

@@ -1,0 +1,63 @@
+import { countEdits, countEditsOfPage, sendEdits } from '../../edits/waiting-edits.ts';
+import { debug, error as logError } from '../../foundation/util/log.ts';
+import { showSplashScreen } from '../../platform/shell/screen.ts';
+import { showAlert, showConfirm } from '../../platform/widgets/alert.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
+import { currentUser } from '../../state/application-context.ts';
+import { loginToken } from '../../state/login-token.ts';
+import { within } from './within.ts';
+
+/** Milliseconds that a last try to send edits may take. */
+const PATIENCE = 5000;
+
+/** "1 edit is", "3 edits are". */
+export const editsAre = (count: number): string => (count === 1 ? '1 edit is' : `${count} edits are`);
+
+/** Loads the page anew, also where its address ends in a "#" part. */
+export function restart(): void {
+  showSplashScreen();
+  debug(`Reload: ${location.href}`);
+  location.reload();
+}
+
+/** Whether the user wants to go, knowing what becomes of the edits that the data service doesn't have yet. */
+async function isSureToLeave(): Promise<boolean> {
+  if (countEdits(currentUser()).waiting > 0) {
+    showToast('Sending your edits…');
+    await within(PATIENCE, sendEdits());
+  }
+  const lost = countEditsOfPage();
+  if (lost > 0) {
+    const message =
+      `${editsAre(lost)} not sent yet, and this device has no room to keep them. ` +
+      'They are lost if you log out now.';
+    return (await showConfirm(message, { buttons: ['Cancel', 'Continue Without Saving'] })) === 2;
+  }
+  const { waiting, setAside } = countEdits(currentUser());
+  if (waiting + setAside === 0) return true;
+  const message =
+    `${editsAre(waiting + setAside)} not saved on the data service yet. ` +
+    'They stay on this device until you log in here again.';
+  return (await showConfirm(message, { buttons: ['Log out', 'Cancel'] })) === 1;
+}
+
+let isLeaving = false;
+
+/**
+ * Forgets who the user is and loads the page anew, which then asks for it. Everything else stays on the device, edits that
+ * wait for the network among it.
+ */
+export async function logOut(): Promise<void> {
+  if (isLeaving) return;
+  isLeaving = true;
+  try {
+    if (!(await isSureToLeave())) return;
+    await loginToken.forget();
+    restart();
+  } catch (failure) {
+    logError(failure);
+    showAlert('Logging out has failed. Please try again.');
+  } finally {
+    isLeaving = false;
+  }
+}

@@ -1,0 +1,64 @@
+import '../../platform/widgets/cards.css';
+import './setting-menu.css';
+import { useState } from 'preact/hooks';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { connected } from '../../foundation/store/connected.tsx';
+import { resolveFolderAliases } from '../../foundation/util/texts.ts';
+import { REMOTE_CONNECTION_ID } from '../../state/application-context.ts';
+import type { MenuSection } from '../../state/branches/menu.ts';
+import { ToggleMenuCommand } from '../commands/panel-commands.ts';
+import { UnsavedEditsItem } from '../unsaved-edits/unsaved-edits-item.tsx';
+import { Icon, idOf, type MenuProps, runItem, sectionsOf } from './menu-item.tsx';
+
+function Section({ menuType, name, section }: { menuType: string; name: string; section: MenuSection }) {
+  const { Label, Icon: icon, Description } = section;
+  return (
+    <section class="menu-section">
+      <h3>
+        {Label || name}
+        <Icon name={icon && `fa-${icon}`} />
+      </h3>
+      {Description && <p>{Description}</p>}
+      <ul>
+        {section.map((item) => (
+          <li key={idOf(item)}>
+            <button type="button" id={idOf(item)} class="menu-item" onClick={() => runItem(menuType, item)}>
+              {item.Label}
+              <Icon name={`fa-${item.Icon || 'chevron-right'}`} />
+            </button>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+/** The menu that slides in from the left. */
+function Settings({ menuType = 'Settings', ...menus }: MenuProps) {
+  const [toggle] = useState(() => new ToggleMenuCommand());
+  const sections = sectionsOf(menus, menuType);
+  if (sections.length === 0) return null;
+  const user = resolveFolderAliases('$(ACCOUNT_NAME)/$(LOGIN_NAME)', Connections[REMOTE_CONNECTION_ID]);
+  return (
+    <div class="setting-menu">
+      <header class="title-block">
+        <h2 class="block-left">Menu</h2>
+        <div class="block-right">
+          <button type="button" class="icon-button" aria-label="Close" onClick={() => toggle.exec()}>
+            <Icon name="fa-times" />
+          </button>
+        </div>
+      </header>
+      {sections.map(([name, section]) => (
+        <Section key={name} menuType={menuType} name={name} section={section} />
+      ))}
+      <section class="menu-section">
+        <h3>Configuration</h3>
+        <p>{`Logged in as  ${user}`}</p>
+        <UnsavedEditsItem />
+      </section>
+    </div>
+  );
+}
+
+export const SettingMenu = connected<{ menuType?: string }>(Settings, 'QEL.OVV.VantuMenu');

@@ -1,0 +1,137 @@
+import '../icons.ts';
+import './unsaved-edits.css';
+import { render } from 'preact';
+import { useState } from 'preact/hooks';
+import {
+  countEdits,
+  discardUnacceptedEdit,
+  listUnacceptedEdits,
+  retryUnacceptedEdit,
+  sendEdits,
+  type UnacceptedEdit,
+} from '../../edits/waiting-edits.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import { showConfirm } from '../../platform/widgets/alert.ts';
+import { openDialog } from '../../platform/widgets/dialog.ts';
+import { currentUser } from '../../state/application-context.ts';
+
+type Row = UnacceptedEdit['rows'][number];
+
+const DEEDS: Record<string, string> = { insert: 'New', update: 'Changed', delete: 'Deleted' };
+
+/** Names of fields that only the app reads begin with "_"; a geometry or a photo is no text to read. */
+const isReadable = ([name, value]: [string, string]): boolean =>
+  !name.startsWith('_') && value !== '' && value.length < 200 && !/^(geometry|wkt)$/i.test(name);
+
+/** "New: Notes", and the first values that were entered. */
+function describe({ action, resource, values }: Row): { title: string; text: string } {
+  const layer = resource.slice(resource.lastIndexOf('/') + 1);
+  const entered = Object.entries(values).filter(isReadable).slice(0, 3);
+  return {
+    title: `${DEEDS[action.toLowerCase()] ?? action}: ${layer}`,
+    text: entered.map(([name, value]) => `${name}: ${value}`).join(', '),
+  };
+}
+
+const timeOf = (milliseconds: number): string =>
+  new Date(milliseconds).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+
+interface EditProps {
+  edit: UnacceptedEdit;
+  isBusy: boolean;
+  onRetry(id: string): void;
+  onDiscard(id: string): void;
+}
+
+function Edit({ edit, isBusy, onRetry, onDiscard }: EditProps) {
+  const { id, savedAt, words, rows } = edit;
+  return (
+    <li>
+      {rows.map(describe).map(({ title, text }, index) => (
+        <div key={index}>
+          <h3>{title}</h3>
+          <p>{text}</p>
+        </div>
+      ))}
+      <p class="unsaved-when">{timeOf(savedAt)}</p>
+      <p>{words}</p>
+      <div class="card-commands">
+        <button type="button" class="button is-main" disabled={isBusy} onClick={() => onRetry(id)}>
+          <i class="fa fa-upload" aria-hidden="true" />
+          Send again
+        </button>
+        <button type="button" class="button" disabled={isBusy} onClick={() => onDiscard(id)}>
+          <i class="fa fa-trash" aria-hidden="true" />
+          Throw away
+        </button>
+      </div>
+    </li>
+  );
+}
+
+function UnsavedEdits() {
+  const [message, setMessage] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const edits = listUnacceptedEdits();
+  const { waiting } = countEdits(currentUser());
+
+  const send = async (start: () => Promise<{ isEmpty: boolean }>) => {
+    setBusy(true);
+    setMessage('Sending…');
+    try {
+      const { isEmpty } = await start();
+      setMessage(isEmpty ? '' : 'The data service can not be reached. What waits goes out by itself.');
+    } catch (failure) {
+      logError(failure);
+      setMessage('Sending has failed. Your edits stay on this device.');
+    }
+    setBusy(false);
+  };
+  const discard = async (id: string) => {
+    const question = 'This edit is then gone for good. The data service never had it.';
+    const answer = await showConfirm(question, { title: 'Throw away?', buttons: ['Throw away', 'Keep'] });
+    if (answer !== 1) return;
+    discardUnacceptedEdit(id);
+    setMessage('The edit was thrown away.');
+  };
+  return (
+    <div>
+      <p role="status">{message}</p>
+      {waiting > 0 && (
+        <div>
+          <p>{`Waiting for the network: ${waiting}. They go out by themselves.`}</p>
+          <button type="button" class="button" disabled={isBusy} onClick={() => send(sendEdits)}>
+            Send now
+          </button>
+        </div>
+      )}
+      {edits.length > 0 && <p>The data service did not accept these. They stay on this device.</p>}
+      {edits.length + waiting === 0 && <p>All your edits are saved.</p>}
+      <ul class="unsaved-edits">
+        {edits.map((edit) => (
+          <Edit
+            key={edit.id}
+            edit={edit}
+            isBusy={isBusy}
+            onRetry={(id) => send(() => retryUnacceptedEdit(id))}
+            onDiscard={discard}
+          />
+        ))}
+      </ul>
+    </div>
+  );
+}
+
+/** Lists what the data service doesn't have, to be sent again or thrown away. */
+export function showUnsavedEdits(onClose?: () => void): void {
+  const content = document.createElement('div');
+  render(<UnsavedEdits />, content);
+  openDialog({
+    title: 'Not saved yet',
+    content,
+    onClose() {
+      render(null, content);
+      onClose?.();
+    },
+  });
+}
