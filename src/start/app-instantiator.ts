@@ -3,6 +3,7 @@ import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/regis
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import { loadPlanarLibrary } from '../geometry/planar.ts';
+import type { MapCompLoader } from '../map/composition/map-composition-loader.ts';
 import { setupHilite } from '../map/selection/highlight.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
 import {
@@ -14,7 +15,7 @@ import { closeStartupScreen } from '../state/startup-card.ts';
 import { LoadingProcess, RESTART_MESSAGE } from './loading-process.ts';
 import { setupAppMenu } from './menus/app-menu.ts';
 import { StartReads } from './start-reads.ts';
-import { getConfig, setupMapComposition } from './steps/configuration.ts';
+import { getConfig, searchCompositionEarly, setupMapComposition } from './steps/configuration.ts';
 import { setupLocalConnection, setupRemoteConnection, setupTransactions } from './steps/connections.ts';
 import { type SyncResult, setupFileCacheManager, setupSyncEngine } from './steps/device-data.ts';
 import {
@@ -36,6 +37,8 @@ interface Start {
   reads: StartReads;
   /** Waits while the user is asked about an expired session. */
   sessionRenewed: () => Promise<void>;
+  /** Holds the view that the map is going to have. */
+  composition?: MapCompLoader;
   isOver: boolean;
 }
 
@@ -51,18 +54,18 @@ class StartFault extends Error {
 }
 
 /** Has a failure say what it means for the user. */
-async function needed(fault: string, work: Promise<unknown>): Promise<void> {
+async function needed<Answer>(fault: string, work: Promise<Answer>): Promise<Answer> {
   try {
-    await work;
+    return await work;
   } catch (cause) {
     throw new StartFault(fault, { cause });
   }
 }
 
 /** Waits for a set-up function that takes a success and then an error callback. */
-function answerOf(
-  start: (successCallback: () => void, errorCallback: (failure?: unknown) => void) => void,
-): Promise<void> {
+function answerOf<Answer = void>(
+  start: (successCallback: (answer: Answer) => void, errorCallback: (failure?: unknown) => void) => void,
+): Promise<Answer> {
   return new Promise(start);
 }
 
@@ -82,6 +85,7 @@ async function loadMap(start: Start): Promise<void> {
     return !start.isOver;
   });
   setupLocalConnection(applicationObjects, context);
+  searchCompositionEarly(applicationObjects, reads);
   await needed(
     'The files for work without a network could not be fetched.',
     setupFileCacheManager(applicationObjects, context),
@@ -96,23 +100,27 @@ async function loadMap(start: Start): Promise<void> {
   setupImageryManager(applicationObjects);
 
   const engines = needed('A part of the app could not be loaded.', loadEngines());
-  const settings = needed(
+  const composition = needed(
     'Your map could not be found.',
-    answerOf((done, fail) => setupMapComposition(applicationObjects, done, fail, reads)),
+    answerOf<MapCompLoader>((done, fail) => setupMapComposition(applicationObjects, done, fail, reads)),
   );
-  await Promise.all([engines, settings]);
+  // It needs nothing of the others, and on a slow line each answer takes seconds.
+  const version = needed(
+    'The data service does not take changes from you now.',
+    answerOf((done, fail) => setupTransactions(applicationObjects, done, fail)),
+  );
+  [start.composition] = await Promise.all([composition, version, engines]);
   await needed(
     "The app's settings could not be read.",
     answerOf((done, fail) => getConfig(applicationObjects, done, fail, reads)),
   );
   await answerOf((done) => setupOnDemandLayers(applicationObjects, done));
-  await needed(
-    'The data service does not take changes from you now.',
-    answerOf((done, fail) => setupTransactions(applicationObjects, done, fail)),
-  );
 }
 
-async function syncData({ applicationObjects }: Start): Promise<void> {
+async function syncData({ applicationObjects, composition }: Start): Promise<void> {
+  // The ground under the first view comes now, when few others need the line.
+  const map = applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
+  if (map) composition?.showAhead(map);
   const result = await new Promise<SyncResult>((resolve) => setupSyncEngine(applicationObjects, resolve));
   if ('Success' in result && result.Success) return;
   throw new StartFault('Your data could not be brought to this device.', {

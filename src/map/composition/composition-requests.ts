@@ -6,6 +6,11 @@ import { ResolveAliases } from '../../foundation/util/aliases.ts';
  * sends them before their turn, and has to ask the same.
  */
 
+/** Where a composition lies inside of the folders that are searched. */
+export function compositionPattern(name: string): string {
+  return `MapCompositions/${name}.xml`;
+}
+
 /** Searches a folder for a composition: for "BrowsePath.aspx". */
 export function compositionSearch(folder: string, pattern: string): RequestParameters {
   return { folder_name: folder, search_pattern: pattern };

@@ -6,7 +6,8 @@ import {
 } from '../../foundation/registries/application-objects.ts';
 import { ResolveAliases } from '../../foundation/util/aliases.ts';
 import { error as logError } from '../../foundation/util/log.ts';
-import { compositionSearch } from './composition-requests.ts';
+import type { QelMap } from '../object/types.ts';
+import { compositionPattern, compositionSearch } from './composition-requests.ts';
 import { readComposition } from './composition-text.ts';
 import { showAhead } from './map-view.ts';
 
@@ -14,6 +15,7 @@ import { showAhead } from './map-view.ts';
 export class MapCompLoader {
   _bAppSettingsLoaded = false;
   appSettingsLoaded = new QelEvent<ObjectRegistry>();
+  private composition: XMLDocument | null = null;
 
   isReady(): boolean {
     return this._bAppSettingsLoaded;
@@ -27,7 +29,7 @@ export class MapCompLoader {
     callback: (path?: string) => void,
   ): void {
     const { USER, PRODUCTION } = folderLocations;
-    const pattern = `MapCompositions/${defaultMapName || 'Home.mc.v2'}.xml`;
+    const pattern = compositionPattern(defaultMapName || 'Home.mc.v2');
     const look = (folder: string | undefined, notThere: () => void) => {
       if (!folder) {
         notThere();
@@ -46,6 +48,11 @@ export class MapCompLoader {
         callback();
       });
     });
+  }
+
+  /** Has the map show the view of the composition whose settings were taken, so that its imagery is there early. */
+  showAhead(map: QelMap): void {
+    if (this.composition) showAhead(map, this.composition);
   }
 
   /** Registers the composition's `AppSettings` element; nothing when it has none. */
@@ -72,8 +79,7 @@ export class MapCompLoader {
       }
       const settings = composition.getElementsByTagName('AppSettings')[0];
       applicationObjects.addObject(names.APP_SETTINGS, settings, true);
-      const map = applicationObjects.getObjectByName(names.MAP);
-      if (map) showAhead(map, composition);
+      this.composition = composition;
       this._bAppSettingsLoaded = true;
       this.appSettingsLoaded._notify(applicationObjects);
       success(applicationObjects);

@@ -9,17 +9,34 @@ import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { getChildNodeByName, getChildNodesByName, getNodeValue } from '../../foundation/util/xml.ts';
-import { compositionFile } from '../../map/composition/composition-requests.ts';
+import {
+  compositionFile,
+  compositionPattern,
+  compositionSearch,
+} from '../../map/composition/composition-requests.ts';
 import { MapCompLoader } from '../../map/composition/map-composition-loader.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { type AppConfigState, setConfig } from '../../state/branches/config.ts';
+import type { StartReads } from '../start-reads.ts';
 
 const DEFAULT_PATHS = ['$(ACCOUNT_NAME).$(LOGIN_NAME).Vantu.Config', '$(ACCOUNT_NAME).PUBLIC.Vantu.Config'];
 
-/** Registers the application settings of the default map composition; its layers are loaded later. */
+/** Sends the searches for the default map composition before their turn: all folders at once. */
+export function searchCompositionEarly(applicationObjects: ObjectRegistry, reads: StartReads): void {
+  const folders = applicationObjects.getObjectByName(AppObjectNames.KNOW_MAPCOMPOSITION_LOCATIONS);
+  const pattern = compositionPattern(applicationObjects.getObjectByName(AppObjectNames.MAPCOMP_NAME));
+  for (const folder of [folders.USER, folders.PRODUCTION]) {
+    reads.getJson('BrowsePath.aspx', compositionSearch(folder, pattern));
+  }
+}
+
+/**
+ * Registers the application settings of the default map composition; its layers are loaded later. The callback gets the
+ * loader, which can show the composition's view before that.
+ */
 export function setupMapComposition(
   applicationObjects: ObjectRegistry,
-  successCallback: () => void,
+  successCallback: (loader: MapCompLoader) => void,
   errorCallback: () => void,
   reader: FileSource = remoteConnectionOf(applicationObjects),
 ): void {
@@ -31,7 +48,8 @@ export function setupMapComposition(
       errorCallback();
       return;
     }
-    loader.loadAppSettings(path, reader, applicationObjects, successCallback, errorCallback);
+    const finish = () => successCallback(loader);
+    loader.loadAppSettings(path, reader, applicationObjects, finish, errorCallback);
     // The map will ask for it in its turn.
     reader.getFile(compositionFile(path, applicationObjects));
   });
