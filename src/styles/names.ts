@@ -5,6 +5,7 @@ import { CompiledStyle } from './compiler/compiled-style.ts';
 import { SLDCompiler } from './compiler/sld-compiler.ts';
 import { SLDProcessor } from './compiler/sld-processor.ts';
 import { Legend } from './layers/legend.ts';
+import { AssignOrCreateStyle } from './layers/style-assignment.ts';
 import { findStyle } from './layers/style-search.ts';
 import { IStyle, SldBodyStyle, SldStyle } from './style.ts';
 import { getLdr } from './style-rules.ts';
@@ -32,6 +33,7 @@ publishAll('Qel.Core.Drawing', {
 });
 publish('Qel.Core.Kelvra.RecordProcessors.SLDProcessor', SLDProcessor);
 publishAll('Qel.Util', {
+  AssignOrCreateStyle,
   CompiledStyle,
   SLDCompiler,
   decodeRenderingProperty,

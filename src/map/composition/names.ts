@@ -7,12 +7,10 @@ import { AddLayerToLegend } from './legend-entries.ts';
 import { MapCompLoader } from './map-composition-loader.ts';
 import { GetOnDemandLayer } from './on-demand-layers.ts';
 import { GetOnDemandLayers } from './on-demand-templates.ts';
-import { AssignOrCreateStyle } from './style-assignment.ts';
 
 publishAll('Qel.Map', { initMapComposition });
 publishAll('Qel.Util', {
   AddLayerToLegend,
-  AssignOrCreateStyle,
   CreateDirectory,
   layerNameEquals,
   CreateLayer,

@@ -1,3 +1,4 @@
+import type { IConnection } from '../../foundation/connection/types.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getZoomLevel, type MapViewBox } from '../../foundation/util/basics.ts';
@@ -40,7 +41,12 @@ export class AbstractTileSource {
   declare _bounds: any;
   declare visibilityPreference: boolean;
   declare _observers: IndexedCallbacks;
-  [member: string]: any;
+  /** Answers what lies at a point out of the image that was drawn last. */
+  declare displayCache: { hotspotId?: string | null } | undefined;
+  /** Where the tiles belong to a connection. */
+  declare connectionId: string | undefined;
+  declare connectionUrl: string | undefined;
+  declare connectionObj: IConnection | null | undefined;
 
   constructor(uriOrXml?: string | Element | null, subdomains?: string[] | null) {
     this._setDefaults();
@@ -87,9 +93,9 @@ export class AbstractTileSource {
 
   /** Reads a property, or writes it: null is a value too. */
   attr(property: string, value?: any): any {
-    if (value === undefined) return this[property];
+    if (value === undefined) return (this as { [name: string]: any })[property];
     if (property in Object.prototype || typeof value === 'function') return null;
-    this[property] = value;
+    (this as { [name: string]: any })[property] = value;
     if (property === 'hotspotId' && this.displayCache) this.displayCache.hotspotId = value;
     this._observers.notify('onPropertyChange', { sender: this, property, val: value });
     return undefined;

@@ -7,13 +7,13 @@ import {
 } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
+import type { IMapLayer } from '../../map/object/map-layer.ts';
+import type { QelMap } from '../../map/object/types.ts';
+import type { ResourceReference } from '../../map/resources/resource-reference.ts';
 import { openDialog } from '../../platform/widgets/dialog.ts';
 import { layerNameOf } from '../../records/resource-names.ts';
-import { stylePaths, styleReplacements } from '../../styles/layers/style-files.ts';
-import { SldStyle } from '../../styles/style.ts';
-import type { IMapLayer } from '../object/map-layer.ts';
-import type { QelMap } from '../object/types.ts';
-import type { ResourceReference } from '../resources/resource-reference.ts';
+import { SldStyle } from '../style.ts';
+import { stylePaths, styleReplacements } from './style-files.ts';
 
 /** What a style assignment ends with; empty when the reference has its style. */
 export interface StyleOutcome {
