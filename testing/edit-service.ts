@@ -3,11 +3,19 @@ import { Connection } from '../src/foundation/connection/remote-connection.ts';
 import { type FakeRequest, fakeService, SESSION } from './fake-service.ts';
 
 /**
- * What happens to a request: its line breaks before or after the work, it arrives twice, it is late, it is refused as a
+ * What happens to a request: its line breaks before or after the work, it arrives twice, it is late or never answered, it is refused as a
  * whole or row by row, or something else answers in the service's place.
  */
 export type Trouble =
-  'cut before' | 'cut after' | 'doubled' | 'late' | 'refused' | 'rows refused' | Response | object;
+  | 'cut before'
+  | 'cut after'
+  | 'doubled'
+  | 'late'
+  | 'silence'
+  | 'refused'
+  | 'rows refused'
+  | Response
+  | object;
 
 export class EditService {
   readonly records = new Map<string, Record<string, string>>();
@@ -45,6 +53,7 @@ export class EditService {
     if (this.closedPages.has(url.host)) return hang();
     const name = page.replace('.aspx', '');
     const trouble = this.trouble(name);
+    if (trouble === 'silence') return hang();
     const answer = this.answerWith(trouble, name, params);
     await new Promise((done) => setTimeout(done, trouble === 'late' ? 5 : 0));
     return this.closedPages.has(url.host) ? hang() : answer();

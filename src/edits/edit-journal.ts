@@ -13,6 +13,8 @@ export interface StoredEdit extends TransactionRequest {
   tries?: number;
   /** Some of its rows hold an earlier edit that was set aside, and may have reached the service all the same. */
   hasTakenIn?: boolean;
+  /** The user has been told that it was not accepted. */
+  isKnown?: boolean;
   /** Where its photos and recordings are. */
   media?: MediaSources;
 }

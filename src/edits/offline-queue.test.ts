@@ -225,14 +225,21 @@ test('a second window sends nothing until the first is closed, and says so', asy
   const claim = (granted: () => void) => {
     closeFirst = granted;
   };
-  const second = await EditApp.open(service, { claim });
+  const second = await EditApp.open(service, { claim, patience: 100 });
   expect(await second.addNote(2)).toBe('not yet safe');
-  expect(document.querySelector('[role=alertdialog]')!.textContent).toContain('in use by another window');
+  await vi.waitFor(() => expect(document.body.textContent).toContain('in use by another window'));
   expect(texts()).toEqual([]);
   app.close();
   closeFirst();
   await vi.waitFor(() => expect(texts()).toEqual(['note 1', 'note 2']));
   second.close();
+});
+
+test('whoever saved an edit hears that it waits when the service is silent', async () => {
+  app = await app.restart({ patience: 100 });
+  fail('transaction', 'silence', 1);
+  expect(await app.addNote(1)).toBe('offline');
+  expect(await app.addNote(2)).toBe('offline');
 });
 
 test('an item that can not be read does not hold up those behind it', async () => {

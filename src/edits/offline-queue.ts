@@ -8,13 +8,11 @@ import {
 } from '../foundation/connection/types.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import type { PersistError, PersistSuccess } from '../foundation/undo/operation-manager.ts';
-import { getGuid } from '../foundation/util/basics.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import { pageStorage } from '../foundation/util/page-storage.ts';
 import { IN_USE_ELSEWHERE } from '../platform/database/messages.ts';
 import { showAlert } from '../platform/widgets/alert.ts';
-import { showToast } from '../platform/widgets/toast.ts';
 import { EditJournal, type SetAsideEdit, type StoredEdit } from './edit-journal.ts';
 import { EditWaits } from './edit-waits.ts';
 import { detachMedia, mediaIdsIn, readMedia } from './media.ts';
@@ -25,12 +23,13 @@ import {
   joinRequests,
   type RequestRow,
   readOutcomes,
-  recordIdOf,
   requestOf,
   requestRoot,
   rowsOf,
   type TransactionRequest,
 } from './request-rows.ts';
+import { hasArrived, isVersionOpen, openVersion, sendRequest } from './service-questions.ts';
+import { SetAsideEdits } from './set-aside.ts';
 import type { TransactionClient } from './transaction-client.ts';
 
 /** How often the service may fail to take an edit while it answers everything else. */
@@ -39,8 +38,8 @@ const TRIES = 3;
 /** Milliseconds before the second and the third try. */
 const PAUSES = [300, 1500];
 
-/** Milliseconds until a page that doesn't get the lock of the edits says so. */
-const PATIENCE = 4000;
+/** Milliseconds until whoever waits for a silent service, or for another window, is told. */
+const PATIENCE = 8000;
 
 const NOT_KEPT =
   'The storage of this device is full. Your last edits wait to be sent, but they are lost if you close the app before: ' +
@@ -83,9 +82,8 @@ export interface OfflineQueueOptions {
   /** Calls back once this page may write what is kept. */
   claim?: (granted: () => void) => void;
   pauses?: number[];
+  patience?: number;
 }
-
-const askFor = <Answer>(ask: (done: (answer: Answer) => void) => void) => new Promise<Answer>(ask);
 
 /**
  * The way of all edits to the data service: one request after the other, in the order in which they were made. Each is kept
@@ -95,18 +93,17 @@ const askFor = <Answer>(ask: (done: (answer: Answer) => void) => void) => new Pr
 export class OfflineQueue {
   private readonly connections: { [id: string]: any };
   private readonly journal: EditJournal;
+  private readonly aside: SetAsideEdits;
   private readonly pictures: PictureStore;
   private readonly pauses: number[];
+  private readonly patience: number;
   /** The edits of this page, and from the moment on that it holds the lock, all others on the device. */
   private entries: Entry[] = [];
-  private setAsideEdits: SetAsideEdit[] = [];
   private isOwner = false;
   private readonly owned: Promise<void>;
   private isRunning = false;
   private waiting: ((report: SendReport) => void)[] = [];
   private isWarned = false;
-  /** What was set aside since the user was last told. */
-  private news: SetAsideEdit[] = [];
 
   constructor({
     connections = Connections,
@@ -114,11 +111,14 @@ export class OfflineQueue {
     pictures = new BrowserPictureStore(),
     claim = claimEdits,
     pauses = PAUSES,
+    patience = PATIENCE,
   }: OfflineQueueOptions = {}) {
     this.connections = connections;
     this.journal = new EditJournal(storage);
+    this.aside = new SetAsideEdits(this.journal);
     this.pictures = pictures;
     this.pauses = pauses;
+    this.patience = patience;
     this.owned = new Promise((resolve) => {
       claim(() => {
         this.takeOver();
@@ -140,7 +140,7 @@ export class OfflineQueue {
         written: 0,
       }),
     );
-    this.setAsideEdits = this.journal.setAside();
+    this.aside.load();
     this.isOwner = true;
     const own = this.entries;
     this.entries = [...kept, ...own];
@@ -198,6 +198,7 @@ export class OfflineQueue {
     this.entries.push(entry);
     if (this.isOwner) for (const each of this.entries) this.keep(each);
     if (mustWait) this.tellThatItWaits(entry);
+    else setTimeout(() => this.entries.includes(entry) && this.tellThatItWaits(entry), this.patience);
     this.run();
   }
 
@@ -262,8 +263,7 @@ export class OfflineQueue {
 
   /** Sends all that waits, and once more what failed on its way. Calls made during a run are answered by that run. */
   send(callback?: (report: SendReport) => void): void {
-    for (const edit of this.setAsideEdits.filter((each) => each.isUnsent && this.isOwn(each)))
-      this.retry(edit.id);
+    for (const { id, isUnsent } of this.setAside()) if (isUnsent) this.retry(id, true);
     if (!this.isRunning && !this.hasPendingTransactions()) {
       callSafely(callback, this.report(true));
       return;
@@ -291,7 +291,7 @@ export class OfflineQueue {
       this.run();
       return;
     }
-    this.tellNews();
+    this.aside.tellNews();
     const report = this.report(isEmpty);
     for (const callback of this.waiting.splice(0)) callSafely(callback, report);
   }
@@ -303,7 +303,10 @@ export class OfflineQueue {
   /** False when the run has to stop before all is sent. */
   private async sendAll(): Promise<boolean> {
     if (!this.isOwner) {
-      const isLate = await Promise.race([this.owned.then(() => false), pause(PATIENCE).then(() => true)]);
+      const isLate = await Promise.race([
+        this.owned.then(() => false),
+        pause(this.patience).then(() => true),
+      ]);
       if (isLate) {
         showAlert(IN_USE_ELSEWHERE);
         return false;
@@ -324,7 +327,11 @@ export class OfflineQueue {
       logError(`OfflineQueue: the connection "${connectionId}" is not there; its edits go on waiting`);
       return false;
     }
-    this.takeInWhatIsSetAside(entry);
+    this.aside.joinTo(
+      entry.edit,
+      (edit) => this.isOwn(edit),
+      () => this.change(entry, entry.edit.xml),
+    );
     const root = requestRoot(entry.edit.xml);
     if (!root)
       return this.giveUp(entry, new Error(`The edit can not be read: ${entry.edit.xml.slice(0, 60)}`));
@@ -332,23 +339,16 @@ export class OfflineQueue {
     const request = await this.withMedia(entry, client);
     if (!request) return true;
 
-    const { answer, failure } = await askFor<{ answer?: unknown; failure?: unknown }>((done) => {
-      client.sendRequest(
-        request,
-        (answer) => done({ answer }),
-        (failure) => done({ failure }),
-      );
-    });
-    if (failure !== undefined) return this.weigh(entry, client, failure);
+    const reply = await sendRequest(client, request);
+    if ('failure' in reply) return this.weigh(entry, client, reply.failure);
+    const { answer } = reply;
     const outcomes = readOutcomes(rowsOf(root), answer);
     if (!outcomes) return this.weigh(entry, client, UNCLEAR);
     return this.settle(entry, connection, answer, outcomes);
   }
 
   private async openVersion(client: TransactionClient): Promise<boolean> {
-    const failure = await askFor<unknown>((done) => {
-      client.createVersion(undefined, undefined, () => done(undefined), done);
-    });
+    const failure = await openVersion(client);
     if (failure === undefined) return true;
     if (!isOffline(failure)) {
       logError(failure);
@@ -386,7 +386,7 @@ export class OfflineQueue {
     if (complete === null) this.giveUp(entry, failure);
     else {
       const incomplete = requestOf(edit.xml, (row) => !isComplete(row))!;
-      this.keepAside({ ...edit, xml: incomplete }, errorMessage(failure));
+      this.aside.add({ ...edit, xml: incomplete }, errorMessage(failure));
       this.change(entry, complete);
     }
     return null;
@@ -399,7 +399,7 @@ export class OfflineQueue {
   private async weigh(entry: Entry, client: TransactionClient, failure: unknown): Promise<boolean> {
     if (isSessionExpired(failure)) return false;
     if (!isRefusal(failure) && !isTooLarge(failure)) this.letAllWait();
-    const isOpen = await askFor<boolean | null>((done) => client.checkVersion(done, () => done(null)));
+    const isOpen = await isVersionOpen(client);
     if (isOpen === null) return false;
     if (!isOpen && !entry.isInNewVersion) {
       entry.isInNewVersion = true;
@@ -439,7 +439,7 @@ export class OfflineQueue {
     const rows = rowsOf(requestRoot(refused)!);
     const areDone: boolean[] = [];
     for (const row of rows) {
-      const isDone = await this.isDoneAlready(row, entry.edit, connection);
+      const isDone = await hasArrived(row, connection, entry.edit.temporaryResourceName);
       if (isDone === null) return false;
       areDone.push(isDone);
     }
@@ -458,38 +458,14 @@ export class OfflineQueue {
       return true;
     }
     const refusals = outcomes.filter((words) => words !== null).filter((_words, index) => !areDone[index]);
-    this.keepAside(entry.edit, [...new Set(refusals)].join(' '), { number: entry.number });
+    this.putAside(entry, [...new Set(refusals)].join(' '));
     return this.complete(entry, answer);
   }
 
-  /**
-   * Whether the service refuses a row because it has it already: the answer to an earlier try was lost. Null when that
-   * can't be found out now.
-   */
-  private isDoneAlready(
-    { action, resource, row }: RequestRow,
-    { temporaryResourceName }: StoredEdit,
-    connection: IConnection,
-  ): Promise<boolean | null> {
-    const keyValue = recordIdOf(row);
-    if (!keyValue || action === 'Update') return Promise.resolve(false);
-    return askFor((done) => {
-      connection.getJson(
-        `${connection.getBaseUrl(temporaryResourceName)}GetByKey.aspx`,
-        { datasource: resource, fields: '_QEL_ID', keyName: '_QEL_ID', keyValue },
-        (answer: any) => {
-          const results = answer?.Response?.Results;
-          const isThere = Boolean(results?.Data?.Row);
-          done(results ? isThere === (action === 'Insert') : null);
-        },
-        (failure) => done(isRefusal(failure) ? false : null),
-      );
-    });
-  }
-
-  /** False when the change finds no room on the device. */
+  /** False when the change finds no room on the device. Somebody may have thrown the edit away while it was sent. */
   private change(entry: Entry, xml: string): boolean {
     entry.edit.xml = xml;
+    if (!this.entries.includes(entry)) return false;
     return entry.number !== undefined && this.journal.replace(entry.number, entry.edit);
   }
 
@@ -508,8 +484,7 @@ export class OfflineQueue {
 
   private forgetPictures({ media }: StoredEdit): void {
     const isStillNeeded = (id: string) =>
-      this.entries.some(({ edit }) => edit.media?.[id]) ||
-      this.setAsideEdits.some((edit) => edit.media?.[id]);
+      this.entries.some(({ edit }) => edit.media?.[id]) || this.aside.all().some((edit) => edit.media?.[id]);
     for (const id of Object.keys(media ?? {})) {
       if (!isStillNeeded(id)) this.pictures.remove(id).catch(logError);
     }
@@ -517,56 +492,15 @@ export class OfflineQueue {
 
   // What the service doesn't take.
 
+  private putAside(entry: Entry, words: string, isUnsent = false): void {
+    if (this.entries.includes(entry)) this.aside.add(entry.edit, words, isUnsent, entry.number);
+  }
+
   private giveUp(entry: Entry, failure: unknown, isUnsent = false): true {
-    this.keepAside(entry.edit, errorMessage(failure), { number: entry.number, isUnsent });
+    this.putAside(entry, errorMessage(failure), isUnsent);
     this.remove(entry);
     callSafely(entry.onError, failure);
     return true;
-  }
-
-  private keepAside(
-    edit: StoredEdit,
-    words: string,
-    { number, isUnsent }: { number?: number; isUnsent?: boolean } = {},
-  ): void {
-    const { tries: _tries, ...rest } = edit;
-    const setAside: SetAsideEdit = { ...rest, id: getGuid(), words, ...(isUnsent && { isUnsent }) };
-    this.setAsideEdits.push(setAside);
-    this.journal.keepAside(setAside, number);
-    this.news.push(setAside);
-    logError(`OfflineQueue: an edit is set aside. ${setAside.words}\n${setAside.xml.slice(0, 2000)}`);
-  }
-
-  /** A later edit of the same records takes the place of what is set aside. */
-  private takeInWhatIsSetAside(entry: Entry): void {
-    for (const older of this.setAside()) {
-      if (older.connectionId !== entry.edit.connectionId) continue;
-      const joined = joinRequests(entry.edit.xml, older.xml);
-      if (!joined) continue;
-      if (older.media) entry.edit.media = { ...older.media, ...entry.edit.media };
-      entry.edit.hasTakenIn = true;
-      const isKept = this.change(entry, joined.xml);
-      if (joined.rest === null) this.forgetAside(older);
-      else {
-        older.xml = joined.rest;
-        this.journal.keepAside(older);
-      }
-      // There may be room now.
-      if (!isKept) this.change(entry, joined.xml);
-    }
-  }
-
-  private forgetAside(edit: SetAsideEdit): void {
-    this.setAsideEdits = this.setAsideEdits.filter((other) => other !== edit);
-    this.journal.forgetAside(edit.id);
-  }
-
-  private tellNews(): void {
-    const news = this.news.splice(0);
-    if (news.length === 0) return;
-    const count = news.length === 1 ? 'An edit was' : `${news.length} edits were`;
-    const fate = news.length === 1 ? 'It stays on this device.' : 'They stay on this device.';
-    showToast(`${count} not accepted: ${news[0].words} ${fate}`, { header: 'Not saved yet' });
   }
 
   /** The user's edits that are set aside, the oldest first. */
@@ -575,7 +509,7 @@ export class OfflineQueue {
   }
 
   allSetAside(): SetAsideEdit[] {
-    return this.isOwner ? this.setAsideEdits : this.journal.setAside();
+    return this.isOwner ? this.aside.all() : this.journal.setAside();
   }
 
   /** Edits that only this page has: they are lost when it goes. */
@@ -590,15 +524,14 @@ export class OfflineQueue {
     for (const { id } of this.setAside()) this.discard(id);
   }
 
-  /** Puts an edit that was set aside behind those that wait. */
-  retry(id: string): void {
-    const edit = this.setAsideEdits.find((each) => each.id === id);
-    if (!edit) return;
+  /** Puts an edit that was set aside behind those that wait. `isKnown`: the user need not hear of it a second time. */
+  retry(id: string, isKnown = false): void {
+    const edit = this.aside.find(id);
     // A later edit of the same record will take it in; behind that one it would bring back the former values.
-    if (this.entries.some((entry) => joinRequests(entry.edit.xml, edit.xml))) return;
+    if (!edit || this.entries.some((entry) => joinRequests(entry.edit.xml, edit.xml))) return;
     const { id: _id, words: _words, isUnsent: _isUnsent, ...stored } = edit;
     const entry: Entry = {
-      edit: { ...stored, savedAt: this.nextTime() },
+      edit: { ...stored, savedAt: this.nextTime(), ...(isKnown && { isKnown }) },
       contents: new Map(),
       hasCopies: true,
       isTold: true,
@@ -606,14 +539,16 @@ export class OfflineQueue {
     };
     this.entries.push(entry);
     this.keep(entry);
-    this.forgetAside(edit);
+    this.aside.forget(edit);
+    // There may be room now.
+    this.keep(entry);
   }
 
   /** Throws an edit away that was set aside, for good. */
   discard(id: string): void {
-    const edit = this.setAsideEdits.find((each) => each.id === id);
+    const edit = this.aside.find(id);
     if (!edit) return;
-    this.forgetAside(edit);
+    this.aside.forget(edit);
     this.forgetPictures(edit);
   }
 }

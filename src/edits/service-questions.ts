@@ -1,0 +1,52 @@
+/** What the queue asks of the data service, as promises. An answer that doesn't come is never taken for a "no". */
+import { type IConnection, isRefusal } from '../foundation/connection/types.ts';
+import { type RequestRow, recordIdOf, type TransactionRequest } from './request-rows.ts';
+import type { TransactionClient } from './transaction-client.ts';
+
+/** The service's answer, or why there is none. */
+export type Reply = { answer: unknown } | { failure: unknown };
+
+export function sendRequest(client: TransactionClient, request: TransactionRequest): Promise<Reply> {
+  return new Promise((done) => {
+    client.sendRequest(
+      request,
+      (answer) => done({ answer }),
+      (failure) => done({ failure }),
+    );
+  });
+}
+
+/** Gives the failure, if there is one. */
+export function openVersion(client: TransactionClient): Promise<unknown> {
+  return new Promise((done) => client.createVersion(undefined, undefined, () => done(undefined), done));
+}
+
+/** Whether the service still takes edits into the current version. Null when that can't be found out now. */
+export function isVersionOpen(client: TransactionClient): Promise<boolean | null> {
+  return new Promise((done) => client.checkVersion(done, () => done(null)));
+}
+
+/**
+ * Whether the service refuses a row because an earlier try has arrived whose answer was lost: the record to insert is there,
+ * or the one to delete is gone. Null when that can't be found out now.
+ */
+export function hasArrived(
+  { action, resource, row }: RequestRow,
+  connection: IConnection,
+  temporaryResourceName: string,
+): Promise<boolean | null> {
+  const keyValue = recordIdOf(row);
+  if (!keyValue || action === 'Update') return Promise.resolve(false);
+  return new Promise((done) => {
+    connection.getJson(
+      `${connection.getBaseUrl(temporaryResourceName)}GetByKey.aspx`,
+      { datasource: resource, fields: '_QEL_ID', keyName: '_QEL_ID', keyValue },
+      (answer: any) => {
+        const results = answer?.Response?.Results;
+        const isThere = Boolean(results?.Data?.Row);
+        done(results ? isThere === (action === 'Insert') : null);
+      },
+      (failure) => done(isRefusal(failure) ? false : null),
+    );
+  });
+}

@@ -1,0 +1,74 @@
+import { getGuid } from '../foundation/util/basics.ts';
+import { error as logError } from '../foundation/util/log.ts';
+import { showToast } from '../platform/widgets/toast.ts';
+import type { EditJournal, SetAsideEdit, StoredEdit } from './edit-journal.ts';
+import { joinRequests } from './request-rows.ts';
+
+/** The edits that the data service doesn't take. They stay on the device, and the user is told once. */
+export class SetAsideEdits {
+  private edits: SetAsideEdit[] = [];
+  private news: SetAsideEdit[] = [];
+
+  constructor(private readonly journal: EditJournal) {}
+
+  /** Reads what is kept; from here on, no other page changes it. */
+  load(): void {
+    this.edits = this.journal.setAside();
+  }
+
+  all(): SetAsideEdit[] {
+    return this.edits;
+  }
+
+  find(id: string): SetAsideEdit | undefined {
+    return this.edits.find((edit) => edit.id === id);
+  }
+
+  /** Keeps an edit, in the place of the waiting item with that number. `isUnsent`: it failed on its way. */
+  add(edit: StoredEdit, words: string, isUnsent = false, number?: number): void {
+    const { tries: _tries, isKnown, ...rest } = edit;
+    const setAside: SetAsideEdit = { ...rest, id: getGuid(), words, ...(isUnsent && { isUnsent }) };
+    this.edits.push(setAside);
+    this.journal.keepAside(setAside, number);
+    if (!isKnown || !isUnsent) this.news.push(setAside);
+    logError(`An edit is set aside. ${words}\n${edit.xml.slice(0, 2000)}`);
+  }
+
+  forget(edit: SetAsideEdit): void {
+    this.edits = this.edits.filter((other) => other !== edit);
+    this.journal.forgetAside(edit.id);
+  }
+
+  /**
+   * Lets a later edit take the place of the user's earlier ones of the same records. `keep` writes it down, and says
+   * whether there was room.
+   */
+  joinTo(edit: StoredEdit, isOwn: (edit: StoredEdit) => boolean, keep: () => boolean): void {
+    for (const older of this.edits) {
+      if (older.connectionId !== edit.connectionId || !isOwn(older)) continue;
+      const joined = joinRequests(edit.xml, older.xml);
+      if (!joined) continue;
+      edit.xml = joined.xml;
+      edit.hasTakenIn = true;
+      if (older.media) edit.media = { ...older.media, ...edit.media };
+      if (older.useStagingFolder) edit.useStagingFolder = true;
+      const isKept = keep();
+      if (joined.rest === null) this.forget(older);
+      else {
+        older.xml = joined.rest;
+        this.journal.keepAside(older);
+      }
+      // There may be room now.
+      if (!isKept) keep();
+    }
+  }
+
+  /** Tells the user what was set aside since the last time. */
+  tellNews(): void {
+    const news = this.news.splice(0);
+    if (news.length === 0) return;
+    const what = news.length === 1 ? 'An edit was' : `${news.length} edits were`;
+    const fate = news.length === 1 ? 'It stays on this device.' : 'They stay on this device.';
+    showToast(`${what} not accepted: ${news[0].words} ${fate}`, { header: 'Not saved yet' });
+  }
+}
