@@ -70,9 +70,18 @@ interface WaitingStatement {
   failed?: (error: Error) => unknown;
 }
 
+/** A look-up that waits for its message, and then for its answer. */
+interface Read {
+  request: StatementRequest;
+  resolve: (rows: Row[]) => void;
+  reject: (error: Error) => void;
+}
+
 /** A database in the browser's own file system. */
 export class BrowserDatabase implements Database {
   private last: Promise<void> = Promise.resolve();
+  /** The look-ups since the last transaction was given, as long as they are not on their way. */
+  private reads: Read[] | null = null;
 
   constructor(private readonly name: string) {}
 
@@ -81,11 +90,42 @@ export class BrowserDatabase implements Database {
     error?: (error: Error) => void,
     success?: () => void,
   ): void {
+    this.reads = null;
     this.last = this.last
       .then(() => this.run(work))
       .then(success, error)
       // A callback that throws must not keep the next transaction from its turn.
       .catch((fault) => reportError(fault));
+  }
+
+  read(sql: string, values: readonly SqlValue[] = []): Promise<Row[]> {
+    return new Promise((resolve, reject) => {
+      const request = { sql, rows: [values.map(toStoredValue)], skipsFailures: false };
+      if (!this.reads) {
+        const reads: Read[] = [];
+        this.reads = reads;
+        // A transaction that is given later on sends its first message after this one.
+        this.last.then(() => this.sendReads(reads));
+      }
+      this.reads.push({ request, resolve, reject });
+    });
+  }
+
+  private async sendReads(reads: Read[]): Promise<void> {
+    if (this.reads === reads) this.reads = null;
+    const statements = reads.map(({ request }) => request);
+    try {
+      const { replies } = await connection.run({
+        ...{ database: this.name, begins: false, areSingle: true, statements, end: null },
+      });
+      for (const [index, reply] of replies.entries()) {
+        const [failure] = reply.failures;
+        if (failure) reads[index].reject(new Error(failure.message));
+        else reads[index].resolve(readReply(reply).rows);
+      }
+    } catch (error) {
+      for (const { reject } of reads) reject(error as Error);
+    }
   }
 
   /** Sends the statements in batches: all that are known at that moment. */

@@ -115,8 +115,17 @@ function messageOf(error: unknown): string {
   return message.replace(/^SQLITE_\w+: sqlite3 result code \d+: /, '');
 }
 
-async function run({ database: name, begins, statements, end }: RunRequest): Promise<RunReply> {
+function runSingle(database: Database, statement: StatementRequest): StatementReply {
+  try {
+    return runStatement(database, statement);
+  } catch (error) {
+    return { columns: [], rows: [], rowsAffected: 0, failures: [{ index: 0, message: messageOf(error) }] };
+  }
+}
+
+async function run({ database: name, begins, areSingle, statements, end }: RunRequest): Promise<RunReply> {
   const database = await openDatabase(name);
+  if (areSingle) return { replies: statements.map((statement) => runSingle(database, statement)) };
   const replies: StatementReply[] = [];
   try {
     if (begins) database.exec('BEGIN');

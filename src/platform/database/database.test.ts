@@ -2,7 +2,7 @@ import sqlite3InitModule from '@sqlite.org/sqlite-wasm';
 import engineAddress from '@sqlite.org/sqlite-wasm/sqlite3.wasm?url';
 import { afterEach, beforeAll, describe, expect, test } from 'vitest';
 import { BrowserDatabase, closeDatabases } from './browser-database.ts';
-import { type Database, openDatabase, type StatementResult, type Transaction } from './database.ts';
+import { type Database, openDatabase, type Transaction } from './database.ts';
 import { PluginDatabase } from './plugin-database.ts';
 
 /** Runs one transaction and tells how it ended. */
@@ -16,20 +16,7 @@ function transact(database: Database, work: (transaction: Transaction) => void):
   });
 }
 
-async function read(
-  database: Database,
-  sql: string,
-  values: string[] = [],
-): Promise<StatementResult['rows']> {
-  let rows: StatementResult['rows'] = [];
-  const end = await transact(database, (transaction) => {
-    transaction.execute(sql, values, (result) => {
-      rows = result.rows;
-    });
-  });
-  if (end !== 'committed') throw new Error(end);
-  return rows;
-}
+const read = (database: Database, sql: string, values: string[] = []) => database.read(sql, values);
 
 /** The shell's plugin as it documents itself, over a database in memory. */
 async function makePlugin() {
@@ -148,6 +135,18 @@ describe.each([
     expect(await read(database, 'SELECT * FROM notes')).toEqual([]);
     expect(await fill(true)).toBe('committed');
     expect(await read(database, 'SELECT text FROM notes')).toEqual([{ text: 'kept' }, { text: 'after' }]);
+  });
+
+  test('look-ups find what was written before them and nothing later, and fail alone', async () => {
+    const write = (id: number) =>
+      transact(database, (transaction) => {
+        transaction.execute(insert, [id, 'a', 1], () => transaction.execute('SELECT 1'));
+      });
+    const count = () => read(database, 'SELECT count(*) AS n FROM notes');
+    const isMissing = expect(read(database, 'SELECT * FROM nowhere')).rejects.toThrow(/no such table/);
+    const results = await Promise.all([count(), write(1), count(), count(), write(2), count()]);
+    expect(results.flat().map((row: any) => row.n ?? row)).toEqual([0, 'committed', 1, 1, 'committed', 2]);
+    await isMissing;
   });
 
   test('a callback that throws rolls all back', async () => {

@@ -52,6 +52,12 @@ export interface Database {
     error?: (error: Error) => void,
     success?: () => void,
   ): void;
+
+  /**
+   * Gives the rows that one statement finds, as the transactions given before have left them. This is the fast way for
+   * single look-ups: those asked for together travel together, and each fails alone.
+   */
+  read(sql: string, values?: readonly SqlValue[]): Promise<Row[]>;
 }
 
 export interface DatabaseOptions {
@@ -95,5 +101,9 @@ class DeviceDatabase implements Database {
   ): void {
     const report = (fault: Error) => console.error(`Database "${this.name}": ${fault.message}`);
     this.chosen.then((database) => database.transaction(work, error ?? report, success));
+  }
+
+  async read(sql: string, values?: readonly SqlValue[]): Promise<Row[]> {
+    return (await this.chosen).read(sql, values);
   }
 }

@@ -25,6 +25,8 @@ export interface RunRequest {
   database: string;
   /** The transaction starts with this request. */
   begins: boolean;
+  /** Each statement stands for itself, outside of any transaction: it fails alone, which its reply says. */
+  areSingle?: boolean;
   statements: StatementRequest[];
   end: 'commit' | 'rollback' | null;
 }

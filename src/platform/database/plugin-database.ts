@@ -1,4 +1,4 @@
-import type { Database, Transaction } from './database.ts';
+import type { Database, Row, SqlValue, StatementResult, Transaction } from './database.ts';
 import { toStoredValue } from './values.ts';
 
 /** A database of the phone shell's SQLite plugin, which has transactions and statements of the same kind. */
@@ -20,6 +20,20 @@ export class PluginDatabase implements Database {
       (database) => database.transaction((transaction: any) => work(wrap(transaction)), error, success),
       error,
     );
+  }
+
+  read(sql: string, values?: readonly SqlValue[]): Promise<Row[]> {
+    return new Promise((resolve, reject) => {
+      let rows: Row[] = [];
+      const take = (result: StatementResult) => {
+        rows = result.rows;
+      };
+      this.transaction(
+        (transaction) => transaction.execute(sql, values, take),
+        reject,
+        () => resolve(rows),
+      );
+    });
   }
 }
 
