@@ -1,4 +1,4 @@
-import { getFile } from '../../foundation/connection/files.ts';
+import { getBestFile } from '../../foundation/connection/files.ts';
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import {
@@ -73,7 +73,7 @@ export function CommandMenu(
     registry.addObject(surfaceId, toolbar);
     toolbar.render(() => constructorCallback?.(buttons));
   };
-  getFile(source, paths, build, { OutputFormat: 'xml' });
+  getBestFile(source, paths, build, { OutputFormat: 'xml' });
 }
 
 /** The sections of the file, then the buttons outside of them. */

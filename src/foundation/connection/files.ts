@@ -2,7 +2,15 @@
  * Configuration files may lie in several folders: the user's own, the account's, the application's. These functions
  * try an ordered list of paths, strictly one after the other, and stop at the first that works.
  */
-import { type IConnection, isRefusal, type RequestError, type RequestParameters } from './types.ts';
+import { Retry } from '../../platform/shell/retry.ts';
+import {
+  type FileSource,
+  type IConnection,
+  isRefusal,
+  isUnanswered,
+  type RequestError,
+  type RequestParameters,
+} from './types.ts';
 
 /** Calls back with the first path that exists and its position in the list, or with nothing. */
 export function findFile(
@@ -67,6 +75,48 @@ export function getFile(
   }
   params.FILE = paths[index];
   connection.getFile(params, callback, next);
+}
+
+/**
+ * As `getFile`, but "no such file" and "no answer" are kept apart: while a path has got no answer, the next best file
+ * stands in for it, and the path is asked for again. A better file calls back once more; nothing does when the service
+ * has none of them.
+ */
+export function getBestFile(
+  connection: FileSource,
+  paths: string[],
+  callback: (content?: any) => void,
+  params: RequestParameters = {},
+): void {
+  let handedOn: number | undefined;
+  let isUncertain = false;
+  const finish = (index: number, content?: any) => {
+    const isKnown = index < paths.length || !isUncertain;
+    if (isKnown && index !== handedOn) {
+      handedOn = index;
+      callback(content);
+    }
+    if (isUncertain) retry.failed();
+  };
+  const tryFrom = (index: number) => {
+    if (index >= paths.length) {
+      finish(index);
+      return;
+    }
+    connection.getFile(
+      { ...params, FILE: paths[index] },
+      (content) => finish(index, content),
+      (failure) => {
+        isUncertain ||= isUnanswered(failure);
+        tryFrom(index + 1);
+      },
+    );
+  };
+  const retry = new Retry(() => {
+    isUncertain = false;
+    tryFrom(0);
+  });
+  retry.now();
 }
 
 /**

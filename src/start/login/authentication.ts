@@ -7,6 +7,7 @@ import { openInAppBrowser } from '../../platform/shell/windows.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { loginToken } from '../../state/login-token.ts';
 import { settings } from '../settings.ts';
+import { START_PATIENCE } from '../start-reads.ts';
 
 /** Gets the key with which a session is started. */
 export type KeyCallback = (sessionKey: string) => void;
@@ -73,9 +74,11 @@ export class Authentication {
     ];
 
     let isOver = false;
+    let patience: ReturnType<typeof setTimeout> | undefined;
     const fail = (message?: string) => {
       if (isOver) return;
       isOver = true;
+      clearTimeout(patience);
       if (message) alertNatively(message);
       tellLoginFailed();
       // Without a toolbar the user has no way out of it.
@@ -104,6 +107,7 @@ export class Authentication {
       isHidden: Boolean(token),
       onLoaded(address) {
         if (isOver) return;
+        clearTimeout(patience);
         if (!address.startsWith(dummyUrl)) {
           // A page of the service's own: the token was not enough, and the user has to see what it asks.
           browser.show();
@@ -123,6 +127,8 @@ export class Authentication {
       },
       onClosed: () => fail(),
     });
+    // Nobody sees that a page out of sight doesn't come.
+    if (token) patience = setTimeout(() => fail(), START_PATIENCE);
   }
 
   /**

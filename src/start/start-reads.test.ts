@@ -1,0 +1,53 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { TIMEOUT_MESSAGE } from '../foundation/connection/types.ts';
+import { START_PATIENCE, StartReads } from './start-reads.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** A service that gives these answers in turn; an error is a failure. */
+function serviceWith(...answers: unknown[]) {
+  const getJson = vi.fn((_page: string, _params: object, success: any, error: any) => {
+    const answer = answers.length > 1 ? answers.shift() : answers[0];
+    if (answer instanceof Error) error(answer);
+    else success(answer);
+  });
+  return { getJson, getFile: vi.fn() };
+}
+
+const ask = (reads: StartReads, folder = 'A') =>
+  new Promise((resolve) => reads.getJson('BrowsePath.aspx', { folder }, resolve, resolve));
+
+test('what was asked early is not asked again, until the start is over', async () => {
+  const service = serviceWith('first', 'second');
+  const reads = new StartReads(service);
+  reads.getJson('BrowsePath.aspx', { folder: 'A' });
+  expect(await ask(reads)).toBe('first');
+  expect(service.getJson).toHaveBeenCalledOnce();
+  reads.end();
+  expect(await ask(reads)).toBe('second');
+});
+
+test('a question without an answer is asked again for 15 seconds, a refused one is not', async () => {
+  const lost = new Error(TIMEOUT_MESSAGE);
+  const service = serviceWith(lost, lost, 'late');
+  const late = ask(new StartReads(service));
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await late).toBe('late');
+
+  const silent = new StartReads(serviceWith(lost));
+  const answer = ask(silent);
+  await vi.advanceTimersByTimeAsync(START_PATIENCE);
+  expect(await answer).toBe(lost);
+  expect(silent.unanswered).toBe(lost);
+
+  const refusing = serviceWith(
+    Object.assign(new Error('no'), { Response: { Error: { message: 'no such folder' } } }),
+  );
+  await ask(new StartReads(refusing));
+  expect(refusing.getJson).toHaveBeenCalledOnce();
+});
