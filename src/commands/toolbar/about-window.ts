@@ -1,3 +1,4 @@
+import './about-window.css';
 import { countEdits } from '../../edits/waiting-edits.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { getBuildInformation } from '../../platform/shell/device.ts';
@@ -22,14 +23,12 @@ export function showAbout(): void {
     Login: login,
     Edits: editsText(),
   };
-  const list = document.createElement('div');
+  const list = document.createElement('dl');
   list.className = 'about-facts';
   for (const [name, value] of Object.entries(facts)) {
-    const title = document.createElement('h3');
-    title.className = 'field-name';
+    const title = document.createElement('dt');
     title.textContent = name;
-    const text = document.createElement('p');
-    text.className = 'field-value';
+    const text = document.createElement('dd');
     text.textContent = value || '–';
     list.append(title, text);
   }

@@ -1,14 +1,14 @@
 import './full-logout.css';
 import { belongsToEdits, countEdits, discardEdits, sendEdits } from '../../edits/waiting-edits.ts';
+import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import { forgetSession } from '../../foundation/connection/saved-session.ts';
-import type { IRemoteConnection } from '../../foundation/connection/types.ts';
-import { Qel, resolveName } from '../../foundation/names/names.ts';
+import { resolveName } from '../../foundation/names/names.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
-import { currentUser, remoteConnectionOf } from '../../state/application-context.ts';
+import { currentUser } from '../../state/application-context.ts';
 import { loginToken } from '../../state/login-token.ts';
 import type { SurfaceContainer } from '../../surfaces/container.ts';
 import { editsAre, restart } from './log-out.ts';
@@ -16,7 +16,6 @@ import { within } from './within.ts';
 
 /** What the logout asks of the replication engine. */
 interface ReplicationEngine {
-  connectionObj?: IRemoteConnection;
   getAllTableStatuses(): Record<string, { table: object }>;
   checkOutboxes(
     callback: (outboxes: {
@@ -71,16 +70,6 @@ async function countUnsavedTables(): Promise<number> {
 function countUnsavedEdits(): number {
   const { waiting, setAside } = countEdits(currentUser());
   return waiting + setAside;
-}
-
-async function isOnline(): Promise<boolean> {
-  const connection = remoteConnectionOf(Qel.CommandContext.applicationObjects);
-  const result = await answerOf<{ online?: boolean } | null | undefined>(CHECK_PATIENCE, (done) =>
-    connection.checkConnectionStatus(null, done as never),
-  );
-  if (typeof result?.answer?.online === 'boolean') return result.answer.online;
-  logError('RWKLogout: Could not check connection status');
-  return false;
 }
 
 /** Sends everything; tells what is still not saved. */
@@ -220,7 +209,7 @@ export class RWKLogout {
     try {
       let unsaved: Unsaved = { edits: countUnsavedEdits(), tables: await countUnsavedTables() };
       if (unsaved.edits + unsaved.tables > 0) {
-        const canSave = await isOnline();
+        const canSave = isDeviceOnline();
         if (canSave) unsaved = await save(unsaved);
         if (unsaved.edits + unsaved.tables > 0) {
           progress?.hide();
@@ -234,6 +223,8 @@ export class RWKLogout {
       clearStorage(storage);
       await forgetSession();
       await loginToken.forget();
+      // What covers the screen stays until the page goes.
+      progress = null;
       restart();
     } catch (failure) {
       logError(failure);

@@ -25,6 +25,8 @@ async function readable(image: HTMLImageElement): Promise<CanvasImageSource> {
 async function imageOf(drawing: SVGSVGElement): Promise<HTMLImageElement> {
   const copy = drawing.cloneNode(true) as SVGSVGElement;
   const { width, height } = drawing.getBoundingClientRect();
+  // Its place in the page means nothing in a picture of its own.
+  Object.assign(copy.style, { position: 'static', inset: 'auto', margin: '0', transform: 'none' });
   copy.setAttribute('width', String(width));
   copy.setAttribute('height', String(height));
   const image = new Image();

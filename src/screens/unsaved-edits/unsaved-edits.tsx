@@ -95,10 +95,10 @@ function UnsavedEdits() {
     setMessage('The edit was thrown away.');
   };
   return (
-    <div>
+    <div class="unsaved-edits">
       <p role="status">{message}</p>
       {waiting > 0 && (
-        <div>
+        <div class="unsaved-waiting">
           <p>{`Waiting for the network: ${waiting}. They go out by themselves.`}</p>
           <button type="button" class="button" disabled={isBusy} onClick={() => send(sendEdits)}>
             Send now
@@ -107,7 +107,7 @@ function UnsavedEdits() {
       )}
       {edits.length > 0 && <p>The data service did not accept these. They stay on this device.</p>}
       {edits.length + waiting === 0 && <p>All your edits are saved.</p>}
-      <ul class="unsaved-edits">
+      <ul>
         {edits.map((edit) => (
           <Edit
             key={edit.id}

@@ -1,0 +1,121 @@
+import { render } from 'preact';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { fakeService } from '../../testing/fake-service.ts';
+import { RWKLogout } from '../commands/toolbar/full-logout.ts';
+import '../edits/names.ts';
+import { editQueue } from '../edits/persistence.ts';
+import { countEdits } from '../edits/waiting-edits.ts';
+import { Connection } from '../foundation/connection/remote-connection.ts';
+import { publish, resolveName } from '../foundation/names/names.ts';
+import { Connections } from '../foundation/registries/connections.ts';
+import { Desktop } from '../panels/containers.tsx';
+import '../panels/names.ts';
+import { buildApplicationContext, publishApplication } from '../state/application-context.ts';
+import { loginToken } from '../state/login-token.ts';
+import { setupQelStore } from '../state/store-tree.ts';
+import '../surfaces/names.ts';
+import { SurfaceContainerFactory } from '../surfaces/container-factory.ts';
+import { Logout } from './commands/panel-commands.ts';
+
+const page = document.body.appendChild(document.createElement('main'));
+let reloads = 0;
+
+/** The page would end with the test in it. */
+function holdReload(event: any): void {
+  if (event.navigationType !== 'reload') return;
+  event.preventDefault();
+  reloads += 1;
+}
+
+/** An edit that finds no network. */
+function edit(user: string): void {
+  Connections.MX.userId = user;
+  const xml = `<Request><Insert resource="Notes"><Row TITLE="by ${user}"/></Insert></Request>`;
+  editQueue.add({ connectionId: 'MX', xml, temporaryResourceName: '' });
+}
+
+const press = (label: string) =>
+  vi.waitFor(() => {
+    const buttons = [...document.querySelectorAll<HTMLElement>('.logout-notice button, dialog[open] button')];
+    buttons.find(({ textContent }) => textContent === label)!.click();
+  });
+
+beforeEach(async () => {
+  reloads = 0;
+  localStorage.clear();
+  (globalThis as any).navigation.addEventListener('navigate', holdReload);
+  const cut = () => {
+    throw new TypeError('Failed to fetch');
+  };
+  fakeService({ 'version.aspx': cut, 'transaction.aspx': cut, 'getversioninfo.aspx': cut });
+  Connections.MX = new Connection('https://page.data.test/InitSession.aspx', null, { ID: 'MX' });
+  await new Promise<void>((done, fail) => Connections.MX.init('key', done, undefined, fail));
+  publishApplication(buildApplicationContext(Connections.MX), '');
+  SurfaceContainerFactory.surfaceContainers.fullscreenpanel = resolveName(
+    'Qel.Toolkit.UI.Surfaces.FullScreenPanel' as string,
+  );
+  setupQelStore();
+  render(<Desktop />, page);
+  await loginToken.keep('token');
+  edit('noor');
+  edit('ida');
+  edit('ida');
+  localStorage.setItem('lastFields', 'x');
+});
+
+afterEach(() => {
+  (globalThis as any).navigation.removeEventListener('navigate', holdReload);
+  render(null, page);
+  for (const user of ['noor', 'ida']) {
+    Connections.MX.userId = user;
+    editQueue.discardAll();
+  }
+  delete Connections.MX;
+  vi.unstubAllGlobals();
+});
+
+test('logging out says that edits wait, and keeps them for the next login', async () => {
+  new Logout().exec();
+  await press('Cancel');
+  expect([reloads, await loginToken.read()]).toEqual([0, 'token']);
+
+  await vi.waitFor(() => {
+    if (!document.querySelector('dialog[open]')) new Logout().exec();
+    expect(document.querySelector('dialog[open]')?.textContent).toContain('2 edits are not saved');
+  });
+  await press('Log out');
+  await vi.waitFor(() => expect(reloads).toBe(1));
+  expect([countEdits('ida').waiting, await loginToken.read()]).toEqual([2, null]);
+});
+
+test('a full log-out loses edits only when the user goes on without saving, and never those of others', async () => {
+  const dropTable = vi.fn((_tables: object[], done: (failure?: unknown) => void) => done(new Error('busy')));
+  publish('Qel.Core.LocalCache', {
+    getAllTableStatuses: () => ({ Sites: { table: { resource: 'Sites' } } }),
+    checkOutboxes: (done: (outboxes: object) => void) =>
+      done({ tablesWithRecordsInOutbox: 0, Sites: { recordsInOutbox: false, error: 'locked' } }),
+    syncNow: (done: (errors?: object) => void) => done([{ error: new Error('no line') }]),
+    dropTable,
+    clearSyncCycleTimeout: vi.fn(),
+  });
+  const logout = new RWKLogout({ maxTries: '2' });
+  logout.exec();
+  await vi.waitFor(() =>
+    expect(document.querySelector('.logout-notice button')?.closest('section')?.textContent).toMatch(
+      /^2 edits are not saved yet. 1 table has changes that were not sent. An error occurred/,
+    ),
+  );
+  await press('Cancel');
+  await vi.waitFor(() => expect(document.querySelector('.logout-notice')).toBeNull());
+  expect([countEdits('ida').waiting, localStorage.getItem('lastFields'), reloads]).toEqual([2, 'x', 0]);
+
+  logout.exec();
+  await press('Continue Without Saving');
+  await vi.waitFor(() => expect(reloads).toBe(1));
+  expect(dropTable).toHaveBeenCalledTimes(2);
+  expect([countEdits('ida').waiting, countEdits('noor').waiting]).toEqual([0, 1]);
+  expect([localStorage.getItem('lastFields'), await loginToken.read()]).toEqual([null, null]);
+  expect(Object.values(localStorage).join()).toContain('by noor');
+  expect(Object.values(localStorage).join()).not.toContain('by ida');
+  publish('Qel.Core.LocalCache', undefined);
+});

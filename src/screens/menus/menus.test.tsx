@@ -1,0 +1,110 @@
+import { render } from 'preact';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { IMapLayer } from '../../map/object/map-layer.ts';
+import { ResourceReference } from '../../map/resources/resource-reference.ts';
+import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
+import * as legend from '../../state/branches/legend-panel.ts';
+import { createMenu } from '../../state/branches/menu.ts';
+import { setupQelStore } from '../../state/store-tree.ts';
+import { LegendPanel } from '../legend/legend-panel.tsx';
+import '../names.ts';
+import { MapController } from './map-menu.tsx';
+import { SettingMenu } from './setting-menu.tsx';
+import { TopToolbar } from './top-toolbar.tsx';
+
+const page = document.body.appendChild(document.createElement('main'));
+const dispatch = (action: object) => StoreManager.getStore().dispatch(action);
+const text = (selector: string) => [...page.querySelectorAll(selector)].map((each) => each.textContent);
+const tap = (selector: string) => page.querySelector<HTMLElement>(selector)!.click();
+const run = vi.fn();
+
+beforeEach(() => {
+  Connections.MX = { account: 'Wrenford', login: 'ida' };
+  const registry = publishApplication(buildApplicationContext(Connections.MX), '');
+  registry.addObject('menuCommands', {
+    Settings: { one: run },
+    TopToolbar_Site: { closeSite: run },
+  });
+  setupQelStore();
+});
+
+afterEach(() => {
+  render(null, page);
+  run.mockClear();
+  delete Connections.MX;
+});
+
+test('menus appear when their file has come, and a tap runs the command of the item', () => {
+  render(
+    <>
+      <MapController />
+      <SettingMenu />
+    </>,
+    page,
+  );
+  dispatch(createMenu([], 'Settings'));
+  expect(page.textContent).toBe('');
+
+  const children = [
+    { Id: 'one', Label: 'First' },
+    { Id: 'two', Label: 'Second', Icon: 'trash' },
+  ];
+  dispatch(
+    createMenu(
+      [
+        { isSection: true, Id: 'Lists', Icon: 'map', children },
+        { Id: 'x', List: '7' },
+      ],
+      'Settings',
+    ),
+  );
+  dispatch(createMenu({ Id: 'home', Label: 'Home', Icon: 'fa-home', List: 'View' }, 'MapController'));
+  expect(text('h3')).toEqual(['7', 'Lists', 'Configuration']);
+  expect([...page.querySelectorAll('.menu-item i, .map-button i')].map(({ className }) => className)).toEqual(
+    ['fa fa-home', 'fa fa-chevron-right', 'fa fa-chevron-right', 'fa fa-trash'],
+  );
+  expect(text('.menu-section:last-child p')).toEqual(['Logged in as  Wrenford/ida']);
+  tap('#one');
+  tap('#two');
+  expect(run).toHaveBeenCalledOnce();
+});
+
+test('a title bar has the buttons of its menu, and a cross of its own while it has none', () => {
+  const close = vi.fn();
+  render(<TopToolbar menuType="TopToolbar_Site" onClose={close} />, page);
+  tap('[aria-label="Close"]');
+  expect(close).toHaveBeenCalledOnce();
+
+  const item = { Id: 'closeSite', Icon: 'fa-times', Help: 'Close' };
+  dispatch(createMenu([{ isSection: true, Id: 'BlockRight', children: [item] }], 'TopToolbar_Site'));
+  expect(page.querySelectorAll('button')).toHaveLength(1);
+  tap('#BlockRight > #closeSite');
+  expect([run.mock.calls.length, close.mock.calls.length]).toEqual([1, 1]);
+});
+
+test('a touch on a layer, or a key on its switch, shows and hides it on the map', async () => {
+  const reference = new ResourceReference('Wrenford.Public/Parks', 'MX');
+  reference.title = 'Parks';
+  const layer = Object.assign(new IMapLayer(), { id: 'Parks', draw: vi.fn() });
+  layer._resourceReferences.push(reference);
+  dispatch(legend.updateLayer(layer));
+  dispatch(legend.updateLayer(Object.assign(new IMapLayer(), { id: 'Empty' })));
+  render(<LegendPanel />, page);
+  expect(page.textContent).toBe('');
+  dispatch(legend.toggle());
+  expect(text('.switch-label')).toEqual(['Parks']);
+
+  const checkbox = page.querySelector('input')!;
+  const state = () => [reference.visibilityPreference, checkbox.checked, layer.draw.mock.calls.length];
+  expect(state()).toEqual([true, true, 0]);
+  await userEvent.click(page.querySelector('.switch-label')!.parentElement!);
+  expect(state()).toEqual([false, false, 1]);
+  checkbox.focus();
+  await userEvent.keyboard(' ');
+  expect(state()).toEqual([true, true, 2]);
+  await userEvent.keyboard(' ');
+  expect(state()).toEqual([false, false, 3]);
+});
