@@ -53,12 +53,10 @@ export class ShowInSurfaceCommand extends AbstractCommand {
   declare commandExecuted: QelEvent<ShowOutcome>;
   declare surfaceClosed: QelEvent<void>;
   declare private container: SurfaceContainer | undefined;
-  declare private shown: SubSurface[];
 
   constructor(params?: CommandParameters | null, context?: any, label?: string) {
     super(params, context, label);
     initClassEvents(this);
-    this.shown = [];
   }
 
   override isEnabled(): boolean {
@@ -101,6 +99,14 @@ export class ShowInSurfaceCommand extends AbstractCommand {
       }
       this.container = container;
       const content = document.createElement('div');
+      let shown: SubSurface[] = [];
+      let isClosed = false;
+      container.onDisposeListener?.addCallback(() => {
+        isClosed = true;
+        clearTimeout(waiting);
+        for (const { widget } of shown) widget.dispose();
+        this.surfaceClosed._notify();
+      });
       // On a slow line the container opens first, and says that something is on its way.
       let isOpen = false;
       const waiting = setTimeout(() => {
@@ -109,6 +115,13 @@ export class ShowInSurfaceCommand extends AbstractCommand {
       }, PATIENCE);
       this.makeContent(passed, content, (parts) => {
         clearTimeout(waiting);
+        shown = parts;
+        if (isClosed) {
+          // The user has not waited for it.
+          for (const { widget } of parts) widget.dispose();
+          this.tell(false);
+          return;
+        }
         if (isOpen && parts.length === 0) container.remove();
         this.show(container, parts, isOpen);
       });
@@ -249,12 +262,6 @@ export class ShowInSurfaceCommand extends AbstractCommand {
       this.tell(false);
       return;
     }
-    this.shown = parts;
-    container.onDisposeListener?.addCallback(() => {
-      for (const { widget } of parts) widget.dispose();
-      if (this.shown === parts) this.shown = [];
-      this.surfaceClosed._notify();
-    });
     for (const { widget } of parts) {
       widget.commandExecuted.addCallback((event) => {
         if (event?.closeWindow) container.remove();

@@ -1,4 +1,11 @@
-import { errorMessage, type IConnection, isRefusal, listOf } from '../../foundation/connection/types.ts';
+import {
+  errorMessage,
+  type IConnection,
+  isRefusal,
+  isSessionExpired,
+  isUnanswered,
+  listOf,
+} from '../../foundation/connection/types.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
@@ -21,7 +28,10 @@ export interface WidgetTemplate {
 }
 
 export type RecordsInput = RecordSet | DataRecord | DataRecord[] | null | undefined;
-/** Without a widget the transformation has failed, for the given reason: an answer that never came can be asked again. */
+/**
+ * Without a widget the transformation has failed. A failure that may pass is handed over with it: there was no answer, and
+ * one may come to the next question.
+ */
 export type TransformCallback = (recordSet?: RecordSet, widget?: IWidget, failure?: unknown) => void;
 
 /** The object form of a transformer file. */
@@ -48,6 +58,15 @@ function toRecordSet(records: RecordsInput): RecordSet | null {
   for (const record of list) recordSet.setRecord(record, true);
   return recordSet;
 }
+
+/** Something is wrong with the configuration, or with the call. */
+class Misfit extends Error {}
+
+/** Whether the same question may find an answer later. */
+const mayPass = (failure: unknown) =>
+  !(failure instanceof Misfit) &&
+  !(failure instanceof TypeError) &&
+  (isUnanswered(failure) || isSessionExpired(failure));
 
 /** Reads a file in its object form. */
 function readFile<File>(connection: IConnection, file: string): Promise<File> {
@@ -186,7 +205,8 @@ class RecordTransformer {
       ([template, recordSet]) => callback(template, recordSet),
       (failure) => {
         error(`${ERROR_PREFIX}: ${errorMessage(failure)}`);
-        callback(null, undefined, failure);
+        if (mayPass(failure)) callback(null, undefined, failure);
+        else callback(null);
       },
     );
   }
@@ -199,23 +219,27 @@ class RecordTransformer {
     additionalDefaults: string[],
   ): Promise<[WidgetTemplate, RecordSet]> {
     const recordSet = toRecordSet(records);
-    if (!recordSet) throw new Error("'records' parameter is not of a valid object type.");
+    if (!recordSet) throw new Misfit("'records' parameter is not of a valid object type.");
     const registry = this.applicationObjects;
-    if (!registry) throw new Error('Application objects not set.');
+    if (!registry) throw new Misfit('Application objects not set.');
     if (this.transformerLocations.length === 0) {
-      throw new Error('Record transformer search locations not set.');
+      throw new Misfit('Record transformer search locations not set.');
     }
     params.resource = resource;
     params.ConnectionId ||=
       resource.connectionId || registry.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
     params.ResourceName = dataNameOf(resource);
     const connection: IConnection | undefined = Connections[params.ConnectionId ?? ''];
-    if (!connection) throw new Error(`There is no connection "${params.ConnectionId}".`);
+    if (!connection) throw new Misfit(`There is no connection "${params.ConnectionId}".`);
 
     const isPath = surfaceName.includes('/');
-    const commands = isPath ? null : await this.gatherCommands(connection, surfaceName, additionalDefaults);
-    const path = isPath ? surfaceName : await this.findTransformer(connection, resource, surfaceName, params);
-    const template = await this.loadTemplate(connection, path);
+    // Side by side: on a slow line each answer takes seconds.
+    const [commands, template] = await Promise.all([
+      isPath ? null : this.gatherCommands(connection, surfaceName, additionalDefaults),
+      this.findFile(connection, resource, surfaceName, params).then((path) =>
+        this.loadTemplate(connection, path),
+      ),
+    ]);
     if (commands) template.widgetBindingJson.DefaultCommands = clone(commands);
     return [template, recordSet];
   }
@@ -235,13 +259,14 @@ class RecordTransformer {
     return additionalDefaults.length ? mergeCommands(lists.map((list) => list ?? [])) : lists[0];
   }
 
-  /** The first file that is new enough; one of the app's own is always. */
-  private async findTransformer(
+  /** The first file that is new enough; one of the app's own is always. A surface may also be named by its file. */
+  private async findFile(
     connection: IConnection,
     resource: Resource,
     surfaceName: string,
     { minVersion }: WidgetParameters,
   ): Promise<string> {
+    if (surfaceName.includes('/')) return surfaceName;
     for (const path of this.getSearchLocations(resource, surfaceName)) {
       if (!(await isThere(connection, path, minVersion))) continue;
       if (path.toLowerCase().indexOf('_default_') > 0) return path;
@@ -249,20 +274,20 @@ class RecordTransformer {
       if (versionNumber(file.Transformer?.Version) >= versionNumber(minVersion)) return path;
     }
     debug('Can not find the transformer');
-    throw new Error(
+    throw new Misfit(
       `Record transformer file not found for surface: ${surfaceName}, resource: ${resource.resourceName}.`,
     );
   }
 
   private async loadTemplate(connection: IConnection, path: string): Promise<WidgetTemplate> {
     const resolve = (text: string) => resolveFolderAliases(text, connection, this.applicationObjects);
-    const { Transformer } = await readFile<TransformerFile>(connection, resolve(path));
+    const { Transformer } = (await readFile<TransformerFile | null>(connection, resolve(path))) ?? {};
     if (!Transformer?.Binding || !Transformer.Class) {
-      throw new Error(`The transformer file "${path}" names no binding and class.`);
+      throw new Misfit(`The transformer file "${path}" names no binding and class.`);
     }
     const binding = resolve(Transformer.Binding);
-    const { Widget } = await readFile<{ Widget?: WidgetBinding }>(connection, binding);
-    if (!Widget) throw new Error(`The binding file "${binding}" describes no widget.`);
+    const { Widget } = (await readFile<{ Widget?: WidgetBinding } | null>(connection, binding)) ?? {};
+    if (!Widget) throw new Misfit(`The binding file "${binding}" describes no widget.`);
     // The file is kept by the connection and must stay as it was read.
     return { widgetClassName: Transformer.Class, widgetBindingJson: { ...Widget } };
   }
@@ -280,7 +305,7 @@ class RecordTransformer {
     const take = (template: WidgetTemplate | null, recordSet?: RecordSet, failure?: unknown) => {
       bag.surfaceName = surfaceName;
       if (template && recordSet && this.makeWidget(template, recordSet, bag, callback)) return;
-      setTimeout(() => callback(undefined, undefined, failure));
+      setTimeout(() => (failure ? callback(undefined, undefined, failure) : callback()));
     };
     this.getTemplates(records, resource, surfaceName, bag, take, additionalDefaults);
   }
@@ -318,8 +343,13 @@ class RecordTransformer {
       error(`${ERROR_PREFIX}: There is no widget class "${widgetClassName}".`);
       return false;
     }
-    new Widget(widgetBindingJson, null, recordSet, this.context, params, callback);
-    return true;
+    try {
+      new Widget(widgetBindingJson, null, recordSet, this.context, params, callback);
+      return true;
+    } catch (failure) {
+      error(`${ERROR_PREFIX}: The card "${widgetBindingJson.Template}" fails: ${errorMessage(failure)}`);
+      return false;
+    }
   }
 }
 

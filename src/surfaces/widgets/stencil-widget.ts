@@ -1,13 +1,15 @@
 import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
-import { listOf } from '../../foundation/connection/types.ts';
+import { errorMessage, isRefusal, listOf } from '../../foundation/connection/types.ts';
 import { StaticEvent } from '../../foundation/events/event.ts';
 import { getClass } from '../../foundation/util/basics.ts';
 import { debug, error, warn } from '../../foundation/util/log.ts';
 import { Resource } from '../../map/resources/resource.ts';
+import { Retry } from '../../platform/shell/retry.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
-import type { Template } from '../templates/engine.ts';
+import { escapeMarkup, type Template } from '../templates/engine.ts';
 import { toElements } from '../templates/markup.ts';
 import { Templates } from '../templates/templates.ts';
 import {
@@ -25,8 +27,13 @@ import {
   type WidgetParameters,
 } from './widget.ts';
 
-/** Pauses in milliseconds before what got no answer is asked for again; the last one repeats. */
-const PAUSES = [2000, 5000, 15_000, 60_000];
+/** Stands where a card should be. */
+const NOT_DRAWN = 'This can not be shown right now.';
+
+/** How often the records of a list are asked for before its user is told that there is no answer. */
+const PATIENT_ATTEMPTS = 2;
+
+const noticeMarkup = (text: string) => `<p class="card-section">${escapeMarkup(text)}</p>`;
 
 const isTrueText = (value: unknown) => String(value ?? '').toLowerCase() === 'true';
 
@@ -40,7 +47,10 @@ export class StencilClassWidget extends IWidget {
   declare private drawn: Node[];
   declare private drawnMarkup: string | undefined;
   declare private renderings: number;
-  declare private endWaiting: (() => void) | undefined;
+  /** For the record, and for the template. */
+  declare private retries: Retry[];
+  /** What each link of the binding is drawn by, with the records that it was given. */
+  declare private linked: Map<WidgetBinding, { widget: StencilClassWidget; given: DataRecord[] }>;
 
   constructor(
     binding: WidgetBinding,
@@ -53,6 +63,8 @@ export class StencilClassWidget extends IWidget {
     super(binding, template, recordSet, context, params, callback);
     this.drawn = [];
     this.renderings = 0;
+    this.retries = [];
+    this.linked = new Map();
     this.watchResource(this.findResource());
     this.start(callback);
   }
@@ -71,28 +83,34 @@ export class StencilClassWidget extends IWidget {
     const isMissing = !this.recordSet?.getByIndex(0);
     const mustLoad = !this.params.isLoaded && this.binding.onLoad !== undefined;
     if (isMissing) this.onNew._notify(this);
-    const announce = () => {
-      if (!this.isDisposed) callback?.(this.recordSet, this);
+    const announce = (failure?: unknown) => {
+      if (this.isDisposed) return;
+      if (failure) callback?.(this.recordSet, this, failure);
+      else callback?.(this.recordSet, this);
     };
     if (!mustLoad) {
-      this.prepare(this.recordSet, () => queueMicrotask(announce));
+      this.prepare(this.recordSet, () => queueMicrotask(() => announce()));
       return;
     }
     this.onLoad._notify(this);
     if (this.params.waitForRecords) {
-      this.load(() => this.prepare(this.recordSet, announce));
+      this.load((failure) => this.prepare(this.recordSet, () => announce(failure)));
       return;
     }
-    this.prepare(this.recordSet, () => queueMicrotask(announce));
+    this.prepare(this.recordSet, () => queueMicrotask(() => announce()));
     this.load(() => {
-      this.refreshCallback({ newRec: this.recordSet });
       this.onDisplay._notify(this);
+      if (this.renderInvoked) this.refreshCallback({ newRec: this.recordSet });
+      else this.prepare(this.recordSet, () => {});
     });
   }
 
   /** Runs the commands that fetch the records, one after the other; one without an answer is asked again. */
-  private load(done: () => void, attempt = 0): void {
+  private load(done: (failure?: unknown) => void): void {
     const entries = listOf(this.binding.onLoad?.Command);
+    const known = this.recordSet?.toArray() ?? [];
+    let attempts = 0;
+    const retry = this.retryWith(() => next(0));
     const next = (index: number): void => {
       if (this.isDisposed) return;
       if (index >= entries.length) {
@@ -101,7 +119,8 @@ export class StencilClassWidget extends IWidget {
         done();
         return;
       }
-      const command = this.makeCommand(entries[index], this.recordSet);
+      const ResourceName = this.params.ResourceName ?? this.recordSet?.getByIndex(0)?.getResourceName();
+      const command = this.makeCommand(entries[index], this.recordSet, { ResourceName });
       if (!command) {
         next(index + 1);
         return;
@@ -109,9 +128,13 @@ export class StencilClassWidget extends IWidget {
       command.exec(this.recordSet, (loaded?: RecordSet | null, failure?: unknown) => {
         if (this.isDisposed) return;
         if (failure) {
-          warn(`Card ${this.binding.Template}: its record could not be loaded yet. ${failure}`);
-          if (this.params.waitForRecords && attempt > 0) next(index + 1);
-          else this.askAgain(attempt, () => this.load(done, attempt + 1));
+          warn(`Card ${this.binding.Template}: its record could not be loaded yet. ${errorMessage(failure)}`);
+          // Some commands empty what they are to fill.
+          if (!this.recordSet.getCount()) this.recordSet.addRecordCollection(known);
+          const isRefused = isRefusal(failure);
+          if (this.params.waitForRecords && (isRefused || ++attempts >= PATIENT_ATTEMPTS)) done(failure);
+          else if (isRefused) next(index + 1);
+          else retry.failed();
           return;
         }
         if (loaded?.getCount?.()) {
@@ -124,23 +147,16 @@ export class StencilClassWidget extends IWidget {
     next(0);
   }
 
-  /** Calls once: after a pause that grows with the attempts, or as soon as the network is back. */
-  private askAgain(attempt: number, ask: () => void): void {
-    const run = () => {
-      this.endWaiting?.();
+  private retryWith(ask: () => void): Retry {
+    const retry = new Retry(() => {
       if (!this.isDisposed) ask();
-    };
-    const timer = setTimeout(run, PAUSES[Math.min(attempt, PAUSES.length - 1)]);
-    window.addEventListener('online', run);
-    this.endWaiting = () => {
-      clearTimeout(timer);
-      window.removeEventListener('online', run);
-      this.endWaiting = undefined;
-    };
+    });
+    this.retries.push(retry);
+    return retry;
   }
 
   override dispose(): void {
-    this.endWaiting?.();
+    for (const retry of this.retries) retry.stop();
     super.dispose();
   }
 
@@ -152,30 +168,35 @@ export class StencilClassWidget extends IWidget {
     this.renderInvoked = true;
     this.htmlDom = element;
     const rendering = ++this.renderings;
-    this.getTemplate(0, (template) => {
+    this.getTemplate((template) => {
       // A later rendering draws the newer records.
       if (rendering !== this.renderings || this.isDisposed) return;
       if (this.draw(template, element, clear === true)) this.renderComplete._notify(this);
     });
   }
 
-  /** The template of the card. One that gets no answer is asked for again; until then what is drawn stays. */
-  private getTemplate(attempt: number, callback: (template: Template) => void): void {
+  /** The template of the card. One that can't be had is asked for again; until then what is drawn stays. */
+  private getTemplate(callback: (template: Template) => void): void {
     if (typeof this.template === 'function') {
       callback(this.template);
       return;
     }
     const path = this.template ?? this.binding.Template;
     const name = this.binding.SurfaceID ?? '';
-    Templates.getTemplate(name, path, this.context.mapName, (template) => {
-      if (template) {
-        this.template = template;
-        callback(template);
-        return;
-      }
-      error(`The template "${path}" of the card "${name}" can not be used.`);
-      if (path && !this.isDisposed) this.askAgain(attempt, () => this.getTemplate(attempt + 1, callback));
-    });
+    const retry = this.retryWith(() => ask());
+    const ask = () =>
+      Templates.getTemplate(name, path, this.context.mapName, (template) => {
+        if (this.isDisposed) return;
+        if (template) {
+          this.template = template;
+          callback(template);
+          return;
+        }
+        error(`The template "${path}" of the card "${name}" can not be used.`);
+        if (this.drawn.length === 0) this.put(noticeMarkup(NOT_DRAWN), this.htmlDom!, false);
+        if (path) retry.failed();
+      });
+    ask();
   }
 
   /** What the template is given: the first record with its links, all records, and the commands it may draw. */
@@ -197,25 +218,32 @@ export class StencilClassWidget extends IWidget {
 
   /** Whether there are new elements: what would look the same stays, with the state that the user gave it. */
   private draw(template: Template, element: HTMLElement, clear: boolean): boolean {
-    let markup = '';
+    let markup: string;
     try {
       markup = template(this.templateData());
     } catch (failure) {
       error(`The template "${this.binding.Template}" fails: ${(failure as Error).message}`);
+      markup = noticeMarkup(NOT_DRAWN);
     }
     const isInPlace = this.drawn.length > 0 && this.drawn.every((node) => node.parentNode === element);
     const isNew = !isInPlace || markup !== this.drawnMarkup;
     if (isNew) {
-      for (const node of this.drawn) (node as ChildNode).remove();
-      if (clear) element.replaceChildren();
-      const content = toElements(markup);
-      this.drawn = [...content.childNodes];
-      this.drawnMarkup = markup;
-      element.append(content);
+      this.put(markup, element, clear);
+      this.unbindCommands();
       this.bindAll(element);
     }
     this.drawSubWidgets(element);
     return isNew;
+  }
+
+  /** In place of what the widget has drawn before; with `clear`, of all that stands in the element. */
+  private put(markup: string, element: HTMLElement, clear: boolean): void {
+    for (const node of this.drawn) (node as ChildNode).remove();
+    if (clear) element.replaceChildren();
+    const content = toElements(markup);
+    this.drawn = [...content.childNodes];
+    this.drawnMarkup = markup;
+    element.append(content);
   }
 
   private bindAll(element: HTMLElement): void {
@@ -229,7 +257,8 @@ export class StencilClassWidget extends IWidget {
 
   private drawSubWidgets(element: HTMLElement): void {
     for (const widget of this.subWidgets) {
-      const id = widget.binding.SurfaceID;
+      const id = this.evaluateSurfaceId(widget.binding, this.recordSet?.getByIndex(0));
+      widget.surfaceID = id;
       const place = id && element.querySelector<HTMLElement>(`[id="${CSS.escape(id)}"]`);
       if (place) widget.render(widget.recordSet, place, true);
       else debug(`${this.widgetId}: there is no element "${id}" for a widget`);
@@ -254,16 +283,20 @@ export class StencilClassWidget extends IWidget {
   }
 
   /** A new command for each run: its parameters are worked out for the record as it is then. */
-  private makeCommand(entry: CommandEntry, recordSet: RecordSet | undefined): RunnableCommand | null {
+  private makeCommand(
+    entry: CommandEntry,
+    recordSet: RecordSet | undefined,
+    standard: Record<string, unknown> = {},
+  ): RunnableCommand | null {
     const record = recordSet?.getByIndex(0);
     const params: Record<string, unknown> = {
+      ...standard,
       ...parameterBag(entry.Parameter),
       ...(recordSet && { recordSet }),
       ...(record && { record }),
       resource: this.params.resource,
     };
     params.ConnectionId ??= this.connectionId;
-    params.ResourceName ??= this.params.ResourceName ?? record?.getResourceName();
     const context = { ...this.context, resource: this.params.resource };
     const command = createCommand(entry.Class, params, context, entry.Label);
     if (!command) {
@@ -282,12 +315,22 @@ export class StencilClassWidget extends IWidget {
     const tell = (event?: unknown) =>
       this.commandExecuted._notify({ ...(event as object), command, closeWindow });
     if (command.commandExecuted) command.commandExecuted.addCallback(tell);
-    command.exec(this.recordSet);
+    try {
+      command.exec(this.recordSet);
+    } catch (failure) {
+      error(`The command "${entry.Class}" of the card "${this.binding.Template}" fails: ${failure}`);
+      showToast('This did not work.', { header: entry.Label });
+      return;
+    }
     if (!command.commandExecuted) tell();
   }
 
   // Widgets for linked records.
 
+  /**
+   * A widget below this one lives on while its records are the same ones: it may have taken in others since, and hold what
+   * the user has typed.
+   */
   override getSubWidgets(callback: (widgets: IWidget[]) => void): void {
     const links = listOf(this.binding.Link).filter((link) => link.Template || link.Class);
     const parentRecord = this.recordSet?.getByIndex(0);
@@ -296,12 +339,22 @@ export class StencilClassWidget extends IWidget {
         const name = link.Record ?? '';
         const linked = linkedRecordSet(this.recordSet, name);
         const records = linked === this.recordSet ? this.recordSet.getEmptyRecordSet() : linked;
+        const given = records.toArray();
+        const former = this.linked.get(link);
+        const isSame =
+          former?.given.length === given.length &&
+          former.given.every((record, index) => record === given[index]);
+        if (isSame && former) {
+          former.widget.params.parentRecord = parentRecord;
+          return former.widget;
+        }
         const Class = (getClass(link.Class ?? '') ?? StencilClassWidget) as typeof StencilClassWidget;
         this.params.linkRecords ??= {};
-        this.params.linkRecords[name] = records.toArray();
+        this.params.linkRecords[name] = given;
         // What a widget below writes down of itself, such as that it is complete, doesn't hold for this one.
         const widget = new Class(link, null, records, this.context, { ...this.params, parentRecord });
-        widget.linkRecords[name] = records.toArray();
+        widget.linkRecords[name] = given.slice();
+        this.linked.set(link, { widget, given });
         return widget;
       }),
     );

@@ -33,13 +33,16 @@ export interface WidgetParameters {
   resource?: Resource;
   surfaceName?: string;
   minVersion?: string;
+  /** Whoever makes the widget needs the records themselves, and gets it when they are loaded. */
+  waitForRecords?: boolean;
   /** Linked records of the whole tree, by link name. */
   linkRecords?: Record<string, DataRecord[]>;
   parentRecord?: DataRecord;
   [member: string]: any;
 }
 
-export type WidgetCallback = (recordSet: RecordSet, widget: IWidget) => void;
+/** `failure` says why the records are not complete, to who has asked to wait for them. */
+export type WidgetCallback = (recordSet: RecordSet, widget: IWidget, failure?: unknown) => void;
 
 /** A command that a click on an element of the card runs. */
 export interface CommandObject {
@@ -126,6 +129,10 @@ export class IWidget {
   declare recordUpdateUITimeout: ReturnType<typeof setTimeout> | undefined;
   declare private watched: DataRecord[];
   declare private endResourceWatch: (() => void) | undefined;
+  /** Ends the taps on what is drawn. */
+  declare private bindings: AbortController;
+  /** A later preparation takes the place of one that still waits for a file. */
+  declare private preparations: number;
 
   constructor(
     binding: WidgetBinding,
@@ -157,6 +164,8 @@ export class IWidget {
     this.surfaceID = null;
     this.isDisposed = false;
     this.watched = [];
+    this.bindings = new AbortController();
+    this.preparations = 0;
     this.refreshCallback = (event) => this.refresh(event);
 
     if (!this.binding.onLoad) this.params.isLoaded = true;
@@ -190,11 +199,12 @@ export class IWidget {
     throw new Error(`${this.constructor.name}: render must be overridden`);
   }
 
-  /** Ends the widget with all below it: it no longer hears of changes. What it has drawn stays. */
+  /** Ends the widget with all below it: it no longer hears of changes and taps. What it has drawn stays. */
   dispose(): void {
     if (this.isDisposed) return;
     this.isDisposed = true;
     clearTimeout(this.recordUpdateUITimeout);
+    this.bindings.abort();
     this.watchRecords(null);
     this.endResourceWatch?.();
     this.endResourceWatch = undefined;
@@ -249,8 +259,13 @@ export class IWidget {
   /** Works out for the records what is drawn with them: calculated fields, field ids, commands and widgets below. */
   prepare(recordSet: RecordSet, done: () => void): void {
     this.recordSet = recordSet;
-    this.commandObjs = [];
+    const preparation = ++this.preparations;
     this.applyCalculatedFields(this.binding, recordSet, () => {
+      if (preparation !== this.preparations) {
+        done();
+        return;
+      }
+      this.commandObjs = [];
       this.applyFields(() => {
         this.getCommandObjs(this.binding, (commands) => {
           this.commandObjs.push(...commands);
@@ -300,7 +315,8 @@ export class IWidget {
       // The changed record may hold only some of the fields: the others are still true.
       const merged = former.clone();
       for (const name of changed.getNames()) merged.setByName(name, changed.getByName(name));
-      shown.removeRecord(former.getKey(), true);
+      // With its key it keeps its place among the others.
+      if (merged.getKey() !== former.getKey()) shown.removeRecord(former.getKey(), true);
       shown.setRecord(merged, true);
     }
     this.refreshCallback({ newRec: shown });
@@ -456,12 +472,19 @@ export class IWidget {
       command.originalSurfaceId = id;
       command.surfaceId = boundId;
     }
-    target.addEventListener('click', () => {
+    const run = () => {
       this.context.applicationObjects
         .getObjectByName(COMMAND_EVENT)
         ?._notify({ command: commands[0], source: commands[0].surfaceId });
       for (const command of commands) command.exec();
-    });
+    };
+    target.addEventListener('click', run, { signal: this.bindings.signal });
+  }
+
+  /** Before the commands are bound anew: an element outside of the card would else run them once for each drawing. */
+  unbindCommands(): void {
+    this.bindings.abort();
+    this.bindings = new AbortController();
   }
 
   // Debug texts.
