@@ -9,6 +9,7 @@ import { ModalContents } from '../panels/views/modals.tsx';
 import { type MainContainerState, toggleSlideMenu } from '../state/branches/main-container.ts';
 import { DetailPanel } from './details/detail-panel.tsx';
 import { LegendPanel } from './legend/legend-panel.tsx';
+import { SidePanel } from './lists/side-panel.tsx';
 import { VantuMapContainer } from './map-view.tsx';
 import { MapController } from './menus/map-menu.tsx';
 import { MenuButton } from './menus/menu-button.tsx';
@@ -54,7 +55,10 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
           <div class="panel on-right on-bottom stack-1 id-panel-details height-auto">
             <DetailPanel />
           </div>
+          <SidePanel panelId="Site" />
+          <SidePanel panelId="Contact" />
           <LegendPanel />
+          <SidePanel panelId="Property" />
         </div>
         <ModalContainer isSmall={!isTablet} clear>
           {modalContents}

@@ -139,6 +139,16 @@ export class SlideMenuCommandWrapper extends CommandWrapper {
   }
 }
 
+export class ModalCommandWrapper extends CommandWrapper {
+  override getName(): string {
+    return 'Modal Command Wrapper';
+  }
+
+  protected override finish(): void {
+    dispatch(modalActions.closeAll());
+  }
+}
+
 /** Forgets who the user is, and begins anew. */
 export class Logout extends AbstractCommand {
   readonly commandExecuted = new QelEvent<void>();

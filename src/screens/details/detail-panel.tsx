@@ -2,9 +2,9 @@ import './detail-panel.css';
 import { Component, createRef } from 'preact';
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
 import { connected } from '../../foundation/store/connected.tsx';
-import { deselectFeature } from '../../map/selection/highlight.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import { DETAILPANEL_CLOSE, type DetailPanelState } from '../../state/branches/detail-panel.ts';
+import { CloseDetailPanelCommand } from '../commands/panel-commands.ts';
 import { keepInSight } from './in-sight.ts';
 import { WidgetWrapper } from './widget-wrapper.tsx';
 
@@ -69,6 +69,7 @@ export function DetailComponent(properties: DetailProperties) {
   return properties.status === DETAILPANEL_CLOSE ? null : <OpenDetails {...properties} />;
 }
 
-export const DetailPanel = connected(DetailComponent, 'QEL.OVV.DetailPanel', () => ({
-  closePanel: deselectFeature,
-}));
+export const DetailPanel = connected(DetailComponent, 'QEL.OVV.DetailPanel', () => {
+  const command = new CloseDetailPanelCommand();
+  return { closePanel: () => command.exec() };
+});

@@ -12,7 +12,7 @@ export interface SidePanelEntry {
 }
 
 export interface SidePanelState {
-  /** By panel id. */
+  /** By panel id, in the order in which their lists were opened. */
   panels: Table<SidePanelEntry>;
 }
 
@@ -32,7 +32,9 @@ export function sidePanelReducer(
   switch (action.type) {
     case SIDEPANEL_SHOW: {
       const { panelId, recordSet, connectionId, options } = action;
-      return { ...state, panels: withEntry(state.panels, panelId, { recordSet, connectionId, options }) };
+      const isSameList = state.panels[panelId]?.recordSet === recordSet;
+      const others = isSameList ? state.panels : withoutEntry(state.panels, panelId);
+      return { ...state, panels: withEntry(others, panelId, { recordSet, connectionId, options }) };
     }
     case SIDEPANEL_CLOSE: {
       const panels = withoutEntry(state.panels, action.panelId);

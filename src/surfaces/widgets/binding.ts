@@ -86,12 +86,15 @@ export function commandsOf(node: { Command?: OneOrMore<CommandEntry>; DefaultCom
 }
 
 /** The parameter bag of a configured command; an expression is kept as such until the command runs. */
-export function parameterBag(parameters: OneOrMore<BindingParameter> | undefined): Record<string, any> {
+export function parameterBag(
+  parameters: OneOrMore<BindingParameter> | undefined,
+  read: (value: unknown) => unknown = (value) => value,
+): Record<string, any> {
   const bag: Record<string, any> = {};
   for (const { Name, Value, Script } of listOf(parameters)) {
     if (!Name || Name === '__proto__') continue;
     if (Script !== undefined) bag[Name] = { script: Script };
-    else if (Value !== undefined) bag[Name] = Value;
+    else if (Value !== undefined) bag[Name] = read(Value);
   }
   return bag;
 }

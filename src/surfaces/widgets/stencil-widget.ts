@@ -1,8 +1,10 @@
 import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
 import { errorMessage, isRefusal, listOf } from '../../foundation/connection/types.ts';
 import { StaticEvent } from '../../foundation/events/event.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
 import { getClass } from '../../foundation/util/basics.ts';
 import { debug, error, warn } from '../../foundation/util/log.ts';
+import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { Resource } from '../../map/resources/resource.ts';
 import { Retry } from '../../platform/shell/retry.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
@@ -72,7 +74,17 @@ export class StencilClassWidget extends IWidget {
   private findResource(): Resource | null | undefined {
     const linked = this.binding.Resource;
     if (!linked) return this.params.resource;
-    return linked.Name ? Resource.getResource(linked.Name, this.connectionId ?? '') : null;
+    return linked.Name ? Resource.getResource(this.resolve(linked.Name), this.connectionId ?? '') : null;
+  }
+
+  /** Configuration names folders by what they are to the user. */
+  private resolve<Value>(value: Value): Value {
+    if (typeof value !== 'string') return value;
+    return resolveFolderAliases(
+      value,
+      Connections[this.connectionId ?? ''],
+      this.context.applicationObjects,
+    ) as Value;
   }
 
   /**
@@ -137,7 +149,8 @@ export class StencilClassWidget extends IWidget {
           else retry.failed();
           return;
         }
-        if (loaded?.getCount?.()) {
+        // A card keeps what is known of its record; a list may well be empty.
+        if (loaded?.getCount?.() || (loaded && this.params.waitForRecords)) {
           this.recordSet = loaded;
           this.watchRecords(loaded);
         }
@@ -183,6 +196,8 @@ export class StencilClassWidget extends IWidget {
     }
     const path = this.template ?? this.binding.Template;
     const name = this.binding.SurfaceID ?? '';
+    // Whoever only wants the records may leave out what draws them.
+    if (!path && this.params.waitForRecords) return;
     const retry = this.retryWith(() => ask());
     const ask = () =>
       Templates.getTemplate(name, path, this.context.mapName, (template) => {
@@ -257,7 +272,8 @@ export class StencilClassWidget extends IWidget {
 
   private drawSubWidgets(element: HTMLElement): void {
     for (const widget of this.subWidgets) {
-      const id = this.evaluateSurfaceId(widget.binding, this.recordSet?.getByIndex(0));
+      const { binding } = widget;
+      const id = this.evaluateSurfaceId(binding, this.recordSet?.getByIndex(0)) ?? binding.SurfaceID ?? null;
       widget.surfaceID = id;
       const place = id && element.querySelector<HTMLElement>(`[id="${CSS.escape(id)}"]`);
       if (place) widget.render(widget.recordSet, place, true);
@@ -291,7 +307,7 @@ export class StencilClassWidget extends IWidget {
     const record = recordSet?.getByIndex(0);
     const params: Record<string, unknown> = {
       ...standard,
-      ...parameterBag(entry.Parameter),
+      ...parameterBag(entry.Parameter, (value) => this.resolve(value)),
       ...(recordSet && { recordSet }),
       ...(record && { record }),
       resource: this.params.resource,

@@ -1,0 +1,173 @@
+/** Commands that get the records of a list, and show them at the side of the map. */
+import { AbstractCommand } from '../../commands/base/abstract-command.ts';
+import type { CommandParameters } from '../../commands/base/parameters.ts';
+import { QelEvent } from '../../foundation/events/event.ts';
+import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { error, warn } from '../../foundation/util/log.ts';
+import { fieldReplace } from '../../foundation/util/texts.ts';
+import { Resource } from '../../map/resources/resource.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
+import { Record as DataRecord } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import { show } from '../../state/branches/side-panel.ts';
+import { SurfaceTransformerV2 } from '../../surfaces/transformer/record-transformer.ts';
+
+interface InquiryParameters extends CommandParameters {
+  /** The surface whose binding says how to get the records. */
+  SurfaceName: string;
+  ResourceName: string;
+  ConnectionId: string;
+  /** Further surfaces whose default commands are taken in. */
+  defaultParams: string[];
+  allowDefault: string;
+}
+
+/** Has the binding of a surface get records, and hands them on. Nothing of the surface is shown. */
+export class InquiryCommand extends AbstractCommand<InquiryParameters> {
+  /** Gets the records; nothing when there are no files for the surface, or no answer. */
+  readonly commandExecuted = new QelEvent<RecordSet | undefined>();
+  /** Why the last run has brought no records, when it was for want of an answer. */
+  failure: unknown;
+  private readonly resource: Resource | null;
+
+  constructor(params?: CommandParameters | null, context?: any, label?: string) {
+    super(params, context, label);
+    const folders = appRegistry()?.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
+    const { ResourceName, ConnectionId } = this.params;
+    this.resource = Resource.getResource(fieldReplace(ResourceName, folders ?? {}), ConnectionId);
+    this.resource?.loadResourceMetadata();
+  }
+
+  protected override getDefaultParameters(): InquiryParameters {
+    return {
+      SurfaceName: '',
+      ResourceName: '',
+      ConnectionId: 'MX',
+      defaultParams: [],
+      allowDefault: 'false',
+    };
+  }
+
+  override getName(): string {
+    return 'Inquiry Command';
+  }
+
+  override exec(recordSet?: unknown): void {
+    this.failure = undefined;
+    const { resource } = this;
+    if (resource?.getMetadata()) {
+      this.inquire(resource, recordSet);
+      return;
+    }
+    warn('Resource is not ready.');
+    const proceed = () => {
+      if (resource?.getMetadata()) {
+        this.inquire(resource, recordSet);
+        return;
+      }
+      error(`InquiryCommand: There is no description of the resource "${this.params.ResourceName}".`);
+      this.failure = new Error('There is no description of the resource.');
+      this.commandExecuted._notify(undefined);
+    };
+    if (resource) resource.loadResourceMetadata(proceed);
+    else proceed();
+  }
+
+  private inquire(resource: Resource, recordSet: unknown): void {
+    const { SurfaceName, allowDefault, defaultParams } = this.params;
+    const first = recordSet instanceof RecordSet ? recordSet.getByIndex(0) : undefined;
+    const start = first ?? new DataRecord(resource.keyFields, resource.resourceName);
+    SurfaceTransformerV2.transform(
+      start,
+      resource,
+      SurfaceName,
+      { allowDefault, waitForRecords: true },
+      (records, widget, failure) => {
+        this.failure = failure;
+        if (widget) widget.render(records!, document.createElement('div'));
+        else error('Cannot get the template widget');
+        this.commandExecuted._notify(failure ? undefined : records);
+        widget?.dispose();
+      },
+      defaultParams,
+    );
+  }
+}
+
+interface ListParameters extends CommandParameters {
+  ResourceName: string;
+  SurfaceName: string;
+  /** Field by whose value the list is ordered. */
+  OrderBy: string;
+  /** What the list says beside its records; from a file as JSON text. */
+  ListOptions: Record<string, any> | string;
+  /** Id of the side panel. */
+  ListId: string;
+  ConnectionId: string;
+}
+
+/** Milliseconds after which the user is told that the list is on its way. */
+const PATIENCE = 600;
+
+function readOptions(options: ListParameters['ListOptions']): Record<string, any> {
+  if (typeof options !== 'string') return options;
+  try {
+    return JSON.parse(options);
+  } catch {
+    error('ShowListCommand: ListOptions parameter could not be parsed.');
+    return {};
+  }
+}
+
+/** The records in rising order of the field's values, taken as numbers; what is none keeps its place. */
+export function orderRecords(recordSet: RecordSet | undefined, field: unknown): RecordSet | undefined {
+  if (typeof field !== 'string' || !field || !recordSet?.getCount()) return recordSet;
+  const values = recordSet.toArray().map((record) => ({ record, value: record.val(field) }));
+  values.sort((one, other) => Number(one.value) - Number(other.value) || 0);
+  const ordered = new RecordSet(recordSet.getKeyFields() ?? [], null, recordSet.getMaxRecords());
+  for (const { record } of values) ordered.setRecord(record, true);
+  return ordered;
+}
+
+export class ShowListCommand extends AbstractCommand<ListParameters> {
+  readonly commandExecuted = new QelEvent<void>();
+
+  protected override getDefaultParameters(): ListParameters {
+    return {
+      ResourceName: '',
+      SurfaceName: 'cardlist',
+      OrderBy: '',
+      ListOptions: {},
+      ListId: '',
+      ConnectionId: 'MX',
+    };
+  }
+
+  override getName(): string {
+    return 'Show List Command';
+  }
+
+  override exec(recordSet?: unknown): void {
+    const { ConnectionId, ListId, ListOptions, OrderBy } = this.params;
+    const options = readOptions(ListOptions);
+    const header = options.title ?? this.label;
+    const waiting = setTimeout(() => showToast('Loading...', { header }), PATIENCE);
+    const inquiry = new InquiryCommand(this.params);
+    inquiry.commandExecuted.addCallback((found) => {
+      clearTimeout(waiting);
+      if (!found) {
+        const isUnanswered = inquiry.failure !== undefined;
+        showToast(
+          isUnanswered
+            ? 'There was no answer. Try again when the connection is better.'
+            : 'This list can not be shown. The app’s log says what is missing.',
+          { header },
+        );
+      }
+      const ordered = orderRecords(found, OrderBy);
+      StoreManager.getStore().dispatch(show(ordered as RecordSet, ConnectionId, ListId, options));
+    });
+    inquiry.exec(recordSet);
+  }
+}

@@ -1,0 +1,93 @@
+import '../side-panel.css';
+import { Component } from 'preact';
+import { connected } from '../../foundation/store/connected.tsx';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import type { RecordSet } from '../../records/record-set.ts';
+import { addCardList } from '../../state/branches/card-list.ts';
+import { close, type SidePanelState } from '../../state/branches/side-panel.ts';
+import { TopToolbar } from '../menus/top-toolbar.tsx';
+import { CardList } from './card-list.tsx';
+
+interface SideProperties extends Partial<SidePanelState> {
+  panelId?: string;
+  className?: string;
+  addCardList(...list: Parameters<typeof addCardList>): void;
+  close(panelId: string): void;
+}
+
+const CARD = 'QEL.OVV.DetailPanel.recordSet';
+
+/**
+ * A list of records at the side of the map, while the store holds one under the panel's id. Several may lie on each other.
+ * The card of one record lies above the lists that were there before it, and below one that is opened over it.
+ */
+export class SideComponent extends Component<SideProperties, { card: RecordSet | null }> {
+  override state = { card: null };
+  private shown: RecordSet | undefined;
+  /** The card over which the list was opened. */
+  private cardBelow: RecordSet | null = null;
+  private handedOver: SidePanelState['panels'] | undefined;
+  private readonly endWatching = StoreManager.subscribe(CARD, (card: RecordSet | null) => {
+    if (this.state.card !== card) this.setState({ card });
+  });
+
+  private get id(): string {
+    return this.props.panelId || 'default';
+  }
+
+  override componentDidMount(): void {
+    this.handOver();
+  }
+
+  override componentDidUpdate(): void {
+    this.handOver();
+  }
+
+  override componentWillUnmount(): void {
+    this.endWatching?.();
+  }
+
+  private readonly close = (): void => this.props.close(this.id);
+
+  /** The card list has its records from a branch of its own. */
+  private handOver(): void {
+    const { panels, addCardList } = this.props;
+    const entry = panels?.[this.id];
+    if (!entry?.recordSet || panels === this.handedOver) return;
+    this.handedOver = panels;
+    addCardList(entry.recordSet, entry.connectionId, this.id, entry.options);
+  }
+
+  render() {
+    const { panels = {}, className } = this.props;
+    const { id } = this;
+    const recordSet = panels[id]?.recordSet;
+    if (recordSet !== this.shown) {
+      this.shown = recordSet;
+      this.cardBelow = StoreManager.get(CARD);
+    }
+    if (!recordSet) return null;
+    const isOverCard = this.cardBelow !== null && this.cardBelow === StoreManager.get(CARD);
+    const classes = ['panel on-right stack-1', isOverCard && 'is-over-card', className];
+    return (
+      <div
+        class={classes.filter(Boolean).join(' ')}
+        style={{ '--place': String(Object.keys(panels).indexOf(id) + 1) }}
+      >
+        <TopToolbar menuType={`TopToolbar_${id}`} onClose={this.close} />
+        <section class="panel-section order2-2 stack-1 panel-body js-list-view">
+          <CardList listId={id} />
+        </section>
+      </div>
+    );
+  }
+}
+
+export const SidePanel = connected<{ panelId?: string; className?: string }>(
+  SideComponent,
+  'QEL.OVV.SidePanel',
+  (dispatch) => ({
+    addCardList: (...list: Parameters<typeof addCardList>) => dispatch(addCardList(...list)),
+    close: (panelId: string) => dispatch(close(panelId)),
+  }),
+);
