@@ -54,6 +54,27 @@ async function slowDown(page) {
   await device.send('Emulation.setCPUThrottlingRate', { rate: cpu });
 }
 
+/**
+ * Runs in the page: for how many milliseconds the first answer after the start stops it, with a calculated field in each
+ * of its 100 records. The time on the line doesn't count.
+ */
+async function readFirstAnswer() {
+  const datasource = 'Wrenford.Public.Property/Parcels';
+  const params = {
+    datasource,
+    fields: 'APN,TOTAL_VALUE,ACRES,VALUE_PER_ACRE',
+    query: 'ACRES>0',
+    maxRecords: 100,
+  };
+  const { MX } = Qel.Env.Connections;
+  const answer = await new Promise((resolve, reject) => MX.query(params, resolve, reject));
+  const start = performance.now();
+  const [records] = Qel.Core.Collections.JSON2RecordSet(answer, '_QEL_ID', datasource);
+  const values = records.toArray().map((record) => record.val('VALUE_PER_ACRE'));
+  if (!values.every((value) => value > 0)) throw new Error(`No calculated values: ${values}`);
+  return performance.now() - start;
+}
+
 /** One start with nothing in the browser's cache: its steps, and its requests, in milliseconds from the page's load. */
 async function measureStart() {
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
@@ -77,12 +98,13 @@ async function measureStart() {
       .map(({ name, startTime, responseEnd }) => ({ name, start: startTime, end: responseEnd }));
     return { ready, steps, requests };
   });
+  const firstAnswer = await page.evaluate(readFirstAnswer);
   await page.waitForLoadState('networkidle', { timeout: 300_000 });
   const images = await page.evaluate(() =>
     Math.max(...performance.getEntriesByType('resource').map(({ responseEnd }) => responseEnd)),
   );
   await context.close();
-  return { ...start, images };
+  return { ...start, images, firstAnswer };
 }
 
 /** The requests that the end had to wait for, from the first on: each was sent after the one before it was answered. */
@@ -121,7 +143,10 @@ console.log(
 console.log(`${seconds(typical.steps[0].start)}  until the first screen`);
 for (const { name, start, end } of typical.steps) console.log(`${seconds(end - start)}  ${name}`);
 console.log(`${seconds(typical.ready)}  until the card closes`);
-console.log(`${seconds(median(starts.map(({ images }) => images)))}  until all images are there\n`);
+console.log(`${seconds(median(starts.map(({ images }) => images)))}  until all images are there`);
+console.log(
+  `${seconds(median(starts.map(({ firstAnswer }) => firstAnswer)))}  to read the first answer, 100 records with a calculated field\n`,
+);
 console.log('Requests that waited for each other (begin, time):');
 for (const { name, start, end } of chainOf(typical))
   console.log(`${seconds(start)} ${seconds(end - start)}  ${shortName(name)}`);
