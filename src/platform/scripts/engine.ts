@@ -17,8 +17,19 @@ export const broken: { engine: QuickJSWASMModule | null } = { engine: null };
 /** The library that the engine runs in; undefined before it is first needed. */
 let library: Awaited<ReturnType<typeof importLibrary>> | undefined;
 
+/** Left to itself, the library asks for the engine only when all its own parts have come. */
+async function compileEngine(): Promise<WebAssembly.Module> {
+  const response = await fetch(engineAddress);
+  if (!response.ok) throw new Error(`${response.status} ${response.statusText}`);
+  return WebAssembly.compile(await response.arrayBuffer());
+}
+
 function importLibrary() {
-  return Promise.all([import('quickjs-emscripten-core'), import('@jitl/quickjs-wasmfile-release-sync')]);
+  return Promise.all([
+    import('quickjs-emscripten-core'),
+    import('@jitl/quickjs-wasmfile-release-sync'),
+    compileEngine(),
+  ]);
 }
 
 async function loadLibrary(): Promise<void> {
@@ -26,9 +37,9 @@ async function loadLibrary(): Promise<void> {
 }
 
 function startEngine(): Promise<QuickJSWASMModule> {
-  const [{ newQuickJSWASMModuleFromVariant, newVariant }, { default: variant }] = library!;
+  const [{ newQuickJSWASMModuleFromVariant, newVariant }, { default: variant }, wasmModule] = library!;
   const wasmMemory = new WebAssembly.Memory({ initial: 256, maximum: MEMORY_LIMIT / MEMORY_PAGE });
-  return newQuickJSWASMModuleFromVariant(newVariant(variant, { wasmLocation: engineAddress, wasmMemory }));
+  return newQuickJSWASMModuleFromVariant(newVariant(variant, { wasmModule, wasmMemory }));
 }
 
 export function loadEngine(): Promise<void> {
