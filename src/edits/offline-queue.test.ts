@@ -195,6 +195,26 @@ test('photos are kept outside the text storage and travel with their note; witho
   await vi.waitFor(async () => expect(await pictures.ids()).not.toContain(kept));
 });
 
+test('a photo file is found again when an update of the app has moved its folder', async () => {
+  let folder = 'file:///one/';
+  let isReadable = false;
+  vi.stubGlobal('cordova', { file: { dataDirectory: folder } });
+  vi.stubGlobal('resolveLocalFileSystemURL', (address: string, found: any, fail: any) => {
+    const file = (give: (content: Blob) => void) => give(new Blob(['photo']));
+    if (isReadable && address === `${folder}camera/1.jpg`) found({ file });
+    else fail({ code: 1 });
+  });
+  service.trouble = () => 'cut before';
+  await app.save('insert', { _RECSEQ: '1', PHOTO: `image://${folder}camera/1.jpg` });
+  mend();
+  isReadable = true;
+  folder = 'file:///two/';
+  vi.stubGlobal('cordova', { file: { dataDirectory: folder } });
+  app = await app.restart();
+  await app.send();
+  expect(service.records.get('s_1')?.PHOTO).toBe(`data:application/octet-stream;base64,${btoa('photo')}`);
+});
+
 test('where a large edit finds no room, a small one does, and whoever saved the large one knows', async () => {
   const storage = new Proxy(localStorage, {
     get(target, name) {

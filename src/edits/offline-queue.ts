@@ -308,7 +308,7 @@ export class OfflineQueue {
         pause(this.patience).then(() => true),
       ]);
       if (isLate) {
-        showAlert(IN_USE_ELSEWHERE);
+        showAlert(`${IN_USE_ELSEWHERE} Close that window: until then, your edits wait in this one.`);
         return false;
       }
     }

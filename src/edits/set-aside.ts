@@ -67,8 +67,10 @@ export class SetAsideEdits {
   tellNews(): void {
     const news = this.news.splice(0);
     if (news.length === 0) return;
-    const what = news.length === 1 ? 'An edit was' : `${news.length} edits were`;
-    const fate = news.length === 1 ? 'It stays on this device.' : 'They stay on this device.';
-    showToast(`${what} not accepted: ${news[0].words} ${fate}`, { header: 'Not saved yet' });
+    const what =
+      news.length === 1
+        ? 'An edit was not accepted and stays on this device'
+        : `${news.length} edits were not accepted and stay on this device`;
+    showToast(`${what}: ${news[0].words}`, { header: 'Not saved yet' });
   }
 }

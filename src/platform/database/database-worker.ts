@@ -40,7 +40,7 @@ function takeLock(): Promise<void> {
       return new Promise<void>(() => {});
     };
     navigator.locks.request(POOL, { signal: AbortSignal.timeout(PATIENCE) }, granted).catch(() => {
-      reject(new Error(IN_USE_ELSEWHERE));
+      reject(new Error(`${IN_USE_ELSEWHERE} Close that window and try again.`));
     });
   });
 }

@@ -1,8 +1,7 @@
 import type { StoredValue } from './values.ts';
 
 /** Only one window at a time may write what the app keeps on the device. */
-export const IN_USE_ELSEWHERE =
-  'The data on this device is in use by another window. Close that window and try again.';
+export const IN_USE_ELSEWHERE = 'The data on this device is in use by another window.';
 
 export interface StatementRequest {
   sql: string;
