@@ -1,0 +1,220 @@
+import { render } from 'preact';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type CardWorld, openCardWorld } from '../../testing/card-world.ts';
+import { removeMap, sampleMap } from '../../testing/sample-map.ts';
+import '../commands/names.ts';
+import { createCommand } from '../commands/base/create-command.ts';
+import { StoreManager } from '../foundation/store/store-manager.ts';
+import { ModalContainer } from '../panels/containers.tsx';
+import '../panels/names.ts';
+import { ModalSurface } from '../panels/surfaces.ts';
+import { ModalContents } from '../panels/views/modals.tsx';
+import { loadScriptHost } from '../platform/scripts/script-host.ts';
+import { Record } from '../records/record.ts';
+import { RecordSet } from '../records/record-set.ts';
+import * as details from '../state/branches/detail-panel.ts';
+import * as lists from '../state/branches/side-panel.ts';
+import { setupQelStore } from '../state/store-tree.ts';
+import { SurfaceContainerFactory } from '../surfaces/container-factory.ts';
+import '../surfaces/names.ts';
+import { activeWidgets } from '../surfaces/widgets/widget.ts';
+import { orderRecords } from './commands/show-list.ts';
+import { DetailPanel } from './details/detail-panel.tsx';
+import { SidePanel } from './lists/side-panel.tsx';
+import './names.ts';
+
+/** Records of the sample county on the screen: in the detail panel, in lists, and in modals. */
+let world: CardWorld;
+let page: HTMLElement;
+let errors: ReturnType<typeof vi.spyOn>;
+
+const dispatch = (action: object) => StoreManager.getStore().dispatch(action);
+const setOf = (...records: Record[]) => {
+  const set = new RecordSet(['_QEL_ID']);
+  for (const record of records) set.setRecord(record, true);
+  return set;
+};
+function read(selector: string): string {
+  const element = page.querySelector<HTMLElement>(selector);
+  // biome-ignore lint/performance/useDomNodeTextContent: hidden text must not count
+  return element?.innerText.replace(/\s+/g, ' ') ?? '';
+}
+
+beforeAll(loadScriptHost);
+
+beforeEach(async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  errors = vi.spyOn(console, 'error').mockImplementation(() => {});
+  world = await openCardWorld();
+  setupQelStore();
+  SurfaceContainerFactory.surfaceContainers.modal = ModalSurface;
+  page = document.body.appendChild(document.createElement('main'));
+  render(
+    <div class="wrapper-panel">
+      <div class="panel id-panel-details">
+        <DetailPanel />
+      </div>
+      <SidePanel panelId="Site" />
+      <SidePanel panelId="Property" />
+      <ModalContainer clear>
+        <ModalContents />
+      </ModalContainer>
+    </div>,
+    page,
+  );
+});
+
+afterEach(() => {
+  render(null, page);
+  page.remove();
+  vi.restoreAllMocks();
+});
+
+function run(className: string, params: object, recordSet?: RecordSet): void {
+  createCommand(className, params as any)!.exec(recordSet);
+}
+
+test('closing and showing in one turn brings the card of the next record; showing alone keeps the one that is there', async () => {
+  const [first, second] = [await world.tappedParcel('11-114-18'), await world.tappedParcel('11-114-17')];
+  dispatch(details.show(setOf(first)));
+  await expect.poll(() => read('.id-panel-details')).toContain('Parcel 11-114-18, Wrenford');
+  dispatch(details.show(setOf(second)));
+  expect(read('.id-panel-details')).toContain('11-114-18');
+
+  dispatch(details.close());
+  dispatch(details.show(setOf(second)));
+  await expect.poll(() => read('.id-panel-details')).toContain('Parcel 11-114-17, Wrenford');
+  expect(Object.keys(activeWidgets)).toHaveLength(1);
+  page.querySelector<HTMLElement>('#Close_detail1476734603150899000598202')!.click();
+  expect(read('.id-panel-details')).toBe('');
+  expect(Object.keys(activeWidgets)).toHaveLength(0);
+});
+
+test('a card without an answer says so and comes when there is one; a broken one names its file in the log', async () => {
+  const record = await world.tappedParcel('11-114-18');
+  const note = () => page.querySelector<HTMLElement>('.wrapper-flex')?.dataset.note ?? '';
+  await world.control({ offline: true });
+  dispatch(details.show(setOf(record)));
+  await expect.poll(note).toContain('no connection');
+  await world.control({ offline: false });
+  await expect.poll(() => read('.id-panel-details')).toContain('Owner');
+
+  dispatch(details.close());
+  await world.putFile('Wrenford.Public/Transformers/Parcels_summary.xml', '<Transformer Version="2.0"/>');
+  (await import('../foundation/connection/response-cache.ts')).responseCache.clearAll();
+  dispatch(details.show(setOf(record)));
+  await expect.poll(note).toContain('can not be shown');
+  expect(errors.mock.calls.join()).toContain('Transformers/Parcels_summary.xml');
+});
+
+test('a template that fails gives a card that says so, and names itself in the log', async () => {
+  await world.putFile('Wrenford.Public/Cards/ParcelSummary.html', '<p>{{#each record}}</p>');
+  dispatch(details.show(setOf(await world.tappedParcel('11-114-18'))));
+  await expect.poll(() => read('.wrapper-flex')).toContain('This can not be shown right now.');
+  expect(errors.mock.calls.join()).toContain('Cards/ParcelSummary.html');
+});
+
+test('a command lists records at the side; a card opened from there hides the list, and gives it back', async () => {
+  const options = { title: 'My sites', defaultTitle: 'No sites yet' };
+  run('Qel.Cookbook.Commands.ShowListCommand', {
+    ResourceName: '$(USER)/Sites',
+    ListId: 'Site',
+    ListOptions: JSON.stringify(options),
+  });
+  await expect.poll(() => page.querySelectorAll('.card_list-item .card_list-title').length).toBe(18);
+  expect(read('.card-section.bg-light')).toBe('My sites');
+
+  const map = await sampleMap();
+  world.registry.addObject('map', map as any);
+  const panel = page.querySelector('.panel.on-right')!;
+  const isVisible = () => panel.checkVisibility({ visibilityProperty: true });
+  const site = StoreManager.get('QEL.OVV.SidePanel.panels').Site.recordSet.getByIndex(0);
+  run('Qel.Cookbook.Commands.PropertyDetailCommand', {}, setOf(site));
+  expect(isVisible()).toBe(false);
+  const over = setOf(await world.tappedParcel('11-114-18'));
+  dispatch(lists.show(over, 'MX', 'Property', {}));
+  expect(page.querySelector('.is-over-card')!.checkVisibility({ visibilityProperty: true })).toBe(true);
+  dispatch(details.close());
+  expect(isVisible()).toBe(true);
+
+  run('Qel.Toolkit.Commands.ShowOnMapCommand', {}, setOf(site));
+  expect(page.querySelector('.panel.on-right')).toBeNull();
+  const { xMin, yMin } = site.val('GEOMETRY').getBounds();
+  expect([map.getCenter().longitude, map.getCenter().latitude]).toEqual([
+    expect.closeTo(xMin, 2),
+    expect.closeTo(yMin, 2),
+  ]);
+  await expect.poll(() => read('.id-panel-details')).toContain('Next visit');
+  removeMap(map);
+});
+
+test('an empty list says what would stand there; without an answer no list opens', async () => {
+  dispatch(
+    lists.show(new RecordSet(['_QEL_ID']), 'MX', 'Site', { title: 'My sites', defaultTitle: 'None yet' }),
+  );
+  expect(read('.empty-list')).toBe('My sites None yet');
+  dispatch(lists.closeAll());
+  await world.control({ offline: true });
+  run('Qel.Cookbook.Commands.ShowListCommand', { ResourceName: '$(USER)/Sites', ListId: 'Site' });
+  await expect.poll(() => document.querySelector('.toasts')?.textContent).toContain('There was no answer');
+  expect(page.querySelector('.panel.on-right')).toBeNull();
+});
+
+test('of two thousand records only those near by are made into cards', async () => {
+  const record = await world.tappedParcel('11-114-18');
+  const many = Array.from({ length: 2000 }, (_, index) => {
+    const copy = record.clone();
+    copy.val('_QEL_ID', `copy${index}`);
+    return copy;
+  });
+  page.style.cssText = 'position: fixed; inset: 0';
+  dispatch(lists.show(setOf(...many), 'MX', 'Property', {}));
+  await expect.poll(() => page.querySelectorAll('.card_list-title').length).toBeGreaterThan(9);
+  expect(page.querySelectorAll('.card_list-item')).toHaveLength(2000);
+  expect(page.querySelectorAll('.card_list-title').length).toBeLessThan(200);
+  page.querySelector('.card_list-item:last-child')!.scrollIntoView();
+  await expect.poll(() => page.querySelector('.card_list-item:last-child .card_list-title')).not.toBeNull();
+});
+
+test('a record shows in a modal, whose cards end with it', async () => {
+  const record = await world.tappedParcel('11-114-18');
+  const command = createCommand('Qel.Toolkit.Commands.ShowInSurfaceCommand', {
+    SurfaceName: 'summary',
+    SurfaceType: 'Modal',
+    Options: '{"title": "Parcel"}',
+  })! as any;
+  const [executed, closed] = [vi.fn(), vi.fn()];
+  command.commandExecuted.addCallback(executed);
+  command.surfaceClosed.addCallback(closed);
+  command.exec(setOf(record));
+  await expect.poll(() => read('.reveal-modal')).toMatch(/^Parcel .+Owner/);
+  expect(executed).toHaveBeenCalledExactlyOnceWith({ self: command, executed: true }, expect.anything());
+
+  const former = page.querySelector('.reveal-modal')!;
+  run('Qel.Cookbook.Commands.ShowInformationCommand', { Message: 'The gate <b>code</b> has changed.' });
+  await expect.poll(() => read('.reveal-modal.open')).toContain('The gate <b>code</b> has changed.');
+  expect(former.isConnected).toBe(false);
+  expect(closed).toHaveBeenCalledOnce();
+
+  run('Qel.Cookbook.Commands.ModalCommandWrapper', { ClassName: 'Qel.Nobody' });
+  expect(page.querySelector('.reveal-modal.open')).not.toBeNull();
+  run('Qel.Cookbook.Commands.ModalCommandWrapper', {
+    ClassName: 'Qel.Cookbook.Commands.ToggleLegendCommand',
+  });
+  expect(page.querySelector('.reveal-modal.open')).toBeNull();
+});
+
+test('a list is ordered by numbers, whatever spells them', () => {
+  const records = [10, '9', '', 2].map((value, index) => {
+    const record = new Record('_QEL_ID', 'List');
+    record.val('_QEL_ID', index);
+    record.val('RANK', value);
+    return record;
+  });
+  const given = setOf(...records);
+  expect(orderRecords(given, '')).toBe(given);
+  const ranks = orderRecords(given, 'RANK')!
+    .toArray()
+    .map((record) => record.val('RANK'));
+  expect(ranks).toEqual(['', 2, '9', 10]);
+});

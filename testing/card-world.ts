@@ -1,0 +1,57 @@
+import { openWorld, type TestWorld } from '../dev/service/test-world.ts';
+import { Connection } from '../src/foundation/connection/remote-connection.ts';
+import { responseCache } from '../src/foundation/connection/response-cache.ts';
+import type { ObjectRegistry } from '../src/foundation/registries/application-objects.ts';
+import { Connections } from '../src/foundation/registries/connections.ts';
+import { Resources } from '../src/foundation/registries/resources.ts';
+import { FieldTypes } from '../src/records/field-types.ts';
+import { Record } from '../src/records/record.ts';
+import {
+  buildApplicationContext,
+  publishApplication,
+  setupApplicationPaths,
+} from '../src/state/application-context.ts';
+import { SurfaceTransformerV2 } from '../src/surfaces/transformer/record-transformer.ts';
+
+export const PARCELS = 'Wrenford.Public.Property/Parcels';
+
+const LOCATIONS = ['USER', 'PRODUCTION'].map(
+  (folder) => `$(${folder})/Transformers/$(LAYER_NAME)_$(SURFACE_NAME).xml`,
+);
+
+export interface CardWorld extends TestWorld {
+  registry: ObjectRegistry;
+  /** A parcel as a tap finds it: no more than its key and its number. */
+  tappedParcel(apn: string): Promise<Record>;
+  /** Puts a file on the service, in place of the one that is there. */
+  putFile(path: string, text: string): Promise<void>;
+}
+
+/** For tests: the sample county with a session, and the app set up to draw its records as cards. */
+export async function openCardWorld(): Promise<CardWorld> {
+  for (const name of Object.keys(Resources)) delete Resources[name];
+  responseCache.clearAll();
+  const world = await openWorld();
+  const connection = new Connection(`${world.address('').split('?')[0]}InitSession.aspx`, [], { ID: 'MX' });
+  const key = (await world.ask('admin/getsik.aspx')).Response.Success.message;
+  await new Promise<void>((resolve, reject) => connection.init(key, resolve, undefined, reject as any));
+  Connections.MX = connection;
+  const registry = publishApplication(buildApplicationContext(connection), '');
+  setupApplicationPaths(registry);
+  SurfaceTransformerV2.init(registry, LOCATIONS, [], (globalThis as any).Qel.CommandContext);
+
+  return Object.assign(world, {
+    registry,
+    async tappedParcel(apn: string) {
+      const query = { datasource: PARCELS, fields: '_QEL_ID', query: `APN = '${apn}'` };
+      const answer = await world.ask('GetQuery.aspx', query);
+      const record = new Record('_QEL_ID', PARCELS);
+      record.val('_QEL_ID', answer.Response.Results.Data.Row._QEL_ID, FieldTypes.String);
+      record.val('APN', apn, FieldTypes.String);
+      return record;
+    },
+    async putFile(path: string, text: string) {
+      await world.ask('PutFile.aspx', { file: path, data: text });
+    },
+  });
+}
