@@ -9,6 +9,8 @@ import type { QelMap } from '../map/object/types.ts';
 import { initEventManager } from '../map/pointer/event-manager.ts';
 import { setupSmartSelector } from '../map/selection/highlight.ts';
 import { watchNetwork } from '../platform/shell/network.ts';
+import { setupMapLists } from '../surfaces/tooltips/map-lists.ts';
+import { freeRoom } from './details/in-sight.ts';
 
 /** How far beside a thing a finger may land, in pixels. */
 const TAP_TOLERANCE = 20;
@@ -38,7 +40,13 @@ export function setupMap(
   initMapComposition(map);
   showCurrentIndicator(map);
   autoPanning.init(map);
-  setupSmartSelector({ mapObject: map, tolerance: TAP_TOLERANCE });
+  const selector = setupSmartSelector({ mapObject: map, tolerance: TAP_TOLERANCE });
+  if (selector) {
+    setupMapLists(selector, applicationObjects, () => {
+      const card = document.querySelector<HTMLElement>('.id-panel-details:not(:empty)');
+      return card ? freeRoom(map, card) : { x: [0, map.getWidth()], y: [0, map.getHeight()] };
+    });
+  }
   // What could not be drawn without a network is drawn when it is back.
   watchNetwork((isOnline) => {
     if (isOnline) map.askAgain();

@@ -2,19 +2,28 @@ import { publish, publishAll } from '../foundation/names/names.ts';
 import { ShowInSurfaceCommand } from './commands/show-in-surface.ts';
 import { SurfaceContainerFactory } from './container-factory.ts';
 import { Templates } from './templates/templates.ts';
+import { DisambiguationDialog } from './tooltips/disambiguation-dialog.ts';
+import { Tooltip } from './tooltips/tooltip.ts';
+import { TooltipList } from './tooltips/tooltip-list.ts';
 import { SurfaceTransformer } from './transformer/first-transformer.ts';
 import { SurfaceTransformerV2 } from './transformer/record-transformer.ts';
 import { TransformSurface } from './transformer/transform-surface.ts';
+import { VerdelWidget } from './widgets/base-map-widget.ts';
+import { Location } from './widgets/location-widget.ts';
 import { StencilClassWidgetList } from './widgets/stencil-list.ts';
 import { StencilClassWidget } from './widgets/stencil-widget.ts';
+import { StopWatch } from './widgets/stopwatch-widget.ts';
 import { activeWidgets, IWidget } from './widgets/widget.ts';
 
 publish('Qel.Toolkit.UI.Surfaces.SurfaceContainerFactory', SurfaceContainerFactory);
 publishAll('Qel.Toolkit.UI.Widgets', {
   IWidget,
+  Location,
   StencilClassWidget,
   StencilClassWidgetList,
+  StopWatch,
   activeWidgets,
 });
+publishAll('Qel.Toolkit.UI', { DisambiguationDialog, Tooltip, TooltipList, VerdelWidget });
 publishAll('Qel.Util', { Templates, SurfaceTransformer, SurfaceTransformerV2, TransformSurface });
 publish('Qel.Toolkit.Commands.ShowInSurfaceCommand', ShowInSurfaceCommand);

@@ -217,6 +217,7 @@ export const SEEDED_RESOURCES: SeededResource[] = [
           TOTAL_VALUE: landValue + buildingValue,
           SALE_DATE: saleDate,
           LABEL: parcel.number,
+          _DESCRIPTOR: siteOf(parcel).SITE_ADDR || parcel.number,
         };
       }
     },
@@ -370,6 +371,7 @@ export const SEEDED_RESOURCES: SeededResource[] = [
           NOTETYPE: 'TEXT',
           APN: parcel.number,
           LABEL: title,
+          _DESCRIPTOR: title,
         };
       }
     },
@@ -399,6 +401,7 @@ export const SEEDED_RESOURCES: SeededResource[] = [
           ...siteOf(parcel),
           VISIT_DATE: `2026-0${1 + (i % 9)}-${10 + i} 00:00:00.0`,
           LABEL: addressOf(parcel),
+          _DESCRIPTOR: addressOf(parcel),
         };
       }
     },
@@ -429,6 +432,7 @@ export const SEEDED_RESOURCES: SeededResource[] = [
           EMAIL: `contact${i + 1}@wrenford.example`,
           APN: somewhere(county, random).number,
           LABEL: `${given} ${family}`,
+          _DESCRIPTOR: `${given} ${family}`,
         };
       }
     },

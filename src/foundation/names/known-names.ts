@@ -14,6 +14,7 @@ import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { LocationManager } from '../../map/position/location-manager.ts';
 import type { GeoLocationRecorder } from '../../map/position/trail-recorder.ts';
 import type { Resource } from '../../map/resources/resource.ts';
+import type { ResourceReference } from '../../map/resources/resource-reference.ts';
 import type { SmartSelector } from '../../map/selection/smart-selector.ts';
 import type { ProcessorChain } from '../../offline/pipeline/processor-chain.ts';
 import type { SpatialFilter } from '../../offline/pipeline/spatial-filter.ts';
@@ -24,8 +25,11 @@ import type { StreamingDataManager } from '../../streaming/data-manager.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import type { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 import type { Templates } from '../../surfaces/templates/templates.ts';
+import type { DisambiguationDialog } from '../../surfaces/tooltips/disambiguation-dialog.ts';
+import type { TooltipSwitch } from '../../surfaces/tooltips/tooltip.ts';
 import type { SurfaceTransformer } from '../../surfaces/transformer/first-transformer.ts';
 import type { SurfaceTransformerV2 } from '../../surfaces/transformer/record-transformer.ts';
+import type { SurfaceFactory } from '../../surfaces/widgets/base-map-widget.ts';
 import type { Mode } from '../../toolkit/device-mode.ts';
 import type { loadUserScripts2 } from '../../toolkit/record-scripts.ts';
 import type { getJson } from '../connection/script-requests.ts';
@@ -76,6 +80,18 @@ export interface SharedObjects {
 
   /** The parts of each surface, which configuration registers: by surface, then by part. */
   stMap?: Record<string, any>;
+  /** What tells the records at a place on the map. */
+  DisambiguationDialog?: DisambiguationDialog;
+  mapTooltip?: HTMLElement;
+  globalTooltipToggle?: TooltipSwitch;
+  /** Lets the user choose the tooltip fields of a layer, for which a record may stand. */
+  tooltipPicker?: { load(reference: ResourceReference, recordKey?: string): void };
+  /** Identifies with one layer before all others. Nobody registers one yet. */
+  identifyCommand?: { setPreferredResource(kind: 'USER', reference: ResourceReference): void };
+  /** A link that a page around the app opens in a frame. */
+  lightbox?: HTMLAnchorElement;
+  /** Factories of surfaces that a page around the app offers. */
+  surfaces?: { _default?: SurfaceFactory };
   /** Limits of streamed layers, which configuration registers. */
   SFLConfig?: { maxCftidNumPerRequest?: number | string };
 

@@ -1,10 +1,12 @@
 import { addCallback, callbacksOf, type NamedCallbacks } from '../../foundation/events/named-callbacks.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
+import { countDown } from '../../foundation/util/count-down.ts';
 import { error } from '../../foundation/util/log.ts';
 import { DOUBLE_TAP_PAUSE } from '../../platform/map-control/taps.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answer-reader.ts';
 import { getJSONRow } from '../../records/answer-rows.ts';
-import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
+import { DEFAULT_KEYFIELD, KEY_DELIMITER } from '../../records/key-delimiter.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import { PixelReference } from '../facade/pixels.ts';
 import type { IMapLayer } from '../object/map-layer.ts';
@@ -33,6 +35,8 @@ interface SelectorEvents {
   rlsOutlined: (recordSet: RecordSet) => void;
   /** A second tap followed: what was selected before stays, and the outline is to go. */
   rlsWithdrawn: () => void;
+  /** All that lies at the tapped place, one list for each layer. It comes again whenever more of it is known. */
+  rlsListed: (hits: Hit[][]) => void;
 }
 
 /**
@@ -62,6 +66,8 @@ export class SmartSelector {
   /** The tap of which the selection comes. */
   private selected: Tap | null = null;
   private secondTap?: ReturnType<typeof setTimeout>;
+  /** Where the last tap was that has been answered. */
+  private answered: PointerPosition | null = null;
 
   constructor(
     readonly _map: QelMap,
@@ -69,7 +75,8 @@ export class SmartSelector {
   ) {
     const selector = this;
     this.highlight = function () {
-      selector.outline(this, selector.lastClickedPosition);
+      const { mouseEnter, lastPosition, lastClickedPosition } = selector;
+      selector.outline(this, mouseEnter ? lastPosition : lastClickedPosition);
     };
   }
 
@@ -104,7 +111,7 @@ export class SmartSelector {
     for (const callback of callbacksOf(this, name)) callback(...values);
   }
 
-  private answer(event: PointerEventRecord): void {
+  private answer(event: PointerPosition): void {
     const references = this.askedReferences();
     const tap: Tap = { event, hits: references.map(() => []) };
     this.lastPosition = event;
@@ -113,7 +120,7 @@ export class SmartSelector {
     references.forEach((reference, place) => {
       this.ask(reference, event, (hits) => {
         tap.hits[place] = hits;
-        if (!isAsking) this.choose(tap);
+        if (!isAsking && hits.length > 0) this.choose(tap);
       });
     });
     isAsking = false;
@@ -130,7 +137,7 @@ export class SmartSelector {
   /** Decides anew with each answer. */
   private choose(tap: Tap): void {
     const isSelected = tap === this.selected;
-    if (isSelected) this.rlsSortedList = tap.hits.filter(({ length }) => length > 0);
+    if (isSelected) this.list(tap.hits);
     // What came too late for its tap, or comes while the next one is being decided on.
     if (tap !== (this.pending ?? this.selected)) return;
     const hits = meantHits(tap.hits);
@@ -149,12 +156,80 @@ export class SmartSelector {
     this.pending = null;
     this.activeRLS = null;
     this.canceled = false;
-    this.lastClickedPosition = tap.event;
+    this.lastClickedPosition = this.answered = tap.event;
     this.clearHighlight();
     this.tell('rlsSearching');
     this.selected = tap;
-    this.rlsSortedList = tap.hits.filter(({ length }) => length > 0);
+    this.list(tap.hits);
     this.announce(tap);
+  }
+
+  private list(hits: Hit[][]): void {
+    this.rlsSortedList = hits.filter(({ length }) => length > 0);
+    this.tell('rlsListed', this.rlsSortedList);
+  }
+
+  /** The user has chosen one of the records that lie at the tapped place. */
+  selectEntry(entry: Hit): void {
+    // A late answer must not take its place.
+    this.selected = null;
+    this.activeRLS = entry;
+    this.outline(entry, this.lastClickedPosition);
+    this.tell('rlsFound', recordSetOf([entry]));
+  }
+
+  /** What the device itself knows at a place. */
+  findKnown(position: PointerPosition): Hit[][] {
+    const found: Hit[][] = [];
+    for (const reference of this.askedReferences()) {
+      reference.search?.({ map: this._map, e: position }, (_question, hits) => {
+        if (hits?.length > 0) found.push(hits);
+      });
+    }
+    return found;
+  }
+
+  /**
+   * Carries out the click that "More Results" of a list has marked. Where the user has clicked before, the data service
+   * is asked what else there is.
+   */
+  answerMarked(): void {
+    const event = this.lastClickedPosition;
+    this.canceled = false;
+    if (!event) return;
+    if (event === this.answered) {
+      this.searchFurther(event);
+      return;
+    }
+    this.answer(event);
+    clearTimeout(this.secondTap);
+    this.select();
+  }
+
+  private searchFurther(event: PointerPosition): void {
+    const references = this.askedReferences();
+    const hits = references.map(() => [] as Hit[]);
+    const countHits = () => hits.flat().length;
+    references.forEach((reference, place) => {
+      reference.search?.({ map: this._map, e: event }, (_question, known) => {
+        hits[place] = known ?? [];
+      });
+    });
+    const countBefore = Math.max(countHits(), this.rlsSortedList.flat().length);
+    let isUnanswered = false;
+    const finishOne = countDown(references.length, () => {
+      if (event !== this.answered) return;
+      if (countHits() > countBefore) this.list(hits);
+      else if (isUnanswered) showToast('The data service can not be reached.');
+      else showToast('Nothing else was found here.');
+    });
+    references.forEach((reference, place) => {
+      this.askService(reference, event, (found) => {
+        isUnanswered ||= found === null;
+        hits[place] = withNew(hits[place], found ?? []);
+        finishOne();
+      });
+    });
   }
 
   private announce({ chosen, event }: Tap): void {
@@ -193,7 +268,7 @@ export class SmartSelector {
 
   private ask(reference: ResourceReference, event: PointerPosition, take: (hits: Hit[]) => void): void {
     const question = { map: this._map, e: event };
-    const askService = () => this.askService(reference, event, take);
+    const askService = () => this.askService(reference, event, (hits) => take(hits ?? []));
     try {
       if (!reference.search) askService();
       else {
@@ -207,17 +282,25 @@ export class SmartSelector {
     }
   }
 
+  /** Gives null when there is no answer. */
   private askService(
     reference: ResourceReference,
     event: PointerPosition,
-    take: (hits: Hit[]) => void,
+    take: (hits: Hit[] | null) => void,
   ): void {
     const { x, y } = event.xy;
     const location =
       event.mapEvent?.location ?? this._map.tryPixelToLocation(event.xy, PixelReference.Control);
-    if (!location) return;
+    if (!location) {
+      take(null);
+      return;
+    }
     const position = { lat: location.latitude, lon: location.longitude, pixX: x, pixY: y };
     reference.locateOnService(position, this._map, ['*'], (answer) => {
+      if (!answer) {
+        take(null);
+        return;
+      }
       // By now the data service has told about the layer.
       const [rows = []] = reference.isIdentifiable() ? Object.values(getJSONRow(answer)) : [];
       const isDrawn = !reference.disableRendering;
@@ -261,6 +344,16 @@ function meantHits(hits: Hit[][]): Hit[] | undefined {
     ofLayer.filter(({ resourceReference }) => resourceReference.disableRendering),
   );
   return [...drawn, ...undrawn].find(({ length }) => length > 0);
+}
+
+/** The hits with those of the others that are no record among them. */
+function withNew(hits: Hit[], others: Hit[]): Hit[] {
+  const keyOf = ({ record, resourceReference }: Hit) =>
+    (resourceReference.getResource()?.keyFields ?? [DEFAULT_KEYFIELD])
+      .map((name) => record[name])
+      .join(KEY_DELIMITER);
+  const known = new Set(hits.map(keyOf));
+  return [...hits, ...others.filter((hit) => !known.has(keyOf(hit)))];
 }
 
 function recordSetOf(hits: Hit[]): RecordSet {

@@ -1,10 +1,17 @@
+import { QelEvent } from '../../foundation/events/event.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { error } from '../../foundation/util/log.ts';
-import type { PlanePoint } from '../../geometry/types.ts';
+import { Point } from '../../geometry/point.ts';
+import type { Geometry, PlanePoint } from '../../geometry/types.ts';
 import { openSmallMap } from '../../platform/map-control/map-control.ts';
 import type { SmallMap } from '../../platform/map-control/small-map.ts';
+import { type Dialog, openDialog } from '../../platform/widgets/dialog.ts';
+import { RecordSet } from '../../records/record-set.ts';
 import { getBounds } from '../facade/view.ts';
+import type { QelMap } from '../object/types.ts';
+import { getRecordSetBBox } from '../selection/zoom.ts';
+import { featuresOf } from './record-shapes.ts';
 import { SmallMapLayer } from './small-map-layer.ts';
 
 /** A layer by the published name of its class. */
@@ -13,11 +20,33 @@ export interface LayerDescription {
   options?: Record<string, any>;
 }
 
+/** Flags and numbers come as such or as texts. */
 export interface ModalMapBinding {
   /** Id of the element that the map is drawn in. */
   SurfaceId?: string;
+  Layer?: LayerDescription[] | null;
+  /** Lets the user place the record's pin. */
+  PushpinIsDraggable?: boolean | string;
+  ScrollWheelZoom?: boolean | string;
+  MinZoom?: number | string;
+  MaxZoom?: number | string;
   [more: string]: unknown;
 }
+
+interface MapContext {
+  applicationObjects?: { getObjectByName(name: string): any } | null;
+}
+
+/** Metres around the records that a small map shows. */
+const SURROUNDINGS = 30;
+/** The same mark as on the large map. */
+const RECORD_STYLE = { stroke: '#ffb000', radius: 8, width: 5 };
+
+const isTrue = (flag: unknown) => String(flag).toLowerCase() === 'true';
+const zoomOf = (value: unknown) => {
+  const zoom = Number.parseInt(String(value), 10);
+  return Number.isNaN(zoom) ? undefined : zoom;
+};
 
 /** The map itself, as its users get it once it is ready. */
 export class SmallBaseMap {
@@ -44,43 +73,82 @@ export class SmallBaseMap {
   }
 }
 
-/** A small map of its own inside a dialog or panel. It opens where the large map is; records are not drawn on it yet. */
+/** A small map of its own inside a dialog, panel or card. It shows its records; without any, what the large map shows. */
 export class ModalMap {
+  /** The user has placed the pin; carries its new place. */
+  readonly onDrawingChangedHandler = new QelEvent<Geometry>();
   private map: SmallMap | undefined;
+  private dialog: Dialog | undefined;
   private isDisposed = false;
 
   constructor(
     private readonly binding: ModalMapBinding,
-    _recordSet?: unknown,
-    private readonly context?: { applicationObjects?: { getObjectByName(name: string): any } | null },
+    private readonly recordSet?: RecordSet | null,
+    private readonly context?: MapContext | null,
   ) {}
 
-  /** Draws into the element, else into the one that the binding names. */
+  /** Draws into the element, else into the one that the binding names, else into a dialog of its own. */
   render(
-    _recordSet?: unknown,
+    recordSet?: RecordSet | null,
     element?: HTMLElement | null,
     callback?: (baseMap: SmallBaseMap) => void,
   ): void {
-    const host = element ?? document.getElementById(this.binding.SurfaceId ?? '');
-    if (!host) {
-      error(`ModalMap.render: there is no element "${this.binding.SurfaceId}"`);
-      return;
-    }
-    openSmallMap(host).then((map) => {
+    const { SurfaceId, MinZoom, MaxZoom, ScrollWheelZoom, Layer } = this.binding;
+    const named = SurfaceId ? document.getElementById(SurfaceId) : null;
+    const host = element ?? named ?? this.openOwnSurface();
+    const options = {
+      minZoom: zoomOf(MinZoom),
+      maxZoom: zoomOf(MaxZoom),
+      zoomsByWheel: ScrollWheelZoom === undefined || isTrue(ScrollWheelZoom),
+    };
+    openSmallMap(host, options).then((map) => {
       if (this.isDisposed) {
         map.dispose();
         return;
       }
+      this.map?.dispose();
       this.map = map;
-      const largeMap = this.context?.applicationObjects?.getObjectByName(ApplicationObjectNames.MAP);
-      if (largeMap) map.showBox(getBounds(largeMap));
-      callback?.(new SmallBaseMap(map));
+      const baseMap = new SmallBaseMap(map);
+      this.showRecords(map, recordSet ?? this.recordSet);
+      if (Layer) baseMap.addLayers(Layer);
+      callback?.(baseMap);
     }, error);
   }
 
+  private openOwnSurface(): HTMLElement {
+    const host = document.createElement('div');
+    host.style.height = '60dvh';
+    this.dialog = openDialog({ title: 'Map', content: host, onClose: () => this.dispose() });
+    return host;
+  }
+
+  private showRecords(map: SmallMap, recordSet: RecordSet | null | undefined): void {
+    const records = recordSet instanceof RecordSet ? recordSet.toArray() : [];
+    const geometries = records
+      .map((record): Geometry | undefined => record.val('GEOMETRY'))
+      .filter((geometry) => geometry?.getPoints?.().length);
+    const largeMap: QelMap | undefined = this.context?.applicationObjects?.getObjectByName(
+      ApplicationObjectNames.MAP,
+    );
+    if (geometries.length > 0) map.showBox(getRecordSetBBox(recordSet, SURROUNDINGS));
+    else if (largeMap) map.showBox(getBounds(largeMap));
+
+    const isMovable = isTrue(this.binding.PushpinIsDraggable);
+    const marks = map.addFeatures(RECORD_STYLE);
+    for (const geometry of geometries) {
+      if (geometry!.TYPE !== 'POINT') for (const feature of featuresOf(geometry!)) marks.add(feature);
+      else if (!isMovable) map.addPin(geometry!.getPoints()[0]);
+    }
+    if (!isMovable) return;
+    const place = geometries[0]?.getCenter() ?? (largeMap && getBounds(largeMap).getCenter());
+    if (place) map.addPin(place, ({ x, y }) => this.onDrawingChangedHandler._notify(new Point(x, y)));
+  }
+
   dispose(): void {
+    if (this.isDisposed) return;
     this.isDisposed = true;
     this.map?.dispose();
     this.map = undefined;
+    this.dialog?.remove();
   }
 }

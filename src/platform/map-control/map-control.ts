@@ -1,4 +1,4 @@
-import type { SmallMap } from './small-map.ts';
+import type { SmallMap, SmallMapOptions } from './small-map.ts';
 import type { MapControl, SpatialMath } from './types.ts';
 
 /** Where the control without a provider's key takes its base map from. */
@@ -61,9 +61,9 @@ async function load({ mapKey, scriptAddress, baseMap }: MapControlSettings): Pro
 }
 
 /** Opens a small map in an element of a dialog or panel. It needs no provider, whatever the large map is drawn with. */
-export async function openSmallMap(element: HTMLElement): Promise<SmallMap> {
+export async function openSmallMap(element: HTMLElement, options?: SmallMapOptions): Promise<SmallMap> {
   const { LeafletSmallMap } = await import('./leaflet/small-map.ts');
-  return new LeafletSmallMap(element, baseMapSettings);
+  return new LeafletSmallMap(element, baseMapSettings, options);
 }
 
 export function isMapControlLoaded(): boolean {

@@ -1,4 +1,5 @@
 /** What the client asks of the small maps inside its dialogs and panels. */
+import type { TileId } from './types.ts';
 
 /** A rectangle in degrees. */
 export interface MapBox {
@@ -8,11 +9,19 @@ export interface MapBox {
   yMax: number;
 }
 
+/** Degrees. */
+export interface MapPlace {
+  x: number;
+  y: number;
+}
+
 export interface FeatureStyle {
   /** CSS colour of points and lines. */
   stroke: string;
   /** Of a point, in pixels. */
   radius: number;
+  /** Of lines, in pixels. */
+  width?: number;
 }
 
 /** GeoJSON features in one style. */
@@ -21,9 +30,41 @@ export interface FeatureGroup {
   clear(): void;
 }
 
+export interface SmallMapOptions {
+  minZoom?: number;
+  maxZoom?: number;
+  /** Whether the wheel of a mouse zooms the map, or scrolls what is around it; it zooms unless told otherwise. */
+  zoomsByWheel?: boolean;
+}
+
+/** Where a picture layer is drawn. */
+export interface PictureRange {
+  minZoom: number;
+  maxZoom: number;
+  /** Higher is drawn above. */
+  zIndex: number;
+}
+
+export interface TilePictures extends PictureRange {
+  /** The deepest level that has tiles; deeper views stretch them. */
+  maxNativeZoom: number;
+  addressOf(tile: TileId): string;
+}
+
+/** One picture for each view. */
+export interface ViewPictures extends PictureRange {
+  addressOf(box: MapBox, width: number, height: number): string;
+}
+
 export interface SmallMap {
   /** Shows the whole box; before the map has a size, as soon as it has one. */
   showBox(box: MapBox): void;
+  /** Aerial photographs in place of the road map. */
+  showImagery(): void;
   addFeatures(style: FeatureStyle): FeatureGroup;
+  addTiles(tiles: TilePictures): void;
+  addPictures(pictures: ViewPictures): void;
+  /** Without `moved` the pin stays where it is; with it, the user drags it or taps where it is to go. */
+  addPin(place: MapPlace, moved?: (place: MapPlace) => void): void;
   dispose(): void;
 }

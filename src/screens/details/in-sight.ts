@@ -17,7 +17,7 @@ export function shiftInto([from, to]: Span, [start, end]: Span): number {
 }
 
 /** What the card leaves free of the map, in pixels of the map. */
-function freeRoom(map: QelMap, region: HTMLElement): { x: Span; y: Span } {
+export function freeRoom(map: QelMap, region: HTMLElement): { x: Span; y: Span } {
   const [width, height] = [map.getWidth(), map.getHeight()];
   // Layout rather than what is seen: the region may still be on its way in.
   const { offsetLeft, offsetTop } = region;

@@ -2,8 +2,11 @@ import type * as contract from '../types.ts';
 
 const STANDARD = { color: '#1f6feb', width: 26, height: 34 };
 
+/** Pixels. */
+export const PIN_SIZE = [STANDARD.width, STANDARD.height] as const;
+
 /** A drop whose tip stands on the location. The colour is set as a style, never as markup. */
-function standardPin(color: string): SVGSVGElement {
+export function standardPin(color = STANDARD.color): SVGSVGElement {
   const name = 'http://www.w3.org/2000/svg';
   const svg = document.createElementNS(name, 'svg');
   svg.setAttribute('viewBox', '0 0 26 34');

@@ -1,34 +1,53 @@
 import * as L from 'leaflet';
 import 'leaflet/dist/leaflet.css';
 import './small-map.css';
+import { Retry } from '../../shell/retry.ts';
 import type { BaseMapSettings } from '../map-control.ts';
-import type { FeatureGroup, FeatureStyle, MapBox, SmallMap } from '../small-map.ts';
+import type {
+  FeatureGroup,
+  FeatureStyle,
+  MapBox,
+  MapPlace,
+  SmallMap,
+  SmallMapOptions,
+  TilePictures,
+  ViewPictures,
+} from '../small-map.ts';
 import { BaseMap, LabelOverlay, MapTypeId } from './base-map.ts';
 import { LABEL_PANE } from './panes.ts';
+import { PIN_SIZE, standardPin } from './pushpin.ts';
+import { TileGrid } from './tiles.ts';
 
 const MAX_ZOOM = 21;
+const DOWNLOAD_TIMEOUT = 90_000;
 
 /** A map with the drawing library's own gestures, on the road map. Features are drawn on one canvas: there may be many. */
 export class LeafletSmallMap implements SmallMap {
   private readonly map: L.Map;
+  private readonly baseMap: BaseMap;
   private readonly sizes: ResizeObserver;
+  private readonly pictures: ViewPicture[] = [];
   /** Waits for the map to get a size. */
   private boxToShow: L.LatLngBounds | undefined;
 
   constructor(
     private readonly element: HTMLElement,
     settings: BaseMapSettings,
+    { minZoom = 0, maxZoom = MAX_ZOOM, zoomsByWheel = true }: SmallMapOptions = {},
   ) {
     element.classList.add('small-map');
     this.map = L.map(element, {
       attributionControl: settings.attribution !== '',
-      maxZoom: MAX_ZOOM,
+      minZoom,
+      maxZoom,
       preferCanvas: true,
+      scrollWheelZoom: zoomsByWheel,
       trackResize: false,
       zoomControl: false,
     });
     this.map.createPane(LABEL_PANE).style.zIndex = '350';
-    new BaseMap(this.map, settings).show(MapTypeId.road, LabelOverlay.visible);
+    this.baseMap = new BaseMap(this.map, settings);
+    this.baseMap.show(MapTypeId.road, LabelOverlay.visible);
     this.sizes = new ResizeObserver(() => this.resized());
     this.sizes.observe(element);
   }
@@ -48,10 +67,14 @@ export class LeafletSmallMap implements SmallMap {
     if (hasSize) this.map.fitBounds(bounds, { animate: false });
   }
 
-  addFeatures({ stroke, radius }: FeatureStyle): FeatureGroup {
+  showImagery(): void {
+    this.baseMap.show(MapTypeId.aerial, LabelOverlay.visible);
+  }
+
+  addFeatures({ stroke, radius, width = 2 }: FeatureStyle): FeatureGroup {
     const group = L.geoJSON(undefined, {
       interactive: false,
-      style: { color: stroke, weight: 2 },
+      style: { color: stroke, weight: width },
       pointToLayer: (_feature, place) => L.circleMarker(place, { interactive: false, radius }),
     }).addTo(this.map);
     return {
@@ -60,9 +83,109 @@ export class LeafletSmallMap implements SmallMap {
     };
   }
 
+  addTiles({ addressOf, minZoom, maxZoom, maxNativeZoom, zIndex }: TilePictures): void {
+    const supply = {
+      addressOf,
+      minZoom,
+      maxZoom: Math.min(maxZoom, maxNativeZoom),
+      denser: false,
+      enlarged: maxNativeZoom < maxZoom,
+      transparent: true,
+      downloadTimeout: DOWNLOAD_TIMEOUT,
+    };
+    new TileGrid(supply, { zIndex }).addTo(this.map);
+  }
+
+  addPictures(pictures: ViewPictures): void {
+    this.pictures.push(new ViewPicture(this.map, pictures));
+  }
+
+  addPin({ x, y }: MapPlace, moved?: (place: MapPlace) => void): void {
+    const [width, height] = PIN_SIZE;
+    const pin = L.marker([y, x], {
+      draggable: moved !== undefined,
+      interactive: moved !== undefined,
+      keyboard: false,
+      icon: L.divIcon({
+        className: 'small-map-pin',
+        html: standardPin() as unknown as HTMLElement,
+        iconSize: [width, height],
+        iconAnchor: [width / 2, height],
+      }),
+    }).addTo(this.map);
+    if (!moved) return;
+    const tell = () => {
+      const { lng, lat } = pin.getLatLng();
+      moved({ x: lng, y: lat });
+    };
+    pin.on('dragend', tell);
+    this.map.on('click', ({ latlng }) => {
+      pin.setLatLng(latlng);
+      tell();
+    });
+  }
+
   dispose(): void {
     this.sizes.disconnect();
+    for (const picture of this.pictures) picture.dispose();
     this.map.remove();
     this.element.classList.remove('small-map');
+  }
+}
+
+/** One picture for the whole view. The one before stays until the next has come. */
+class ViewPicture {
+  private shown: L.ImageOverlay | undefined;
+  private coming: L.ImageOverlay | undefined;
+  private readonly retry = new Retry(() => this.update());
+  private readonly update = () => this.draw();
+
+  constructor(
+    private readonly map: L.Map,
+    private readonly pictures: ViewPictures,
+  ) {
+    map.on('moveend', this.update);
+    // Before the first view there is nothing to ask for.
+    map.whenReady(this.update);
+  }
+
+  private draw(): void {
+    const { map } = this;
+    const { minZoom, maxZoom, zIndex, addressOf } = this.pictures;
+    const zoom = map.getZoom();
+    this.coming?.remove();
+    this.coming = undefined;
+    if (zoom < minZoom || zoom > maxZoom) {
+      this.shown?.remove();
+      this.shown = undefined;
+      return;
+    }
+    const bounds = map.getBounds();
+    const box = {
+      xMin: bounds.getWest(),
+      yMin: bounds.getSouth(),
+      xMax: bounds.getEast(),
+      yMax: bounds.getNorth(),
+    };
+    const { x: width, y: height } = map.getSize();
+    if (!width || !height) return;
+    const picture = L.imageOverlay(addressOf(box, width, height), bounds, { pane: 'tilePane', zIndex });
+    this.coming = picture;
+    picture.on('load', () => {
+      if (picture !== this.coming) return;
+      this.shown?.remove();
+      this.shown = picture;
+      this.coming = undefined;
+      this.retry.succeeded();
+    });
+    picture.on('error', () => {
+      if (picture === this.coming) this.retry.failed();
+    });
+    picture.addTo(map);
+  }
+
+  dispose(): void {
+    this.retry.stop();
+    this.map.off('moveend', this.update);
   }
 }
