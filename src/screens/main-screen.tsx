@@ -5,6 +5,7 @@ import { connected } from '../foundation/store/connected.tsx';
 import { autoPanning } from '../map/facade/device-position.ts';
 import { FullScreenPanelContainer, ModalContainer, WorkflowPanelContainer } from '../panels/containers.tsx';
 import { ExternalWrapper } from '../panels/views/external-wrapper.tsx';
+import { useFocus } from '../panels/views/focus.ts';
 import { ModalContents } from '../panels/views/modals.tsx';
 import { type MainContainerState, toggleSlideMenu } from '../state/branches/main-container.ts';
 import { DetailPanel } from './details/detail-panel.tsx';
@@ -38,7 +39,14 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
       <FullScreenPanelContainer>{contents}</FullScreenPanelContainer>
       <WorkflowPanelContainer>{contents}</WorkflowPanelContainer>
       <div class="inner-wrap">
-        <div class="panel width2-80 on-left is-off-canvas background-dark stack-2 js-panel-menu is-collapsed">
+        <div
+          ref={useFocus<HTMLDivElement>(!menuIsShown)}
+          class="panel width2-80 on-left is-off-canvas background-dark stack-2 js-panel-menu is-collapsed"
+          role="dialog"
+          aria-label="Menu"
+          tabIndex={-1}
+          onKeyDown={(event) => event.key === 'Escape' && toggleSlideMenu()}
+        >
           <SettingMenu />
         </div>
         <button type="button" class="exit-off-canvas" aria-label="Close the menu" onClick={toggleSlideMenu} />

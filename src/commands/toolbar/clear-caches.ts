@@ -2,6 +2,7 @@ import { responseCache } from '../../foundation/connection/response-cache.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { openDatabase } from '../../platform/database/database.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
+import { tellWhenSlow } from './slow-notice.ts';
 
 /** Databases with tables that can be had again from the data service. The user's own tables lie elsewhere. */
 const CACHES = [
@@ -20,6 +21,13 @@ const CACHES = [
 /** Drops what is kept of the data service, and says of each database how that ended. */
 export function clearCaches(): void {
   responseCache.clearAll();
+  let open = CACHES.length;
+  const endNotice = tellWhenSlow('Clearing…');
+  const showResult = (text: string) => {
+    open -= 1;
+    if (open === 0) endNotice();
+    showToast(text);
+  };
   for (const { database, name, tables } of CACHES) {
     openDatabase(database, { isCache: true }).transaction(
       (transaction) => {
@@ -27,9 +35,9 @@ export function clearCaches(): void {
       },
       (failure) => {
         logError(failure);
-        showToast(`${name} could not be cleared: ${failure.message}`);
+        showResult(`${name} could not be cleared: ${failure.message}`);
       },
-      () => showToast(`${name} cleared.`),
+      () => showResult(`${name} cleared.`),
     );
   }
 }

@@ -17,6 +17,7 @@ import { clearCaches } from './clear-caches.ts';
 import { exportMapImage } from './export-image.ts';
 import { RWKLogout } from './full-logout.ts';
 import { logOut } from './log-out.ts';
+import { tellWhenSlow } from './slow-notice.ts';
 
 const POSITION_ZOOM = 17;
 
@@ -69,17 +70,14 @@ class GeoLocate {
   }
 }
 
-/** Milliseconds after which the user is told that a check-in is on its way. */
-const QUIET_TIME = 800;
-
 /** Sends the edits that wait, publishes everything that was edited, and opens a new edit version. */
 class CheckIn {
   exec(): void {
     const { applicationObjects, appName } = context();
     const client: TransactionClient | null = remoteConnectionOf(applicationObjects).getTransactionClient();
-    const notice = setTimeout(() => showToast('Sending your changes…'), QUIET_TIME);
+    const endNotice = tellWhenSlow('Sending your changes…');
     const showResult = (text: string) => {
-      clearTimeout(notice);
+      endNotice();
       showToast(text);
     };
     OperationManager.dequeue((isEmpty, notAccepted) => {
@@ -89,7 +87,7 @@ class CheckIn {
       }
       // While an earlier tap publishes the version there is none. The first edit that misses one opens it.
       if (!client?.hasActiveVersion()) {
-        clearTimeout(notice);
+        endNotice();
         return;
       }
       client.publishVersion(

@@ -2,9 +2,9 @@ import { countEdits, countEditsOfPage, sendEdits } from '../../edits/waiting-edi
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import { showSplashScreen } from '../../platform/shell/screen.ts';
 import { showAlert, showConfirm } from '../../platform/widgets/alert.ts';
-import { showToast } from '../../platform/widgets/toast.ts';
 import { currentUser } from '../../state/application-context.ts';
 import { loginToken } from '../../state/login-token.ts';
+import { tellWhenSlow } from './slow-notice.ts';
 import { within } from './within.ts';
 
 /** Milliseconds that a last try to send edits may take. */
@@ -23,8 +23,9 @@ export function restart(): void {
 /** Whether the user wants to go, knowing what becomes of the edits that the data service doesn't have yet. */
 async function isSureToLeave(): Promise<boolean> {
   if (countEdits(currentUser()).waiting > 0) {
-    showToast('Sending your edits…');
+    const endNotice = tellWhenSlow('Sending your edits…');
     await within(PATIENCE, sendEdits());
+    endNotice();
   }
   const lost = countEditsOfPage();
   if (lost > 0) {
