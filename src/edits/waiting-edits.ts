@@ -1,4 +1,5 @@
 /** What the rest of the app asks of the edits that have not reached the data service. */
+import { error as logError } from '../foundation/util/log.ts';
 import { watchNetwork } from '../platform/shell/network.ts';
 import { EDIT_KEYS, type SetAsideEdit } from './edit-journal.ts';
 import { SEQUENCE_KEY } from './edit-versions.ts';
@@ -83,6 +84,8 @@ const INTERVAL = 60_000;
  */
 export function keepSendingEdits(): void {
   stopSending();
+  // Without it, a browser that runs short of space may throw away what waits.
+  navigator.storage?.persist?.().catch(logError);
   const send = () => {
     if (editQueue.hasPendingTransactions()) editQueue.send();
   };

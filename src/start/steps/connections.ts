@@ -130,6 +130,8 @@ export function setupTransactions(
   };
   client.createVersion('Quarro App', description, start, (failure: unknown) => {
     logError('fail to create new version');
+    // The first edit that goes out opens one.
+    keepSendingEdits();
     errorCallback(failure);
   });
 }
