@@ -5,6 +5,7 @@ import {
   type ServerRow,
 } from '../foundation/connection/types.ts';
 import type { Bounds } from '../geometry/bounds.ts';
+import type { Box } from '../geometry/quadkeys.ts';
 import type { Geometry } from '../geometry/types.ts';
 import { readWkt } from '../geometry/wkt.ts';
 import { type FlatShapes, flatten, isArea, type ShapeRef, wktOf } from './flat-shapes.ts';
@@ -95,6 +96,15 @@ export function shapeOf(row: BucketRow): ShapeRef | null {
     slot.shapes = flatten(geometry as Geometry | null);
   }
   return slot.shapes.kinds[slot.index] ? (slot as ShapeRef) : null;
+}
+
+/** The box of the row's shape, in degrees; null when it has no geometry. */
+export function boxOf(row: BucketRow): Box | null {
+  const shape = shapeOf(row);
+  if (!shape) return null;
+  const { boxes } = shape.shapes;
+  const i = shape.index * 4;
+  return { xMin: boxes[i], yMin: boxes[i + 1], xMax: boxes[i + 2], yMax: boxes[i + 3] };
 }
 
 const BOX_FIELDS = ['_XMIN', '_YMIN', '_XMAX', '_YMAX'];

@@ -13,6 +13,7 @@ import { cellsCovering, numberOf, queryOfKeys } from './bucket-requests.ts';
 import { adoptGeometry, type Bucket, type BucketRow, completeBox, putShape, rowsOf } from './bucket-row.ts';
 import { type BucketAnswer, type BucketOutcome, BucketSource } from './bucket-source.ts';
 import type { FlatShapes } from './flat-shapes.ts';
+import { findRecords, type HitOwner, type HitPosition } from './hits/find-records.ts';
 import { addSpatialFilters, inspectorList, runProcessors } from './inspectors.ts';
 import type { AnyBox, QuadTree } from './quad-tree.ts';
 import {
@@ -653,6 +654,19 @@ export class StreamingDataManager {
       (key) => key !== CATCH_ALL && this.cache.buckets[key] && this.cache.tree.getNode(key).meets(bounds),
     );
     return [...found, CATCH_ALL].map((key) => this.cache.buckets[key]);
+  }
+
+  /** The rows of a bucket that are drawn below a position, as the layer draws them. */
+  findRecords(
+    bucket: Bucket | null | undefined,
+    position: HitPosition,
+    _zoomLevel: number,
+    map: unknown,
+    owner: HitOwner,
+  ): BucketRow[] {
+    if (this.timesToRender > MAX_BUCKET_RENDER) return [];
+    this.recordsFound = findRecords(bucket, position, map, owner);
+    return this.recordsFound;
   }
 
   /** Whether everything that may lie at a place is on the device. */

@@ -8,6 +8,8 @@ import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { getXmlDom } from '../../foundation/util/xml.ts';
 import { loadMapControl, mapControl } from '../../platform/map-control/map-control.ts';
 import '../../records/names.ts';
+import '../../drawing/names.ts';
+import '../../streaming/names.ts';
 import '../../styles/names.ts';
 import { MapType } from '../facade/map-type.ts';
 import { getMap } from '../facade/view.ts';

@@ -128,6 +128,11 @@ export class ServerLayer extends IMapLayer {
     return index < 0 ? null : this._resourceReferences.splice(index, 1)[0];
   }
 
+  /** The class of references that the layer makes by itself. */
+  _referenceClass(): typeof ResourceReference {
+    return ResourceReference;
+  }
+
   /** A reference of a resource name, with settings of its own. */
   _newReference(
     tag: unknown,
@@ -135,7 +140,8 @@ export class ServerLayer extends IMapLayer {
     style?: any,
     params?: object | null,
   ): ResourceReference {
-    const reference = new ResourceReference(resourceName || String(tag), this.connectionId, {
+    const Reference = this._referenceClass();
+    const reference = new Reference(resourceName || String(tag), this.connectionId, {
       connectionUrl: this.connectionUrl,
     });
     // The name was resolved with the connection's account and login.

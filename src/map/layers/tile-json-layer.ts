@@ -6,11 +6,10 @@ import type { TileLayer as ControlTileLayer, HandlerId, Location } from '../../p
 import { buildJsonResponse, evaluateCalculatedFields } from '../../records/answer-rows.ts';
 import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
 import { addCallback, removeCallback } from '../facade/callbacks.ts';
-import { PixelReference } from '../facade/pixels.ts';
 import { LayerStates } from '../object/layer-states.ts';
 import type { QelMap } from '../object/types.ts';
 import type { ResourceReference } from '../resources/resource-reference.ts';
-import type { HitCallback, HitQuestion } from '../selection/hits.ts';
+import { type HitCallback, type HitQuestion, locationOf } from '../selection/hits.ts';
 import { cellsOfFeature, fillCells } from './grid-highlight.ts';
 import {
   DefaultTileJsonSource,
@@ -22,10 +21,6 @@ import {
 import { controlTileLayer, isTileSource, TileLayer } from './tile-layer.ts';
 import type { AbstractTileSource } from './tile-sources.ts';
 import { firstCellAt, type GridCell, type GridTile } from './utf-grid.ts';
-
-function locationOf({ map, e }: HitQuestion): Location | null {
-  return e.mapEvent?.location ?? map.tryPixelToLocation(e.xy, PixelReference.Control);
-}
 
 /**
  * Image tiles of a resource, and beside them grids that say what lies on them. With the grids on the device, hit tests

@@ -26,8 +26,6 @@ import { isElement, type LayerParameters, ServerLayer } from './server-layer.ts'
 /** A range that no zoom level satisfies. */
 const isNowhere = ({ min, max }: ZoomRange) => min === 0 && max === 0;
 
-type ReferenceClass = typeof ResourceReference;
-
 /** All references of the layer as one image, which the data service draws for the map's view. */
 export class WmsLayer extends ServerLayer {
   static _domToDict = readLayerElement;
@@ -170,11 +168,6 @@ export class WmsLayer extends ServerLayer {
       this._isDrawWaiting = false;
       this.draw();
     });
-  }
-
-  /** The class of references that the layer makes by itself. */
-  _referenceClass(): ReferenceClass {
-    return ResourceReference;
   }
 
   _referenceOf(

@@ -10,6 +10,7 @@ import { ValueMap } from '../../records/field-table.ts';
 import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
 import type { Record } from '../../records/record.ts';
 import { layerNameOf, withSessionNames } from '../../records/resource-names.ts';
+import type { SFLResourceReference } from '../../streaming/reference/sfl-resource-reference.ts';
 import { type ConditionalStyle, conditionHolds } from '../../styles/layers/style-conditions.ts';
 import { SldBodyStyle, SldStyle } from '../../styles/style.ts';
 import type { StyleRules } from '../../styles/style-rules.ts';
@@ -31,7 +32,7 @@ import { meetsView, visibilityStateOf, type ZoomRange } from './visibility.ts';
 
 /** The name of a setting that some class of references has. */
 export type ReferenceSetting<Name extends string> = Name &
-  Named<MXDataResourceReference & { query: string }, Name>;
+  Named<{ [Setting in keyof MXDataResourceReference | keyof SFLResourceReference | 'query']: unknown }, Name>;
 
 type Members = { [name: string]: any };
 

@@ -1,4 +1,6 @@
 import type { ServerRow } from '../../foundation/connection/types.ts';
+import type { Location } from '../../platform/map-control/types.ts';
+import { PixelReference } from '../facade/pixels.ts';
 import type { QelMap } from '../object/types.ts';
 import type { PointerEventRecord } from '../pointer/event-manager.ts';
 import type { ResourceReference } from '../resources/resource-reference.ts';
@@ -7,6 +9,10 @@ import type { ResourceReference } from '../resources/resource-reference.ts';
 export interface HitQuestion {
   map: QelMap;
   e: Pick<PointerEventRecord, 'xy' | 'mapEvent'>;
+}
+
+export function locationOf({ map, e }: HitQuestion): Location | null {
+  return e.mapEvent?.location ?? map.tryPixelToLocation(e.xy, PixelReference.Control);
 }
 
 /** A record that lies under the finger. */

@@ -23,7 +23,7 @@ export function setupLocate(applicationObjects: ObjectRegistry, given: LocatePar
   }
   const Binder = resolveName('Qel.Toolkit.UI.Binder');
   const ListSearch = resolveName('Qel.Cookbook.VantuList');
-  const StreamingFeatureLayer = resolveName('Qel.Layer.StreamingFeatureLayer');
+  const StreamingFeatureLayer = resolveName('Qel.Layer.StreamingFeatureLayer')!;
   const { Query, Address } = resolveName('Qel.Toolkit.Commands.Locate');
   const names = ApplicationObjectNames;
 

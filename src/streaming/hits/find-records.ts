@@ -1,0 +1,175 @@
+import { BasicSymbolizer } from '../../drawing/symbolizers/basic-symbolizer.ts';
+import type { ServerRow } from '../../foundation/connection/types.ts';
+import { getZoomLevel } from '../../foundation/util/basics.ts';
+import { getUnrotatedPosition } from '../../geometry/plane.ts';
+import type { PlanePoint } from '../../geometry/types.ts';
+import type { StyleRules } from '../../styles/style-rules.ts';
+import type { RenderingProperties, Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
+import { type Bucket, type BucketRow, rowsOf, shapeOf } from '../bucket-row.ts';
+import { isArea, ShapeKind, type ShapeRef } from '../flat-shapes.ts';
+import { type CanvasPlace, placeAtPixel, toDegrees } from '../renderer/canvas-place.ts';
+import { RowSymbolizers, type SymbolizerSource } from '../renderer/row-symbolizers.ts';
+
+/** Pixels around a point without a size of its own, and at least around a line. */
+const POINT_TOLERANCE = 7;
+const LINE_TOLERANCE = 5;
+const WORLD = { x: 0, y: 0 };
+
+/** The layer whose rows are tested. */
+export interface HitOwner extends SymbolizerSource {
+  getLdr(callback: (rules?: StyleRules) => void): unknown;
+}
+
+/** Degrees. */
+export interface HitPosition {
+  lat: number;
+  lon: number;
+}
+
+/** The finger, in degrees and in pixels of the whole world. */
+interface Finger extends PlanePoint {
+  pixelX: number;
+  pixelY: number;
+  place: CanvasPlace;
+}
+
+/** The rows of a bucket that are drawn below a position, as they are drawn now. */
+export function findRecords(
+  bucket: Bucket | null | undefined,
+  { lat, lon }: HitPosition,
+  map: unknown,
+  owner: HitOwner,
+): BucketRow[] {
+  const found: BucketRow[] = [];
+  const rows = rowsOf(bucket);
+  if (rows.length === 0) return found;
+  const place = placeAtPixel(WORLD, getZoomLevel(map), 1);
+  const finger = { x: Number(lon), y: Number(lat), place, ...toPixel(place, Number(lon), Number(lat)) };
+  owner.getLdr(() => {
+    const symbolizers = new RowSymbolizers(owner);
+    let row: BucketRow;
+    let shape: ShapeRef;
+    const test = (symbolizer?: Symbolizer) => {
+      if (symbolizer && isHit(row, shape, symbolizer, finger)) found.push(row);
+    };
+    for (const each of rows) {
+      if (each._qel_passedDisplayFilter === false) continue;
+      const own = shapeOf(each);
+      if (!own) continue;
+      row = each;
+      shape = own;
+      symbolizers.get(row, row, test);
+    }
+  });
+  return found;
+}
+
+function toPixel(
+  place: CanvasPlace,
+  longitude: number,
+  latitude: number,
+): { pixelX: number; pixelY: number } {
+  const sine = Math.sin((latitude * Math.PI) / 180);
+  return {
+    pixelX: ((longitude + 180) / 360) * place.scaleX,
+    pixelY: (0.5 - Math.log((1 + sine) / (1 - sine)) / (4 * Math.PI)) * place.scaleY,
+  };
+}
+
+function isHit(row: BucketRow, shape: ShapeRef, symbolizer: Symbolizer, finger: Finger): boolean {
+  const properties = symbolizer.renderingProperty;
+  const kind = shape.shapes.kinds[shape.index];
+  if (kind === ShapeKind.point || 'ANGLE' in properties || 'ORIGIN' in properties) {
+    return isSymbolHit(row, shape, properties, finger);
+  }
+  if (!(symbolizer instanceof BasicSymbolizer)) return false;
+  const type = Number(row._GEO_TYPE);
+  if (type === 2 || kind === ShapeKind.line || kind === ShapeKind.lines) {
+    const tolerance = Math.max(LINE_TOLERANCE, (Number.parseFloat(properties.SIZE) || 0) / 2);
+    return isNearLine(shape, finger, tolerance);
+  }
+  if (type !== 3 && type !== 6 && !isArea(kind)) return false;
+  return isInStoredBox(row, finger) && holdsPoint(shape, finger.x, finger.y);
+}
+
+/** Points, and what is drawn in a box of its own: labels and turned symbols. */
+function isSymbolHit(
+  row: BucketRow,
+  shape: ShapeRef,
+  properties: RenderingProperties,
+  finger: Finger,
+): boolean {
+  const { shapes, index } = shape;
+  const i = index * 4;
+  const drawn = row.RENDERING_PROPS ?? null;
+  const hasArea = drawn !== null || isArea(shapes.kinds[index]);
+  const [west, south, east, north] = drawn
+    ? [drawn.xMin, drawn.yMin, drawn.xMax, drawn.yMax]
+    : shapes.boxes.subarray(i, i + 4);
+  if (hasArea && (properties.ANGLE || properties.ORIGIN || drawn)) {
+    const place = { x: finger.x, y: finger.y };
+    const angle = Number.parseInt(properties.ANGLE, 10) || 0;
+    if (angle) {
+      const topLeft = toPixel(finger.place, west, north);
+      const bottomRight = toPixel(finger.place, east, south);
+      const turned = { x: finger.pixelX, y: finger.pixelY };
+      const corner = { x: topLeft.pixelX, y: topLeft.pixelY };
+      const width = bottomRight.pixelX - topLeft.pixelX;
+      const height = bottomRight.pixelY - topLeft.pixelY;
+      getUnrotatedPosition(turned, corner, width, height, angle, properties.ORIGIN ?? undefined);
+      Object.assign(place, toDegrees(finger.place, turned.x, turned.y));
+    }
+    if (!drawn) return holdsPoint(shape, place.x, place.y);
+    return place.x >= west && place.x <= east && place.y >= south && place.y <= north;
+  }
+  const { SIZE, HEIGHT } = properties;
+  const tolerance = (Number.parseFloat(HEIGHT) || Number.parseFloat(SIZE)) / 2 || POINT_TOLERANCE;
+  const isAnchored = Number(row._Y_COORD) !== 0 && row._Y_COORD != null && row._Y_COORD !== '';
+  const x = isAnchored ? Number(row._X_COORD) : (west + east) / 2;
+  const y = isAnchored ? Number(row._Y_COORD) : (south + north) / 2;
+  const { pixelX, pixelY } = toPixel(finger.place, x, y);
+  return Math.hypot(pixelX - finger.pixelX, pixelY - finger.pixelY) <= tolerance;
+}
+
+function isInStoredBox({ _XMIN, _YMIN, _XMAX, _YMAX }: ServerRow, { x, y }: PlanePoint): boolean {
+  const isNoBox = _XMIN == null || _XMIN === '' || _YMIN == null || _YMIN === '';
+  return !isNoBox && x >= Number(_XMIN) && x <= Number(_XMAX) && y >= Number(_YMIN) && y <= Number(_YMAX);
+}
+
+/** Whether an area holds a place, its holes left out. */
+export function holdsPoint({ shapes, index }: ShapeRef, x: number, y: number): boolean {
+  const { shapeStarts, pathStarts, partStarts, degrees } = shapes;
+  let isInside = false;
+  for (let path = shapeStarts[index]; path < shapeStarts[index + 1]; path++) {
+    if (partStarts[path]) {
+      if (isInside) return true;
+      isInside = false;
+    }
+    const end = pathStarts[path + 1] * 2;
+    let last = end - 2;
+    for (let i = pathStarts[path] * 2; i < end; last = i, i += 2) {
+      const y1 = degrees[i + 1];
+      const y2 = degrees[last + 1];
+      if (y1 > y === y2 > y) continue;
+      if (x < ((degrees[last] - degrees[i]) * (y - y1)) / (y2 - y1) + degrees[i]) isInside = !isInside;
+    }
+  }
+  return isInside;
+}
+
+function isNearLine({ shapes, index }: ShapeRef, finger: Finger, tolerance: number): boolean {
+  const { shapeStarts, pathStarts, world } = shapes;
+  const { scaleX, scaleY } = finger.place;
+  for (let path = shapeStarts[index]; path < shapeStarts[index + 1]; path++) {
+    for (let i = pathStarts[path] * 2 + 2; i < pathStarts[path + 1] * 2; i += 2) {
+      const x = world[i - 2] * scaleX - finger.pixelX;
+      const y = world[i - 1] * scaleY - finger.pixelY;
+      const dx = world[i] * scaleX - finger.pixelX - x;
+      const dy = world[i + 1] * scaleY - finger.pixelY - y;
+      const squaredLength = dx * dx + dy * dy;
+      const along = squaredLength && Math.min(1, Math.max(0, -(x * dx + y * dy) / squaredLength));
+      if (Math.hypot(x + along * dx, y + along * dy) <= tolerance) return true;
+    }
+  }
+  return false;
+}

@@ -1,0 +1,173 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
+import { elementOf, removeMap, sampleMap } from '../../../testing/sample-map.ts';
+import { Connection } from '../../foundation/connection/remote-connection.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { Resources } from '../../foundation/registries/resources.ts';
+import type { QelMap } from '../../map/object/types.ts';
+import type { Hit } from '../../map/selection/hits.ts';
+import { Record } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import { forgetStyleRules } from '../../styles/style-rules.ts';
+import '../../drawing/names.ts';
+import '../../styles/names.ts';
+import '../names.ts';
+import type { BucketRow } from '../bucket-row.ts';
+import { SFLHiLiteLayer } from './hilite-layer.ts';
+import { StreamingFeatureLayer } from './streaming-feature-layer.ts';
+
+const PARCELS = 'Wrenford.Public.Property/Parcels';
+const STYLES = 'Wrenford.Public.Property/Styles/Parcels';
+/** The busy machine of a test run may take its time. */
+const PATIENCE = { timeout: 15_000 };
+
+let map: QelMap;
+let world: TestWorld;
+
+beforeEach(async () => {
+  map = await sampleMap();
+  world = await openWorld();
+  const connection = new Connection(world.address('InitSession.aspx').split('?')[0]);
+  for (const key of Object.keys(Resources)) delete Resources[key];
+  forgetStyleRules();
+  Connections.MX = connection;
+  const key = (await world.ask('admin/getsik.aspx')).Response.Success.message;
+  await new Promise<void>((resolve, reject) => connection.init(key, resolve, {}, reject));
+});
+afterEach(() => {
+  for (const layer of [...map.qelLayers]) map.removeEntity(layer);
+  removeMap(map);
+  delete Connections.MX;
+  vi.restoreAllMocks();
+});
+
+interface Ending {
+  success: boolean;
+  error: string | null;
+}
+
+function parcels(style = 'Chosen'): { layer: StreamingFeatureLayer; endings: Ending[] } {
+  const layer = new StreamingFeatureLayer(
+    elementOf(`<Layer Class="Qel.Layer.StreamingFeatureLayer" Source="MX"><Tag>Parcels</Tag><LayerResources>
+      <Resource Name="${PARCELS}"><Tag>ParcelsReference</Tag><ZoomOutLimit>14228</ZoomOutLimit>
+      <Style Class="Qel.Core.Drawing.SldStyle">${STYLES}/${style}.sld.xml</Style></Resource>
+      </LayerResources></Layer>`),
+    'MX',
+  );
+  const endings: Ending[] = [];
+  layer.addCallback('onDisplayComplete', ({ success, error }) => endings.push({ success, error }));
+  return { layer, endings };
+}
+
+/** The opacity on screen at a pixel of the map: 64 within a chosen parcel. */
+function opacityAt(layer: StreamingFeatureLayer, x: number, y: number): number {
+  const canvas = layer.getCanvas()!;
+  const box = canvas.getBoundingClientRect();
+  const scale = canvas.width / box.width;
+  const { context } = layer.overlay!.canvas;
+  return context.getImageData((x - box.left) * scale, (y - box.top) * scale, 1, 1).data[3];
+}
+
+const hitsAt = (layer: StreamingFeatureLayer, x: number, y: number): Hit[] => {
+  const found: Hit[] = [];
+  const question = { map, e: { xy: { x, y } } } as any;
+  layer.getResourceReferences()[0].search!(question, (_question, hits) => found.push(...hits));
+  return found;
+};
+
+/** A pixel of the map that lies well within a parcel. */
+function middleOf({ record }: Hit): [number, number] {
+  const { x, y } = (record as BucketRow).GEOMETRY!.getBounds().getCenter();
+  const pixel = map.tryLocationToPixel({ latitude: y, longitude: x } as any, 0)!;
+  return [Math.round(pixel.x), Math.round(pixel.y)];
+}
+
+function anyHit(layer: StreamingFeatureLayer): Hit {
+  const places = [30, 90, 150, 210, 270].flatMap((x) => [30, 80, 130].map((y) => [x, y]));
+  return places.flatMap(([x, y]) => hitsAt(layer, x, y))[0];
+}
+
+test('parcels are drawn, stay on their ground while the map moves, and answer a tap without a request', async () => {
+  const { layer, endings } = parcels();
+  map.addEntity(layer);
+  await vi.waitFor(() => expect(endings).toEqual([{ success: true, error: null }]), PATIENCE);
+  const hit = anyHit(layer);
+  expect(hit.record).toMatchObject({ _qel_visible: true, _GEO_TYPE: 3 });
+  const [x, y] = middleOf(hit);
+  await vi.waitFor(() => expect(opacityAt(layer, x, y)).toBe(64), PATIENCE);
+
+  const requests = vi.spyOn(Connections.MX, 'getJson');
+  const drawn = layer.getCanvas();
+  map.setView({ zoom: 18 });
+  await Promise.resolve();
+  // Half a second later the new zoom is drawn; until then the same canvas is stretched.
+  expect(layer.getCanvas()).toBe(drawn);
+  expect(drawn!.getBoundingClientRect().width).toBe(2 * (300 + 256));
+  await vi.waitFor(() => expect(endings).toHaveLength(2), PATIENCE);
+  expect(layer.getCanvas()).not.toBe(drawn);
+  expect(hitsAt(layer, ...middleOf(hit))[0].record).toBe(hit.record);
+  expect(requests.mock.calls.filter(([page]) => !/GetDD|GetQuery/.test(String(page)))).toEqual([]);
+});
+
+test('a bucket that is lost leaves the others on show, and is asked for again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { layer, endings } = parcels();
+  await world.control({ fail: { page: 'GetQuery.aspx', message: 'Busy', times: 1 } });
+  map.addEntity(layer);
+  await vi.waitFor(() => expect(endings[0]).toEqual({ success: false, error: 'Retry search.' }), PATIENCE);
+  await vi.waitFor(() => expect(endings.at(-1)).toEqual({ success: true, error: null }), PATIENCE);
+  expect(endings).toHaveLength(2);
+});
+
+test('the end says why nothing is on show', async () => {
+  const { layer, endings } = parcels();
+  map.addEntity(layer);
+  await vi.waitFor(() => expect(endings).toHaveLength(1), PATIENCE);
+  map.setView({ zoom: 12 });
+  await vi.waitFor(
+    () => expect(endings[1]).toEqual({ success: true, error: 'Zoom in to view results.' }),
+    PATIENCE,
+  );
+  expect(layer.getCanvas()).toBeNull();
+  map.setView({ zoom: 17 });
+  await vi.waitFor(() => expect(endings[2]).toEqual({ success: true, error: null }), PATIENCE);
+  layer.setViewBounds({ xMin: 0, xMax: 1, yMin: 1, yMax: 0 });
+  layer.refresh();
+  expect(endings[3]).toEqual({ success: true, error: 'Layer is out of bounds.' });
+  layer.getResourceReferences()[0].attr('visibilityPreference', false);
+  layer.refresh();
+  expect(endings[4]).toEqual({ success: true, error: 'Layer is not visible.' });
+  expect(hitsAt(layer, 150, 100)).toEqual([]);
+});
+
+test('a highlight layer shows the records that it is given at once, and no others', async () => {
+  const layer = new SFLHiLiteLayer(
+    elementOf(`<Layer Source="MX"><Tag>Hilite</Tag><LayerResources><Resource Name="${PARCELS}">
+      <Style Class="Qel.Core.Drawing.SldStyle">${STYLES}/Chosen.sld.xml</Style></Resource></LayerResources></Layer>`),
+    'MX',
+  );
+  map.addEntity(layer);
+  const [reference] = layer._resourceReferences;
+  await vi.waitFor(() => expect(reference._ldr).toBeTruthy(), PATIENCE);
+  const requests = vi.spyOn(Connections.MX, 'getJson');
+  const show = (west: number, resourceName: string) => {
+    const record = new Record(['_QEL_ID'], resourceName);
+    const [left, right] = [west, west + 0.0002];
+    record.val('_QEL_ID', `${west}`);
+    record.val(
+      'GEOMETRY',
+      `POLYGON((${left} 38.4199,${right} 38.4199,${right} 38.4201,${left} 38.4201,${left} 38.4199))`,
+    );
+    const records = new RecordSet(['_QEL_ID']);
+    records.setRecord(record);
+    layer.handlerlsfound(records);
+  };
+  show(-98.1201, PARCELS.toUpperCase());
+  await vi.waitFor(() => expect(opacityAt(layer, 150, 100)).toBe(64), PATIENCE);
+  show(-98.1206, PARCELS);
+  expect(hitsAt(layer, 150, 100)).toEqual([]);
+  show(-98.1201, 'Another/Resource');
+  expect(reference.getDataManager().getCatchAll().Response.Results.totalRecords).toBe(0);
+  expect(requests).not.toHaveBeenCalled();
+  expect(layer.toXml()).toContain("<Layer Class='Qel.Layer.SFLHiLiteLayer' Source='MX'>");
+});

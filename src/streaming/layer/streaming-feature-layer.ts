@@ -1,0 +1,496 @@
+import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
+import { registryOf } from '../../foundation/registries/application-objects.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { Point } from '../../geometry/point.ts';
+import { getFit, latLongToPix, pixToLatLong } from '../../geometry/quadkeys.ts';
+import type { PlanePoint } from '../../geometry/types.ts';
+import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
+import { latLngToPixel, PixelReference } from '../../map/facade/pixels.ts';
+import { getBounds, getCenter } from '../../map/facade/view.ts';
+import type { LayerParameters } from '../../map/layers/server-layer.ts';
+import { WmsLayer } from '../../map/layers/wms-layer.ts';
+import { type LayerState, LayerStates, VisibilityStates } from '../../map/object/layer-states.ts';
+import type { QelMap } from '../../map/object/types.ts';
+import type { HandlerId } from '../../platform/map-control/types.ts';
+import { Retry } from '../../platform/shell/retry.ts';
+import { type Bucket, type BucketRow, boxOf, rowsOf } from '../bucket-row.ts';
+import { SFLResourceReference } from '../reference/sfl-resource-reference.ts';
+import { CanvasRenderer } from '../renderer/canvas-renderer.ts';
+import type { BucketMetadata, ViewBox } from '../types.ts';
+import { CanvasOverlay, type DrawingOrder, type Frame, frameOfMap, MARGIN } from './canvas-overlay.ts';
+import { DEFAULT_FIELDS, fieldListOf } from './field-list.ts';
+import { WorkQueue } from './work-queue.ts';
+
+/** Level of the tiles by which a view is asked for, when nobody names another. */
+const MIN_ALLOWED_CFTID_LEVEL = 11;
+const TILE_SIZE = 256;
+/** Milliseconds after a change of zoom until the view is drawn anew: another one may follow. */
+const ZOOM_SETTLED = 300;
+
+const NOT_VISIBLE = 'Layer is not visible.';
+const RENDERING_DISABLED = 'Layer rendering is disabled.';
+const TOO_MANY_BUCKETS = 'Zoom in or refine search.';
+const OUT_OF_ZOOM_RANGE = 'Zoom in to view results.';
+const OUT_OF_BOUNDS = 'Layer is out of bounds.';
+const RETRY = 'Retry search.';
+
+/** What one drawing of the view has come to. Late news of an earlier one change nothing any more. */
+interface Round {
+  order: DrawingOrder;
+  center: PlanePoint;
+  /** Buckets that were given to the renderer, and those that it has finished. */
+  handed: number;
+  finished: number;
+  /** The canvas is on show. */
+  isPresented: boolean;
+  /** A part of the view couldn't be had. */
+  error: string | null;
+}
+
+/**
+ * Shows one streamed resource: asks for the buckets of each new view, and draws their records on a canvas over the map.
+ * Only its first reference is drawn.
+ */
+export class StreamingFeatureLayer extends WmsLayer {
+  static readonly DEFAULT_FIELDS = DEFAULT_FIELDS;
+  static readonly CanvasOverlay = CanvasOverlay;
+
+  declare _resourceReferences: SFLResourceReference[];
+  declare overlay: CanvasOverlay | null;
+  /** Quadkeys of the buckets that the present view shows. */
+  declare idCache: { [cftid: string]: true };
+  /** The view has been announced as complete, or as refused. */
+  declare displayCompleted: boolean;
+  /** No more buckets come for the view. */
+  declare endSignalReturned: boolean;
+  declare imgSuccess: boolean | undefined;
+  /** The corners of the drawn view. */
+  declare latlongMin: { latitude: number; longitude: number } | null;
+  declare latlongMax: { latitude: number; longitude: number } | null;
+  /** Beyond it nothing is drawn; the northern edge stands in `yMin`. */
+  declare boundary: ViewBox | null;
+  declare onload: (() => void) | null;
+  declare clearTime: ReturnType<typeof setTimeout> | undefined;
+  declare HILITE_COLOR: string;
+  declare SELECT_COLOR: string;
+  declare renderGroup: number | undefined;
+
+  declare _renderer: CanvasRenderer;
+  declare _work: WorkQueue;
+  declare _retry: Retry;
+  declare _round: Round | null;
+  /** The zoom level of what is drawn. */
+  declare _drawnZoom: number;
+  declare _mapHandlers: HandlerId[];
+  /** What waits for the style and the description of the resource; a new wish takes the place of an old one. */
+  declare _preparation: object | null;
+  declare _appObject: ObjectRegistry | null;
+
+  constructor(
+    tagOrXml?: string | Element | null,
+    connectionId?: string | null,
+    params?: LayerParameters | null,
+    map?: QelMap | null,
+  ) {
+    super(tagOrXml, connectionId, params, map);
+    if (!tagOrXml && !params?.id) this.id = `StreamingFeatureLayer${getGuid()}`;
+  }
+
+  override _setDefaults(): void {
+    super._setDefaults();
+    this.idCache = {};
+    this.displayCompleted = false;
+    this.endSignalReturned = false;
+    this.latlongMin = null;
+    this.latlongMax = null;
+    this.boundary = null;
+    this.onload = null;
+    this.HILITE_COLOR = '#FFFF00';
+    this.SELECT_COLOR = '#00FF00';
+    this._renderer = new CanvasRenderer();
+    this._work = new WorkQueue(() => this._showDrawn());
+    this._retry = new Retry(() => this._drawView());
+    this._renderer.whenSymbolIsLost = () => this._retry.failed();
+    this._round = null;
+    this._drawnZoom = 0;
+    this._mapHandlers = [];
+    this._preparation = null;
+    this._appObject = null;
+  }
+
+  override getClassName(): string {
+    return 'StreamingFeatureLayer';
+  }
+
+  override _className(): string {
+    return `Qel.Layer.${this.getClassName()}`;
+  }
+
+  override _referenceClass(): typeof SFLResourceReference {
+    return SFLResourceReference;
+  }
+
+  override hasCache(): boolean {
+    return true;
+  }
+
+  override getLayerState(): LayerState {
+    return this._resourceReferences.some(({ tooltip }) => tooltip) ? LayerStates.HOT : LayerStates.COLD;
+  }
+
+  setViewBounds(bounds: ViewBox | null): void {
+    this.boundary = bounds;
+  }
+
+  getCanvas(): HTMLCanvasElement | null {
+    return this.overlay?.canvas ?? null;
+  }
+
+  setAppObj(applicationObjects: ObjectRegistry | null): void {
+    this._appObject = applicationObjects;
+    this._renderer.setAppObj(applicationObjects);
+  }
+
+  getAppObj(): ObjectRegistry | null {
+    return this._appObject;
+  }
+
+  clearCache(onlyIfDirty?: boolean): void {
+    this._resourceReferences[0]?.clearCache(onlyIfDirty);
+  }
+
+  getRecordByPosition(position: PlanePoint): BucketRow | null {
+    const [first] = this._resourceReferences;
+    return first?.isVisible(this._map) ? (first.getRecordByPosition(position, this._map!) ?? null) : null;
+  }
+
+  // On the map.
+
+  override _joinMap(map: QelMap): void {
+    super._joinMap(map);
+    this.setAppObj(registryOf(map) ?? null);
+    this._renderer.setMapObj(map);
+    this.createEvents();
+  }
+
+  override _removeEntity(map?: QelMap): boolean {
+    const wasThere = super._removeEntity(map);
+    this.clearEvents();
+    if (wasThere && !isMarkLayer(this)) {
+      this._resourceReferences[0]?.getDataManager().closeWebWorker();
+      this.clearCache();
+    }
+    return wasThere;
+  }
+
+  /** Follows the map. */
+  createEvents(): void {
+    const map = this._map;
+    if (!map || this._mapHandlers.length) return;
+    this._mapHandlers = [
+      addCallback(map, 'viewchangestart', () => {
+        if (map.getZoom() !== this._drawnZoom) clearTimeout(this.clearTime);
+      }),
+      addCallback(map, 'viewchangeend', () => this._followView()),
+      addCallback(map, 'resizeend', () => this._followView()),
+    ];
+  }
+
+  clearEvents(): void {
+    for (const handler of this._mapHandlers.splice(0)) removeCallback(handler);
+  }
+
+  _followView(): void {
+    clearTimeout(this.clearTime);
+    if (this._map?.getZoom() === this._drawnZoom) this._drawView();
+    else this.clearTime = setTimeout(() => this._drawView(), ZOOM_SETTLED);
+  }
+
+  override draw(): void {
+    if (this._isAdded) this.refresh();
+  }
+
+  override askAgain(): void {
+    if (this._isAdded) this._drawView();
+  }
+
+  /** Draws the layer anew, or takes it off the map; asked for from inside, only when a setting has changed. */
+  override refresh(isInternal?: boolean, disableCacheClear?: boolean): void {
+    const [first] = this._resourceReferences;
+    if (!first || !this._isAdded) return;
+    if (isInternal && !first._isDirty && this.overlay) return;
+    this._drawView(disableCacheClear);
+    if (!isInternal) this._observers.notify('onDrawStart');
+  }
+
+  _drawView(disableCacheClear?: boolean): void {
+    clearTimeout(this.clearTime);
+    this._retry.stop();
+    this.displayCompleted = false;
+    const map = this._map;
+    const [first] = this._resourceReferences;
+    if (!map || !first) return;
+    if (first.isVisible(map)) {
+      this._prepare(first, () => this._drawBuckets(map, first));
+      return;
+    }
+    this._dropOverlay();
+    if (first.visibilityPreference === false && !disableCacheClear) first.clearCache();
+    first.statisticData = { count: 0 };
+    this._complete(true, null);
+  }
+
+  override _dropOverlay(): void {
+    clearTimeout(this.clearTime);
+    this._retry.stop();
+    this._preparation = null;
+    this._round = null;
+    this._work.clear();
+    this._renderer.cancel();
+    this.idCache = {};
+    super._dropOverlay();
+  }
+
+  /** Whether the overlay may be seen at all. Being switched off takes it away by itself. */
+  _isDrawable(): boolean {
+    const state = this._resourceReferences[0]?.getVisibilityState(this._map);
+    return state !== undefined && state <= VisibilityStates.PREFERRED_INVISIBLE;
+  }
+
+  /** Calls back when it is known how to draw: at once, once that is so. */
+  _prepare(reference: SFLResourceReference, draw: () => void): void {
+    const preparation = {};
+    this._preparation = preparation;
+    let left = 2;
+    const take = (answer: unknown) => {
+      if (this._preparation !== preparation) return;
+      if (!answer) {
+        this._preparation = null;
+        this._complete(false, RETRY);
+        this._retry.failed();
+      } else if (--left === 0) draw();
+    };
+    reference.getLdr(take);
+    const resource = reference.getResource(reference.resourceName);
+    const isDescribed = !resource || reference.clientOnly || reference.disableServerCalls;
+    if (isDescribed || resource.getMetadata()) take(true);
+    else resource.loadResourceMetadata(take);
+  }
+
+  // Drawing a view.
+
+  _overlayOn(map: QelMap): CanvasOverlay {
+    if (!this.overlay) {
+      this.overlay = new CanvasOverlay(map, this.id, this.zIndex, () => this._isDrawable());
+      this._imgTag = this.overlay.element;
+      this.onSetHtmlElement(map, this.overlay);
+    }
+    return this.overlay;
+  }
+
+  /** What of the map is drawn on. Records that the app brings are few: a small canvas is there much faster. */
+  _frameOn(map: QelMap, reference: SFLResourceReference): Frame {
+    const whole = frameOfMap(map);
+    if (!reference.disableServerCalls) return whole;
+    const boxes = rowsOf(reference.getDataManager().getCatchAll()).flatMap((row) => boxOf(row) ?? []);
+    const corners = boxes.flatMap(({ xMin, yMin, xMax, yMax }) => [
+      latLngToPixel(map, new Point(xMin, yMax), PixelReference.Control),
+      latLngToPixel(map, new Point(xMax, yMin), PixelReference.Control),
+    ]);
+    const within = (value: number, start: number, length: number) =>
+      Math.min(Math.max(value, start), start + length);
+    const xs = corners.map(({ x }) => x);
+    const ys = corners.map(({ y }) => y);
+    const left = within(Math.floor(Math.min(...xs)) - MARGIN, whole.left, whole.width - 1);
+    const top = within(Math.floor(Math.min(...ys)) - MARGIN, whole.top, whole.height - 1);
+    const right = within(Math.ceil(Math.max(...xs)) + MARGIN, left + 1, whole.left + whole.width - left - 1);
+    const bottom = within(Math.ceil(Math.max(...ys)) + MARGIN, top + 1, whole.top + whole.height - top - 1);
+    return { left, top, width: right - left, height: bottom - top };
+  }
+
+  _drawBuckets(map: QelMap, reference: SFLResourceReference): void {
+    this._renderer.cancel();
+    this._work.clear();
+    reference.attr('fields', fieldListOf(reference));
+    reference.clearCache(true);
+    this._clean();
+    reference.recordsInView = [];
+    reference.statisticData = { count: 0 };
+    this.idCache = {};
+    this.endSignalReturned = false;
+
+    const center = getCenter(map);
+    const order = this._overlayOn(map).begin(this._frameOn(map, reference));
+    this._drawnZoom = order.zoom;
+    const round: Round = { order, center, handed: 0, finished: 0, isPresented: false, error: null };
+    this._round = round;
+
+    const { keys, bounds } = this._tilesInView(map, reference);
+    if (keys.length === 0 || this._isBeyondBoundary(map)) {
+      this._clear();
+      this._complete(true, OUT_OF_BOUNDS);
+      return;
+    }
+    reference.gatherUserScripts(() => {
+      if (this._round !== round) return;
+      reference.getDataDensity(
+        keys,
+        bounds,
+        center,
+        order.zoom,
+        (bucket, cftid, _bounds, override, _center, _zoom, endSignal, _newBucket, failure) => {
+          if (this._round !== round) return;
+          if (endSignal) this.endSignalReturned = true;
+          this._takeBucket(round, reference, bucket, cftid, override, failure ?? null);
+        },
+        map,
+        this._appObject,
+      );
+      if (this._round === round) this._work.run();
+    });
+  }
+
+  /** The tiles that the drawn view touches, and its box in degrees. */
+  _tilesInView(map: QelMap, reference: SFLResourceReference): { keys: string[]; bounds: ViewBox } {
+    const metadata: BucketMetadata | null = reference
+      .getResource(reference.resourceName)
+      ?.getMetadata() as BucketMetadata | null;
+    const level = Number(reference.queryLevel) || Number(metadata?.QueryLevel) || MIN_ALLOWED_CFTID_LEVEL;
+    const zoom = map.getZoom();
+    const given = reference._inclusionGeometries();
+    const view = getBounds(map);
+    const boxes: ViewBox[] = given ? given.map((geometry) => geometry.getBounds()) : [view];
+    const margin = given ? 0 : MARGIN;
+    const keys = new Set<string>();
+    let bounds: ViewBox = view;
+    for (const { xMin, yMin, xMax, yMax } of boxes) {
+      const cornersAt = (atLevel: number) => {
+        const northwest = latLongToPix(xMin, yMax, atLevel);
+        const southeast = latLongToPix(xMax, yMin, atLevel);
+        return [
+          northwest.x - margin,
+          northwest.y - margin,
+          southeast.x + margin,
+          southeast.y + margin,
+        ] as const;
+      };
+      for (const key of getFit(...cornersAt(level), TILE_SIZE, level)) keys.add(key);
+      const [west, north, east, south] = cornersAt(zoom);
+      this.latlongMin = pixToLatLong(west, north, zoom);
+      this.latlongMax = pixToLatLong(east, south, zoom);
+      if (given) continue;
+      bounds = {
+        xMin: this.latlongMin.longitude,
+        yMin: this.latlongMax.latitude,
+        xMax: this.latlongMax.longitude,
+        yMax: this.latlongMin.latitude,
+      };
+    }
+    return { keys: [...keys], bounds };
+  }
+
+  _isBeyondBoundary(map: QelMap): boolean {
+    const { boundary } = this;
+    if (!boundary) return false;
+    const { xMin, yMin, xMax, yMax } = getBounds(map);
+    return xMin < boundary.xMin || xMax > boundary.xMax || yMax > boundary.yMin || yMin < boundary.yMax;
+  }
+
+  _takeBucket(
+    round: Round,
+    reference: SFLResourceReference,
+    bucket: Bucket | null,
+    cftid: string | null,
+    isStopped: boolean,
+    failure: string | null,
+  ): void {
+    const isTooMuch = reference.getTimesToRender() > reference.getMaxTimesToRender();
+    if (failure === RETRY) {
+      // What is drawn stays, and the rest is asked for again.
+      round.error = failure;
+      this._retry.failed();
+    } else if (isStopped || reference.disableRendering || isTooMuch || failure) {
+      if (reference.disableRendering || isTooMuch || failure) this._clear();
+      if (reference.disturbQueries || this.endSignalReturned) this._complete(false, failure);
+      return;
+    }
+    if (bucket && cftid && !this.idCache[cftid]) {
+      this.idCache[cftid] = true;
+      round.handed++;
+      this._work.add(() => this._drawBucket(round, reference, bucket, cftid));
+      // Buckets that come within the view's request are drawn together.
+      if (round.isPresented) this._work.run();
+    }
+    this._checkCompletion(round);
+  }
+
+  _drawBucket(round: Round, reference: SFLResourceReference, bucket: Bucket, cftid: string): void {
+    const { canvas, corner, zoom } = round.order;
+    const finish = () => {
+      round.finished++;
+      this._checkCompletion(round);
+    };
+    this._renderer.renderCanvas(
+      bucket,
+      reference,
+      cftid,
+      null,
+      canvas,
+      zoom,
+      corner,
+      finish,
+      round.center,
+      true,
+    );
+  }
+
+  /** Whatever there was to draw is drawn. */
+  _showDrawn(): void {
+    const round = this._round;
+    if (!round || round.isPresented) return;
+    round.isPresented = true;
+    this.overlay?.present();
+    this._checkCompletion(round);
+  }
+
+  _clear(): void {
+    this.idCache = {};
+    this._work.clear();
+    this.overlay?.clear();
+  }
+
+  // How it ended.
+
+  _checkCompletion(round: Round): void {
+    if (round !== this._round || !round.isPresented || !this.endSignalReturned) return;
+    if (round.handed !== round.finished) return;
+    if (!round.error) this._retry.succeeded();
+    this._complete(!round.error, round.error);
+  }
+
+  /** Tells once how the drawing of a view ended. */
+  _complete(success: boolean, failure: string | null): void {
+    if (this.displayCompleted) return;
+    this.displayCompleted = true;
+    this._notify('onStartValidate');
+    const [first] = this._resourceReferences;
+    let message: string | null = null;
+    if (first) {
+      first.statisticData = { ...first.statisticData, name: first.resourceName };
+      const zoom = this._map?.getZoom() ?? this._drawnZoom;
+      const { min, max } = first.zoomRange;
+      if (!first.visibilityPreference) message = NOT_VISIBLE;
+      if (first.disableRendering) message = RENDERING_DISABLED;
+      if (first.getTimesToRender() > first.getMaxTimesToRender()) message = TOO_MANY_BUCKETS;
+      if (zoom < min || zoom > max) message = OUT_OF_ZOOM_RANGE;
+    }
+    this.imgSuccess = success;
+    this._notify('onDisplayComplete', { success, error: failure ?? message });
+    this.onload?.();
+  }
+}
+
+/** Layers that only mark what others show, and keep their records when they leave the map. */
+function isMarkLayer({ id }: StreamingFeatureLayer): boolean {
+  return id === 'hiliteSFLayer' || id === 'selectSFLayer';
+}

@@ -1,0 +1,614 @@
+import type { IConnection, ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
+import { QelEvent } from '../../foundation/events/event.ts';
+import { resolveName } from '../../foundation/names/names.ts';
+import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
+import { getConnectionObject } from '../../foundation/registries/connections.ts';
+import { getZoomLevel } from '../../foundation/util/basics.ts';
+import { error, warn } from '../../foundation/util/log.ts';
+import { Point } from '../../geometry/point.ts';
+import { Polygon } from '../../geometry/polygon.ts';
+import { latLongToPix, quadkeyOf } from '../../geometry/quadkeys.ts';
+import type { Geometry, PlanePoint } from '../../geometry/types.ts';
+import { readWkt } from '../../geometry/wkt.ts';
+import { pixelToLatLng } from '../../map/facade/pixels.ts';
+import { getBounds } from '../../map/facade/view.ts';
+import type { QelMap } from '../../map/object/types.ts';
+import { addProcessorClass, type ProcessorDescriptor } from '../../map/resources/processors.ts';
+import type { LocatePosition, Resource } from '../../map/resources/resource.ts';
+import { type ReferenceSetting, ResourceReference } from '../../map/resources/resource-reference.ts';
+import { type HitCallback, type HitQuestion, locationOf } from '../../map/selection/hits.ts';
+import { ReturnGeoType, SpatialFilter } from '../../offline/pipeline/spatial-filter.ts';
+import type { RecordProcessor } from '../../offline/pipeline/types.ts';
+import { DefaultWriter } from '../../offline/pipeline/writers.ts';
+import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import { buildJsonResponse, evaluateCalculatedFields, getJSONRow } from '../../records/answer-rows.ts';
+import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
+import type { Record } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import { type Bucket, type BucketRow, rowsOf } from '../bucket-row.ts';
+import { StreamingDataManager } from '../data-manager.ts';
+import type { HitPosition } from '../hits/find-records.ts';
+import type { AnyBox } from '../quad-tree.ts';
+import { type BucketCallback, CATCH_ALL, type ViewBox, type ViewRequest } from '../types.ts';
+
+const TILE_SIZE = 256;
+/** A style path may end in the name of the field that its labels show, and then these letters. */
+const LABEL_FILE_SUFFIX = 14;
+
+/** Settings that change which records there are, and the member that holds them. */
+const GEOMETRY_SOURCES: { [property: string]: 'inclusionGeoSource' | 'exclusionGeoSource' } = {
+  inclusionGeometrySource: 'inclusionGeoSource',
+  inclusionGeoSource: 'inclusionGeoSource',
+  exclusionGeometrySource: 'exclusionGeoSource',
+  exclusionGeoSource: 'exclusionGeoSource',
+};
+
+/** Settings that a view request takes over as they are. */
+const REQUEST_SETTINGS = [
+  'resourceName',
+  'dataResourceName',
+  'fields',
+  'dynamicLinkedFields',
+  'displayFilters',
+  'displayPoint',
+  'heatmap',
+  'minthreshold',
+  'maxthreshold',
+  'timeSeries',
+  'grandularity',
+  'ordinalStart',
+  'ordinalEnd',
+  'sliderRange',
+  'sliderPosition',
+  'dynamicLink',
+  'dynamicFields',
+  'zoomRange',
+  'minQueryLevel',
+  'maxQueryLevel',
+  'minBucketSize',
+  'exclusionGeometries',
+  'id',
+  'disableServerCalls',
+  'recordsInView',
+  'nested',
+  'output',
+  'returnFullWkt',
+  'queryLevel',
+] as const;
+
+/** A row without the geometry object that others hold too: its copy has the text. */
+function copyOf(row: ServerRow): ServerRow {
+  const copy = { ...row };
+  if (copy.GEOMETRY && typeof copy.GEOMETRY === 'object') copy.GEOMETRY = String(copy.GEOMETRY);
+  return copy;
+}
+
+/** Geometries that a composition gives as a text. */
+function geometriesOf(value: unknown): Geometry[] | null {
+  if (Array.isArray(value)) return value.length ? value : null;
+  const geometry = typeof value === 'string' ? readWkt(value) : null;
+  return geometry && [geometry];
+}
+
+/** How a streamed layer uses its resource: the records come to the device, and are drawn and searched there. */
+export class SFLResourceReference extends ResourceReference {
+  declare layerType: string;
+  declare layerName: string | null;
+  declare sDataManager: StreamingDataManager;
+  /** The field that label records show. */
+  declare labelField: string | null;
+  /** Only records that the app adds are shown, and nothing is asked of the service. */
+  declare disableServerCalls: boolean | string;
+  /** The layer draws without knowing anything of the resource. */
+  declare clientOnly: boolean;
+  /** A refused view is announced before all requests have returned. */
+  declare disturbQueries: boolean;
+  declare disableResourceListener: boolean | undefined;
+  declare recordsInView: (number | string)[];
+  declare FOLDER_LOCATION: string | null;
+  declare inclusionGeoSource: string;
+  declare exclusionGeoSource: string;
+  declare grandularity: unknown;
+  declare sliderPosition: unknown;
+  declare ordinalStart: unknown;
+  declare ordinalEnd: unknown;
+  declare sliderRange: unknown;
+  /** A record cache of the device, while the resource is read from there. */
+  declare localCache: any;
+  /** Told with the reference when its buckets were dropped. */
+  declare clearCacheEvent: QelEvent<SFLResourceReference>;
+  /** The bucket of the record that `locate` found. */
+  declare cftidField: string | undefined;
+  declare minScore: number | undefined;
+  /** The list that stands for the texts of inclusion geometries, so that equal texts are one list. */
+  declare _inclusion: { text: unknown; geometries: Geometry[] | null } | undefined;
+
+  override _setDefaults(): void {
+    super._setDefaults();
+    this.layerType = 'SFL';
+    this.layerName = null;
+    this.sDataManager = new StreamingDataManager('');
+    this.filter = '';
+    this.statisticData = { count: 0 };
+    this.pointCollision = false;
+    this._recordProcessors = [];
+    this.FOLDER_LOCATION = null;
+    this.labelField = null;
+    this.displayPoint = false;
+    this.disableRendering = false;
+    this.nested = false;
+    this.returnFullWkt = false;
+    this.modifyFields = false;
+    this.inclusionGeoSource = '';
+    this.exclusionGeoSource = '';
+    this.cacheCanvas = true;
+    this.disturbQueries = false;
+    this.disableServerCalls = false;
+    this.clientOnly = false;
+    this.recordsInView = [];
+    this.localCache = null;
+    this.clearCacheEvent = new QelEvent();
+  }
+
+  /** Its element says all it needs, also while the connection isn't there yet. */
+  override _canLoad(): boolean {
+    return true;
+  }
+
+  override _load(...args: Parameters<ResourceReference['_load']>): void {
+    super._load(...args);
+    this.sDataManager.setConnectionId(this.connectionId);
+    if (this.connectionObj) this.sDataManager.setConnectionObj(this.connectionObj);
+  }
+
+  override _applyParameters(params?: { [name: string]: any } | null): void {
+    super._applyParameters(params);
+    // Data on the device comes as it is, and not in the binary form.
+    if (/^local$/i.test(this.connectionId ?? '')) this.output = 'json';
+  }
+
+  // Settings.
+
+  override attr<Name extends string>(property: ReferenceSetting<Name>, value?: any): any;
+  override attr(property: string, value?: any): any {
+    if (value === undefined) return super.attr(property as never);
+    // What the app has added stays: there is nobody who would bring it again.
+    if (property === 'fields' && this._lacksField(value) && !this.disableServerCalls) this.clearCache();
+    super.attr(property as never, value);
+    const source = GEOMETRY_SOURCES[property];
+    if (source) this[source] = value;
+    if (source || property === 'filter' || property === 'zoomRange') this.sDataManager.isDirty = true;
+    if (property === 'style' && typeof value === 'string') {
+      this.labelField = value.split('/').at(-1)!.slice(0, -LABEL_FILE_SUFFIX);
+    }
+    if (property === 'visibilityPreference' && value === false) {
+      this.sDataManager.resetRequests();
+      this.sDataManager.closeWebWorker();
+    }
+    return undefined;
+  }
+
+  _lacksField(wanted: unknown): boolean {
+    if (typeof this.fields !== 'string') return false;
+    const known = new Set(this.fields.split(','));
+    return String(wanted)
+      .split(',')
+      .some((name) => !known.has(name));
+  }
+
+  setLayerName(name: string): void {
+    this.layerName = name;
+  }
+
+  setLabelField(field: string | null): void {
+    this.labelField = field;
+  }
+
+  getLabelField(): string | null {
+    return this.labelField;
+  }
+
+  // The resource.
+
+  override getResource(resourceName?: string | null, connectionId?: string | null): Resource | null {
+    return (
+      super.getResource(resourceName, connectionId) ?? super.getResource(resourceName, this.connectionId)
+    );
+  }
+
+  override getDisplayResourceName(): string {
+    return this.resourceName;
+  }
+
+  getKeyFields(): string[] {
+    return this.getResource()?.keyFields ?? [DEFAULT_KEYFIELD];
+  }
+
+  getKeyField(): string {
+    return this.getKeyFields()[0];
+  }
+
+  override isDisplayed(map?: any): boolean {
+    return this.isVisible(map) && !this.disableRendering;
+  }
+
+  /** Reads the resource's records through another connection: "LOCAL" for those on the device. */
+  setConnectionId(connectionId: string, callback?: () => void): void {
+    if (!connectionId) {
+      error('Must provide a connectionId.');
+      return;
+    }
+    const name = this.getDataResourceName();
+    if (!super.getResource(name, connectionId)) this._setResource(name, connectionId);
+    const resource = this.getResource();
+    const switchOver = () => {
+      if (connectionId !== this.connectionId) {
+        if (connectionId === 'LOCAL') this._takeLocalConnection(connectionId);
+        else this.localCache = null;
+      }
+      callback?.();
+    };
+    if (resource) resource.loadResourceMetadata(switchOver);
+    else switchOver();
+  }
+
+  _takeLocalConnection(connectionId: string): void {
+    const connection = getConnectionObject(connectionId) as IConnection | null;
+    this.connectionId = connectionId;
+    this.connectionObj = connection;
+    this.output = 'json';
+    this.sDataManager.setConnectionId(connectionId);
+    if (connection) this.sDataManager.setConnectionObj(connection);
+  }
+
+  startSync(_callback?: () => void): void {
+    warn('startSync method deprecated. Use Local SFL through sync engine.');
+  }
+
+  // What the data manager knows.
+
+  setDataManager(manager: StreamingDataManager): void {
+    this.sDataManager = manager;
+  }
+
+  getDataManager(): StreamingDataManager {
+    return this.sDataManager;
+  }
+
+  getRecordFromRecordTable(id: unknown): Record | null {
+    return this.sDataManager.getRecordFromRecordTable(id);
+  }
+
+  getRecordTable(): { [key: string]: Record } {
+    return this.sDataManager.getRecordTable();
+  }
+
+  removeRecord(keyName: string, keyValue: unknown, cftid?: string | null): boolean {
+    return this.sDataManager.removeRecord(keyName, keyValue, cftid);
+  }
+
+  runInspectors(...args: Parameters<StreamingDataManager['runInspectors']>): ServerJSON {
+    return this.sDataManager.runInspectors(...args);
+  }
+
+  getNumOfRequestsSent(): number {
+    return this.sDataManager.getNumOfRequestsSent();
+  }
+
+  getNumOfRequestsReturned(): number {
+    return this.sDataManager.getNumOfRequestsReturned();
+  }
+
+  getBucketById(id: string): Bucket | null {
+    return this.sDataManager.getBucketById(id);
+  }
+
+  getRecordByField(cftid: string, value: unknown, field: string): BucketRow[] | null {
+    return this.sDataManager.getRecordByField(cftid, value, field);
+  }
+
+  getActiveRecord(): unknown {
+    return this.sDataManager.getActiveRecord();
+  }
+
+  setActiveRecord(record: unknown): void {
+    this.sDataManager.setActiveRecord(record);
+  }
+
+  getRecordsFound(): BucketRow[] {
+    return this.sDataManager.getRecordsFound();
+  }
+
+  setTimesToRender(): void {
+    this.sDataManager.setTimesToRender();
+  }
+
+  getTimesToRender(): number {
+    return this.sDataManager.getTimesToRender();
+  }
+
+  resetTimesToRender(): void {
+    this.sDataManager.resetTimesToRender();
+  }
+
+  getMaxTimesToRender(): number {
+    return this.sDataManager.getMaxTimesToRender();
+  }
+
+  getEndSignal(): boolean {
+    return this.sDataManager.getEndSignal();
+  }
+
+  intersect(point: AnyBox | null, bbox: AnyBox | null): boolean {
+    return this.sDataManager.intersect(point, bbox);
+  }
+
+  countTimesToRender(bbox: ViewBox, params: { disableServerCalls?: any }): number {
+    return this.sDataManager.countTimesToRender(bbox, params);
+  }
+
+  clearCache(onlyIfDirty?: boolean): void {
+    const manager = this.sDataManager;
+    if (onlyIfDirty && !manager.isDirty) return;
+    manager.clearCache();
+    manager.isDirty = false;
+    this.clearCacheEvent._notify(this);
+  }
+
+  /** Adds a record that the app brings along; false when the layer shows only others. */
+  addRecordCA(row: BucketRow, record?: Record | null): boolean {
+    const shown = this.showRecords.toArray();
+    const key = row[this.getKeyField()];
+    if (this.disableServerCalls && shown.length > 0 && !shown.some((value) => value === key)) return false;
+    this.sDataManager.addRecordCA(row, record);
+    return true;
+  }
+
+  // The buckets of a view.
+
+  getDataDensity(
+    cftIds: string[],
+    bbox: ViewBox,
+    center: PlanePoint,
+    zoomLevel: number,
+    renderRecords: BucketCallback,
+    map: QelMap | null,
+    applicationObjects: ObjectRegistry | null,
+  ): void {
+    const { min, max } = { min: 1, max: this.zoomRange.max };
+    const params = this._viewRequest();
+    this.sDataManager.getDataDensity(
+      cftIds,
+      bbox,
+      center,
+      zoomLevel,
+      min,
+      max,
+      renderRecords,
+      params,
+      map,
+      applicationObjects,
+    );
+  }
+
+  _viewRequest(): ViewRequest {
+    const display = this.getResource(this.resourceName);
+    const isStaging = (this as { useStagingFolder?: boolean }).useStagingFolder || display?.useStagingFolder;
+    const params: { [name: string]: any } = {};
+    for (const name of REQUEST_SETTINGS) params[name] = this[name];
+    Object.assign(params, {
+      inspectors: this.recordProcessors,
+      metadata: display?.getMetadata(),
+      filter: this.attr('query'),
+      inclusionGeometrySource: this.inclusionGeoSource,
+      exclusionGeometrySource: this.exclusionGeoSource,
+      inclusionGeometries: this._inclusionGeometries(),
+      FOLDER_LOCATION: isStaging ? 'STAGING' : this.FOLDER_LOCATION,
+    });
+    const { bbox } = this as { bbox?: string };
+    if (bbox) params.bbox = bbox;
+    return params as ViewRequest;
+  }
+
+  _inclusionGeometries(): Geometry[] | null {
+    const text: unknown = this.inclusionGeometries;
+    if (!this._inclusion || this._inclusion.text !== text) {
+      this._inclusion = { text, geometries: geometriesOf(text) };
+    }
+    return this._inclusion.geometries;
+  }
+
+  // Processors and filters.
+
+  /** Loads the scripts that the records of a view are run through; calls back in any case. */
+  gatherUserScripts(callback: () => void): void {
+    const [first] = this.recordProcessors;
+    let list: ProcessorDescriptor[] = Array.isArray(first) ? first : this.recordProcessors;
+    if (list.length === 0 && this._recordProcessors?.length) {
+      list = this._recordProcessors;
+      this.recordProcessors = list;
+    }
+    const userScripts = list.flatMap(({ type, uniqueID, params }) =>
+      type === 'UserScript'
+        ? [{ uniqueID: String(uniqueID), src: String(params.src), userParams: params }]
+        : [],
+    );
+    const loadUserScripts = () => {
+      const load = userScripts.length ? resolveName('Qel.Util.loadUserScripts2') : undefined;
+      if (load) load(userScripts, () => callback());
+      else callback();
+    };
+    const filters = list.filter(({ type }) => type === 'DisplayFilter');
+    const loadFilters = filters.length ? resolveName('Qel.Util.loadDisplayScripts') : undefined;
+    if (!loadFilters) {
+      loadUserScripts();
+      return;
+    }
+    for (const { params } of filters) this.minScore = params.params?.minScore ?? this.minScore;
+    loadFilters(
+      filters.map(({ params }) => String(params.src)),
+      filters.map(({ uniqueID, params }) => ({ uniqueID: String(uniqueID), params })),
+      filters.map(({ params }) => String(params.Class)),
+      loadUserScripts,
+      this,
+    );
+  }
+
+  addRecordProcessor(className: string, filePath: string): void {
+    addProcessorClass(this, 'recordProcessors', className, filePath);
+  }
+
+  addDisplayFilter(className: string, filePath: string): void {
+    addProcessorClass(this, 'displayFilters', className, filePath);
+  }
+
+  // What lies at a place.
+
+  findRecords(
+    bucket: Bucket | null | undefined,
+    position: HitPosition,
+    zoomLevel: number,
+    map: unknown,
+  ): BucketRow[] {
+    return this.sDataManager.findRecords(bucket, position, zoomLevel, map, this);
+  }
+
+  /** The rows at a position in degrees, in the order in which they are drawn. */
+  _rowsAt({ lat, lon }: HitPosition, map: unknown): BucketRow[] {
+    const zoom = getZoomLevel(map);
+    const place = { lat: Number(lat), lon: Number(lon) };
+    return this.sDataManager
+      .getBucketsByPosition(new Point(place.lon, place.lat))
+      .flatMap((bucket) => this.findRecords(bucket, place, zoom, map));
+  }
+
+  /** The row, and the fields that tooltips and cards calculate of it. */
+  _withCalculatedFields<Row extends ServerRow>(row: Row): Row {
+    const calculated = this.tooltipCalcFields ?? this.defaultTooltipCalcFields;
+    return (calculated ? evaluateCalculatedFields(row, calculated as any, this.getKeyFields()) : row) as Row;
+  }
+
+  /** What the records at a place say, the uppermost first. */
+  override search<Question extends HitQuestion>(question: Question, callback: HitCallback<Question>): void {
+    const { map } = question;
+    const location = this.heatmap || !this.isVisible(map) ? null : locationOf(question);
+    if (!location) {
+      callback(question, []);
+      return;
+    }
+    const found = this._rowsAt({ lat: location.latitude, lon: location.longitude }, map);
+    const keyField = this.getKeyField();
+    const hits = found.reverse().map((row) => {
+      const processed = this.getRecordFromRecordTable(row[keyField]);
+      const record: ServerRow = processed
+        ? { ...processed.toJSON().record, _qel_visible: row._qel_visible }
+        : row;
+      return { record: this._withCalculatedFields(record), resourceReference: this, sfi: this };
+    });
+    callback(question, hits);
+  }
+
+  override isLoadedAt(question: HitQuestion): boolean {
+    const location = locationOf(question);
+    return (
+      location !== null && this.sDataManager.isLoadedAt(new Point(location.longitude, location.latitude))
+    );
+  }
+
+  /** Rows at a pixel of the map: those of the device, or else those of the smallest bucket there. */
+  getRecordsByPosition(position: PlanePoint, map: QelMap): BucketRow[] {
+    const { x, y } = pixelToLatLng(map, position);
+    const level = this.zoomRange.max;
+    const pixel = latLongToPix(x, y, level);
+    const id = quadkeyOf(Math.trunc(pixel.x / TILE_SIZE), Math.trunc(pixel.y / TILE_SIZE), level);
+    const place = { lat: y, lon: x };
+    const own = this.findRecords(this.getBucketById(CATCH_ALL), place, map.getZoom(), map);
+    return own.length ? own : this.findRecords(this.getBucketById(id), place, map.getZoom(), map);
+  }
+
+  getRecordByPosition(position: PlanePoint, map: QelMap): BucketRow | undefined {
+    return this.getRecordsByPosition(position, map)[0];
+  }
+
+  /** Answers like the service, with the records that are drawn at a place. */
+  override locate(
+    position: LocatePosition,
+    map: any,
+    _fields: string[] | null | undefined,
+    callback?: (answer: any, reference?: SFLResourceReference) => void,
+  ): void {
+    const found = this.heatmap ? [] : this._rowsAt(position, map);
+    if (found.length) this.attr('cftidField', found[0]._CFTID || CATCH_ALL);
+    const rows = found.map((row) => copyOf(this._withCalculatedFields(row)));
+    const answer = buildJsonResponse(this.getDataResourceName(), rows.length ? (rows as any) : null);
+    callback?.(answer, this);
+  }
+
+  // Counting and collecting.
+
+  resetStatisticData(): void {
+    this.statisticData.count = 0;
+  }
+
+  /** How many records lie in the map's view. */
+  getStatisticData(map: QelMap): number {
+    this.resetStatisticData();
+    for (const answer of this._inView(map, [])) {
+      this.statisticData.count += Number.parseInt(String(answer.Response.Results?.totalRecords), 10) || 0;
+    }
+    return this.statisticData.count;
+  }
+
+  /** The records in the map's view that no display filter hides. */
+  getRenderedRecords(map: QelMap): ServerJSON[] {
+    const passed: RecordProcessor = {
+      process: (record, next) =>
+        next(record && (record as Record).val?.('_qel_passedDisplayFilter') ? record : null),
+      signal: (_total, done) => done(),
+      getRequiredFields: (callback) => callback([]),
+    };
+    return this._inView(map, [passed], true).filter(
+      (answer) => Number(answer.Response.Results?.totalRecords) > 0,
+    );
+  }
+
+  _inView(map: QelMap, processors: RecordProcessor[], withCatchAll = false): ServerJSON[] {
+    const filter = new SpatialFilter({
+      filterOperation: 'intersects array',
+      filterGeometry: [getBounds(map)],
+      filterType: ReturnGeoType.GEOMETRY,
+    });
+    return Object.entries(this.sDataManager.getRenderedBuckets())
+      .filter(([key]) => withCatchAll || key !== CATCH_ALL)
+      .map(([, bucket]) => {
+        const [records] = JSON2RecordSet(bucket, this.getKeyFields());
+        const writers = [new DefaultWriter({ datasource: this.resourceName })];
+        return this.runInspectors([filter, ...processors], writers, records, this.resourceName, true);
+      });
+  }
+
+  getRecordSetByBoundingBox({ xMin, yMin, xMax, yMax }: ViewBox): RecordSet {
+    const corners = [
+      [xMin, yMax],
+      [xMax, yMax],
+      [xMax, yMin],
+      [xMin, yMin],
+      [xMin, yMax],
+    ];
+    return this.getRecordSetByGeometry(new Polygon(corners.map(([x, y]) => new Point(x, y))));
+  }
+
+  /** Copies of the records on the device that touch a geometry. */
+  getRecordSetByGeometry(geometry: Geometry): RecordSet {
+    const { arrayLD } = this.sDataManager.getNodesByBBox(geometry.getBounds());
+    const found = new RecordSet(this.getKeyFields());
+    for (const bucket of this.sDataManager.getRecordSetsByCftids(arrayLD)) {
+      const name = this.getDataResourceName();
+      const rows = getJSONRow(bucket)[name] ?? rowsOf(bucket);
+      const [records] = JSON2RecordSet(buildJsonResponse(name, rows.map(copyOf) as any), this.getKeyFields());
+      for (const record of records?.getIntersectedRecords(geometry) ?? [])
+        found.setRecord(record.clone(), true);
+    }
+    return found;
+  }
+}

@@ -1,0 +1,56 @@
+import type { Box } from '../../geometry/quadkeys.ts';
+import { mercatorFraction } from '../../geometry/quadkeys.ts';
+import type { PlanePoint } from '../../geometry/types.ts';
+
+const TILE_SIZE = 256;
+
+/**
+ * Where a canvas lies on the map of the world, whose sides are 1 long. A place is painted at
+ * `world * scale - origin`, in pixels of the canvas.
+ */
+export interface CanvasPlace {
+  scaleX: number;
+  scaleY: number;
+  left: number;
+  top: number;
+  /** Pixels of the canvas in one pixel of the page. */
+  density: number;
+}
+
+/** A canvas whose corner lies at a world pixel of a zoom level. */
+export function placeAtPixel(corner: PlanePoint, zoom: number, density: number): CanvasPlace {
+  const scale = TILE_SIZE * 2 ** zoom * density;
+  return { scaleX: scale, scaleY: scale, left: corner.x * density, top: corner.y * density, density };
+}
+
+/** A canvas over which a box in degrees is stretched. */
+export function placeOfBox(box: Box, width: number, height: number): CanvasPlace {
+  const west = (box.xMin + 180) / 360;
+  const north = mercatorFraction(box.yMax);
+  const scaleX = width / ((box.xMax + 180) / 360 - west);
+  const scaleY = height / (mercatorFraction(box.yMin) - north);
+  return { scaleX, scaleY, left: west * scaleX, top: north * scaleY, density: 1 };
+}
+
+/** The whole pixel of the canvas at which a place in degrees is painted. */
+export function toCanvas(place: CanvasPlace, longitude: number, latitude: number): PlanePoint {
+  return {
+    x: Math.round(((longitude + 180) / 360) * place.scaleX - place.left),
+    y: Math.round(mercatorFraction(latitude) * place.scaleY - place.top),
+  };
+}
+
+/** The place in degrees below a pixel of the canvas. */
+export function toDegrees(place: CanvasPlace, x: number, y: number): PlanePoint {
+  const worldX = (x + place.left) / place.scaleX;
+  const worldY = (y + place.top) / place.scaleY;
+  const mercator = Math.PI * (1 - 2 * worldY);
+  return { x: worldX * 360 - 180, y: (Math.atan(Math.sinh(mercator)) * 180) / Math.PI };
+}
+
+/** What a canvas shows, grown by so many pixels on each side, in degrees. */
+export function boxOfCanvas(place: CanvasPlace, width: number, height: number, margin = 0): Box {
+  const northwest = toDegrees(place, -margin, -margin);
+  const southeast = toDegrees(place, width + margin, height + margin);
+  return { xMin: northwest.x, yMin: southeast.y, xMax: southeast.x, yMax: northwest.y };
+}

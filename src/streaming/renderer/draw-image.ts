@@ -1,0 +1,89 @@
+import type { PlanePoint } from '../../geometry/types.ts';
+import type { RenderingProperties, Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
+import { outlineOf } from './image-outline.ts';
+import type { SymbolImage } from './symbol-images.ts';
+
+/** Pixels of a symbol whose size nobody tells. */
+const UNKNOWN_SIZE = 16;
+
+export interface ImageSize {
+  width: number;
+  height: number;
+}
+
+/** Pixels of the page. @param ground the size of what the image is stretched over, where it is an area */
+export function imageSize(
+  properties: RenderingProperties,
+  image: SymbolImage,
+  ground: ImageSize | null,
+): ImageSize {
+  const numberOf = (value: unknown) => Number.parseInt(String(value), 10) || 0;
+  const ratio = image.naturalWidth && image.naturalHeight ? image.naturalWidth / image.naturalHeight : 1;
+  const height = numberOf(properties.SIZE) || numberOf(properties.HEIGHT);
+  const width = numberOf(properties.WIDTH);
+  if (height) return { width: width || height * ratio, height };
+  if (width) return { width, height: width / ratio };
+  return ground ?? { width: UNKNOWN_SIZE, height: UNKNOWN_SIZE };
+}
+
+/**
+ * Paints a symbol at a pixel of the canvas, whose own pixels are smaller by the density than those of the size.
+ *
+ * @param isPoint the pixel is the place of a point; otherwise it is the corner from which the image is turned
+ */
+export function drawImage(
+  context: CanvasRenderingContext2D,
+  density: number,
+  symbolizer: Symbolizer,
+  image: SymbolImage,
+  size: ImageSize,
+  pixel: PlanePoint,
+  isPoint: boolean,
+): void {
+  const properties = symbolizer.renderingProperty;
+  const { OPACITY, ANGLE, ORIGIN, IMAGE } = properties;
+  const width = size.width * density;
+  const height = size.height * density;
+  const opacity = OPACITY == null || OPACITY === '' ? 1 : Number.parseInt(OPACITY, 10) / 100;
+  context.save();
+  const angle = Number(ANGLE) || 0;
+  if (ANGLE == null || ANGLE === '') {
+    context.translate(Math.ceil(pixel.x - width / 2), Math.ceil(pixel.y - height / 2));
+  } else {
+    const originX = (ORIGIN?.x ?? 0.5) * width;
+    const originY = (ORIGIN?.y ?? 0.5) * height;
+    const shift = isPoint ? { x: 0, y: 0 } : { x: Math.floor(originX), y: Math.floor(originY) };
+    context.translate(Math.floor(pixel.x + shift.x), Math.floor(pixel.y + shift.y));
+    context.rotate((angle * Math.PI) / 180);
+    context.translate(-originX, -originY);
+  }
+  const glow = (symbolizer as { overrides?: { [id: string]: { [name: string]: any } } }).overrides?.HILITE;
+  if (glow)
+    drawGlow(context, density, glow, outlineOf(image, String(IMAGE), Math.ceil(width), Math.ceil(height)));
+  context.globalAlpha = opacity;
+  context.drawImage(image, 0, 0, width, height);
+  context.restore();
+}
+
+/** A soft light around the outline of the symbol. */
+function drawGlow(
+  context: CanvasRenderingContext2D,
+  density: number,
+  { fill, opacity = 1, intensity = 10, blur = 20 }: { [name: string]: any },
+  outline: [number, number][],
+): void {
+  context.beginPath();
+  for (const [x, y] of outline) context.lineTo(x, y);
+  context.closePath();
+  context.globalAlpha = Number(opacity);
+  context.strokeStyle = fill;
+  context.shadowColor = fill;
+  context.stroke();
+  for (let i = 0; i < intensity; i++) {
+    context.shadowBlur = (((i + 1) * blur) / intensity) * density;
+    context.stroke();
+  }
+  context.shadowBlur = 0;
+  context.shadowColor = 'transparent';
+  context.beginPath();
+}

@@ -1,0 +1,160 @@
+import type { IConnection } from '../../foundation/connection/types.ts';
+import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { error } from '../../foundation/util/log.ts';
+import { resolveFolderAliases } from '../../foundation/util/texts.ts';
+import { ValueMap } from '../../records/field-table.ts';
+import type { RenderingProperties, Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
+
+/** The image of a symbol; one that was made of an SVG text keeps it. */
+export interface SymbolImage extends HTMLImageElement {
+  svgXml?: string;
+}
+
+/** Symbols that are loaded, for all layers of the page. */
+export const cachedImgUrl = new ValueMap<SymbolImage>();
+
+/** The texts of SVG files, by their path. */
+const svgTexts = new Map<string, Promise<string>>();
+
+const isSvg = (path: string) => /\.svg$/i.test(path);
+
+/** A symbol of one colour is one image, however many records show it. */
+export function symbolKey(symbolizer: Symbolizer): string {
+  const path = String(symbolizer.renderingProperty.IMAGE);
+  return (isSvg(path) ? symbolizer.serialize() : path).toLowerCase();
+}
+
+/** Where symbols come from. */
+export interface SymbolSource {
+  connection: IConnection | null | undefined;
+  applicationObjects: ObjectRegistry | null;
+}
+
+/** Loads the image of a symbolizer. Who wants the same one meanwhile should wait for this one. */
+export async function loadSymbol(symbolizer: Symbolizer, source: SymbolSource): Promise<SymbolImage> {
+  const { IMAGE } = symbolizer.renderingProperty;
+  const connection = source.connection ?? Connections.MX;
+  if (!connection) throw new Error(`Symbol "${IMAGE}": there is no connection`);
+  const key = symbolKey(symbolizer);
+  const image = isSvg(IMAGE)
+    ? await loadSvg(svgPath(String(IMAGE), connection, source.applicationObjects), symbolizer, connection)
+    : await loadImage(
+        connection.finalizeUrl(
+          `${connection.getBaseUrl()}GetImage.aspx?format=png&quality=10&file=${encodeURIComponent(String(IMAGE).toLowerCase())}`,
+          true,
+        ),
+      );
+  cachedImgUrl[key] = image;
+  return image;
+}
+
+async function loadImage(address: string): Promise<SymbolImage> {
+  const image = new Image();
+  image.crossOrigin = 'use-credentials';
+  await new Promise((resolve, reject) => {
+    image.onload = resolve;
+    image.onerror = () => reject(new Error('Error loading image.'));
+    image.src = address;
+  });
+  return image;
+}
+
+/** Of the aliases only those in lower case are known, since paths are compared without regard to case. */
+function svgPath(image: string, connection: IConnection, registry: ObjectRegistry | null): string {
+  const path = image.toLowerCase().replace(/\$\(public_folder\)\/?/g, 'public_folder/');
+  return resolveFolderAliases(path, connection, registry).replace(/%20/g, ' ');
+}
+
+async function loadSvg(path: string, symbolizer: Symbolizer, connection: IConnection): Promise<SymbolImage> {
+  let text = svgTexts.get(path);
+  if (!text) {
+    text = new Promise((resolve, reject) =>
+      connection.getJson('getfile.aspx', { file: path }, resolve, reject),
+    );
+    svgTexts.set(path, text);
+  }
+  try {
+    const svgXml = colourSvg(await text, symbolizer.renderingProperty);
+    const address = URL.createObjectURL(new Blob([svgXml], { type: 'image/svg+xml' }));
+    try {
+      return Object.assign(await loadImage(address), { svgXml });
+    } finally {
+      URL.revokeObjectURL(address);
+    }
+  } catch (failure) {
+    svgTexts.delete(path);
+    throw failure;
+  }
+}
+
+/** Gives the fill colour to the shapes that say in their "overrides" that they take one. */
+export function colourSvg(text: string, { FILL_COLOR }: RenderingProperties): string {
+  if (typeof text !== 'string') throw new Error('Symbol: the answer is no text');
+  if (typeof FILL_COLOR !== 'string' || !FILL_COLOR) return text;
+  const svg = new DOMParser().parseFromString(text, 'image/svg+xml');
+  const values: { [name: string]: string | number } = { fill: `#${FILL_COLOR.slice(-6)}` };
+  if (FILL_COLOR.length > 8) values['fill-opacity'] = Number.parseInt(FILL_COLOR.slice(1, 3), 16) / 255;
+  for (const shape of svg.querySelectorAll('[overrides][style]')) {
+    const names = shape.getAttribute('overrides')!.toLowerCase().split(';');
+    let style = shape.getAttribute('style')!;
+    for (const name of names.map((name) => name.trim())) {
+      if (Object.hasOwn(values, name) && values[name]) style = withDeclaration(style, name, values[name]);
+    }
+    shape.setAttribute('style', style);
+  }
+  return new XMLSerializer().serializeToString(svg);
+}
+
+/** A style text in which one property has another value. */
+function withDeclaration(style: string, name: string, value: string | number): string {
+  const declarations = style.split(';').filter((declaration) => declaration.trim());
+  const position = declarations.findIndex(
+    (declaration) => declaration.split(':', 1)[0].trim().toLowerCase() === name,
+  );
+  declarations[position < 0 ? declarations.length : position] = `${name}:${value}`;
+  return declarations.join(';');
+}
+
+interface Waiting {
+  draw: (image: SymbolImage) => void;
+  /** There is no image. */
+  leave: () => void;
+}
+
+/** The records of one renderer that wait for their symbols. */
+export class WaitingSymbols {
+  private readonly lists = new Map<string, Waiting[]>();
+
+  /** @param whenLost a symbol couldn't be had; it is asked for again when somebody wants it */
+  constructor(private readonly whenLost: () => void) {}
+
+  /** Nobody waits any more. What is on its way is kept for the next who want it. */
+  cancel(): void {
+    for (const list of this.lists.values()) list.length = 0;
+  }
+
+  /** The last one that came is drawn first. */
+  wait(symbolizer: Symbolizer, source: SymbolSource, waiting: Waiting): void {
+    const key = symbolKey(symbolizer);
+    const known = this.lists.get(key);
+    if (known) {
+      known.push(waiting);
+      return;
+    }
+    const list = [waiting];
+    this.lists.set(key, list);
+    loadSymbol(symbolizer, source).then(
+      (image) => {
+        this.lists.delete(key);
+        for (const { draw } of list.reverse()) draw(image);
+      },
+      (failure) => {
+        error(failure);
+        this.lists.delete(key);
+        for (const { leave } of list) leave();
+        this.whenLost();
+      },
+    );
+  }
+}
