@@ -106,7 +106,7 @@ async function loadMap(start: Start): Promise<void> {
   );
   // It needs nothing of the others, and on a slow line each answer takes seconds.
   const version = needed(
-    'The data service does not take changes from you now.',
+    'The app could not get ready to save your changes.',
     answerOf((done, fail) => setupTransactions(applicationObjects, done, fail)),
   );
   [start.composition] = await Promise.all([composition, version, engines]);

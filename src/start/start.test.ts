@@ -78,7 +78,7 @@ test('in a desktop browser it logs in by itself; a step that fails ends the star
   await startApp();
   expect(connection()).toMatchObject({ account: 'Wrenford', login: 'ida' });
   expect(card()?.textContent).toMatch(
-    /^Alert!The data service does not take changes from you now. Please Try To Restart The Application\s*Restart/,
+    /^Alert!The app could not get ready to save your changes. Please Try To Restart The Application\s*Restart/,
   );
   expect(isReady()).toBe(false);
 });
