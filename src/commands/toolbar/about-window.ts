@@ -32,5 +32,6 @@ export function showAbout(): void {
     text.textContent = value || '–';
     list.append(title, text);
   }
-  openDialog({ title: appName, content: list, buttons: [{ label: 'OK', isMain: true }] });
+  // The page is named as the user knows the app.
+  openDialog({ title: document.title || appName, content: list, buttons: [{ label: 'OK', isMain: true }] });
 }
