@@ -246,6 +246,9 @@ test('a second window sends nothing until the first is closed, and says so', asy
     closeFirst = granted;
   };
   const second = await EditApp.open(service, { claim, patience: 100 });
+  second.queue.send();
+  await new Promise((done) => setTimeout(done, 200));
+  expect(document.querySelector('[role=alertdialog]')).toBeNull();
   expect(await second.addNote(2)).toBe('not yet safe');
   await vi.waitFor(() => expect(document.body.textContent).toContain('in use by another window'));
   expect(texts()).toEqual([]);

@@ -308,7 +308,11 @@ export class OfflineQueue {
         pause(this.patience).then(() => true),
       ]);
       if (isLate) {
-        showAlert(`${IN_USE_ELSEWHERE} Close that window: until then, your edits wait in this one.`);
+        // Whoever only has a second window open, and no edits in it, need not care.
+        if (this.waiting.length > 0 || (this.entries.length > 0 && !this.isWarned)) {
+          this.isWarned = true;
+          showAlert(`${IN_USE_ELSEWHERE} Close that window: until then, your edits wait in this one.`);
+        }
         return false;
       }
     }

@@ -80,7 +80,7 @@ const INTERVAL = 60_000;
 
 /**
  * From now on, waiting edits go out by themselves: at once, when the network is back, when the user returns to the app, and
- * every minute. Whoever renews the session calls `sendEdits`.
+ * every minute. Whoever renews the session calls it again.
  */
 export function keepSendingEdits(): void {
   stopSending();

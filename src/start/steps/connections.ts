@@ -1,6 +1,6 @@
 import type { ActionEntry } from '../../edits/edit-versions.ts';
 import type { TransactionClient } from '../../edits/transaction-client.ts';
-import { keepSendingEdits, sendEdits } from '../../edits/waiting-edits.ts';
+import { keepSendingEdits } from '../../edits/waiting-edits.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
@@ -37,7 +37,7 @@ export function setupRemoteConnection(
       connectionId,
       () => {
         endRefresh();
-        sendEdits();
+        keepSendingEdits();
         // What the map asked for meanwhile has not come.
         applicationObjects.getObjectByName(ApplicationObjectNames.MAP)?.askAgain();
         showToast('Session is refreshed. Orvanta Mobile is ready.', { header: 'Login' });
