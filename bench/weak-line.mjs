@@ -79,8 +79,11 @@ async function touch(type, ...points) {
   });
 }
 
+/** A place that neither buttons nor the card cover. */
+const onMap = () => [between(40, 280), between(120, 380)];
+
 async function pan() {
-  const [x, y] = [between(60, WIDTH - 60), between(150, HEIGHT - 150)];
+  const [x, y] = onMap();
   const [across, down] = [between(-50, 50), between(-140, 140)];
   await touch('touchStart', [x, y]);
   for (let step = 1; step <= 8; step++)
@@ -92,7 +95,7 @@ const ACTIONS = [
   pan,
   pan,
   pan,
-  () => page.touchscreen.tap(between(20, WIDTH - 20), between(20, HEIGHT - 20)),
+  () => page.touchscreen.tap(...onMap()),
   () =>
     page.evaluate(
       (step) => {

@@ -45,6 +45,7 @@ describe('a tap', () => {
     rows?: number;
     hidden?: boolean;
     delay?: number;
+    serviceDelay?: number;
     /** Only the data service knows what lies there. */
     isPicture?: boolean;
     isLoaded?: boolean;
@@ -57,26 +58,27 @@ describe('a tap', () => {
       rows = 1,
       hidden = false,
       delay = 0,
+      serviceDelay = delay,
       isPicture = false,
-      isLoaded = true,
       isVisible = true,
     } = answer;
+    const isLoaded = () => answer.isLoaded !== false;
     const found = (kind: string) =>
       Array.from({ length: rows }, (_, i) => ({ _QEL_ID: `${name}${kind} ${i}`, _qel_visible: !hidden }));
-    const later = (tell: () => void) => (delay ? setTimeout(tell, delay) : tell());
+    const later = (time: number, tell: () => void) => (time ? setTimeout(tell, time) : tell());
     const reference: any = {
       isVisible: () => isVisible,
       isIdentifiable: () => true,
       getResource: () => null,
       getDataResourceName: () => `Acct/${name}`,
-      isLoadedAt: () => isLoaded,
+      isLoadedAt: isLoaded,
       locateOnService: (_position: unknown, _map: unknown, _fields: unknown, callback: any) =>
-        later(() => callback(buildJsonResponse(name, found(' from afar')))),
+        later(serviceDelay, () => callback(buildJsonResponse(name, found(' from afar')))),
     };
     if (!isPicture) {
       reference.search = (question: any, callback: any) => {
-        const hits = isLoaded ? found('').map((record) => ({ record, resourceReference: reference })) : [];
-        later(() => callback(question, hits));
+        const hits = isLoaded() ? found('').map((record) => ({ record, resourceReference: reference })) : [];
+        later(delay, () => callback(question, hits));
       };
     }
     const layer = new IMapLayer();
@@ -123,6 +125,19 @@ describe('a tap', () => {
     vi.advanceTimersByTime(10_000);
     expect(heard).toEqual(['outlined Parcels 0', 'searching', 'found Parcels 0', `found ${key}`]);
     expect(selector.rlsSortedList.map(([{ record }]) => record._QEL_ID)).toEqual([key, 'Parcels 0']);
+  });
+
+  test('is answered by a layer that loads the place before the data service answers', () => {
+    const parcels: Answer = { isLoaded: false, serviceDelay: 9000 };
+    addLayer('Parcels', 2, parcels);
+    const heard = listen();
+    tap();
+    vi.advanceTimersByTime(1000);
+    parcels.isLoaded = true;
+    vi.advanceTimersByTime(100);
+    expect(heard).toEqual(['searching', 'found Parcels 0']);
+    vi.advanceTimersByTime(20_000);
+    expect(heard).toHaveLength(2);
   });
 
   test('keeps the records of every layer, drawn or not', () => {

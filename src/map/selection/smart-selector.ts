@@ -18,6 +18,10 @@ import type { Hit } from './hits.ts';
 /** Where the pointer was, as the map's pointer events tell it. */
 type PointerPosition = Pick<PointerEventRecord, 'xy' | 'eventType' | 'cancel' | 'mapEvent'>;
 
+/** Milliseconds between two looks whether a layer has loaded a tapped place by now, and after which none is taken. */
+const LOADING_CHECK = 100;
+const LONGEST_WAIT = 30_000;
+
 interface Tap {
   event: PointerPosition;
   /** What lies there: one list for each layer, the topmost first, which is empty until the layer has answered. */
@@ -118,10 +122,15 @@ export class SmartSelector {
     this.pending = tap;
     let isAsking = true;
     references.forEach((reference, place) => {
-      this.ask(reference, event, (hits) => {
+      const take = (hits: Hit[]) => {
         tap.hits[place] = hits;
         if (!isAsking && hits.length > 0) this.choose(tap);
-      });
+      };
+      try {
+        this.ask(reference, tap, take);
+      } catch (failure) {
+        error(failure);
+      }
     });
     isAsking = false;
     this.choose(tap);
@@ -266,20 +275,35 @@ export class SmartSelector {
       .filter((reference) => reference.isVisible(this._map) && mayBeIdentified(reference));
   }
 
-  private ask(reference: ResourceReference, event: PointerPosition, take: (hits: Hit[]) => void): void {
-    const question = { map: this._map, e: event };
-    const askService = () => this.askService(reference, event, (hits) => take(hits ?? []));
-    try {
-      if (!reference.search) askService();
-      else {
-        reference.search(question, (_question, hits) => {
-          if (hits?.length > 0 || reference.isLoadedAt?.(question) !== false) take(hits ?? []);
-          else askService();
-        });
-      }
-    } catch (failure) {
-      error(failure);
+  /** Gives the answer of the layer or, for what it doesn't know, the first one of the data service and the layer. */
+  private ask(reference: ResourceReference, tap: Tap, take: (hits: Hit[]) => void): void {
+    const question = { map: this._map, e: tap.event };
+    if (!reference.search) {
+      this.askService(reference, tap.event, (hits) => take(hits ?? []));
+      return;
     }
+    reference.search(question, (_question, hits) => {
+      if (hits?.length > 0 || reference.isLoadedAt?.(question) !== false) {
+        take(hits ?? []);
+        return;
+      }
+      const end = Date.now() + LONGEST_WAIT;
+      const waiting = setInterval(() => {
+        const isLoaded = reference.isLoadedAt?.(question);
+        const isOver = (tap !== this.pending && tap !== this.selected) || Date.now() > end;
+        if (isLoaded || isOver) clearInterval(waiting);
+        if (isLoaded && !isOver) reference.search?.(question, (_question, found) => takeFirst(found));
+      }, LOADING_CHECK);
+      let isAnswered = false;
+      const takeFirst = (found: Hit[] | null) => {
+        // Without an answer of the data service, the layer may still get there.
+        if (!found) return;
+        clearInterval(waiting);
+        if (!isAnswered) take(found);
+        isAnswered = true;
+      };
+      this.askService(reference, tap.event, takeFirst);
+    });
   }
 
   /** Gives null when there is no answer. */

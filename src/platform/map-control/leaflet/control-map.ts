@@ -269,6 +269,7 @@ export class LeafletMap implements contract.ControlMap, Touchable {
       const event = { target: this };
       if (!this.motion) Events.invoke(this, 'viewchangestart', event);
       this.motion = undefined;
+      this.surface.classList.remove('is-zooming');
       this.viewchange.invoke(event);
       Events.invoke(this, 'viewchangeend', event);
     });
@@ -304,6 +305,7 @@ export class LeafletMap implements contract.ControlMap, Touchable {
     const isStart = !this.motion;
     this.motion = zoomed ? { cause: USER_ZOOMED } : { point: new Point(to.x, to.y) };
     const event = { target: this, ...this.motion };
+    this.surface.classList.toggle('is-zooming', zoomed);
     if (isStart) Events.invoke(this, 'viewchangestart', event);
     this.place(true);
     this.viewchange.invoke(event);
@@ -317,6 +319,7 @@ export class LeafletMap implements contract.ControlMap, Touchable {
     const { motion } = this;
     if (!motion) return;
     this.motion = undefined;
+    this.surface.classList.remove('is-zooming');
     this.place(false);
     Events.invoke(this, 'viewchangeend', { target: this, ...motion });
   }
