@@ -1,8 +1,17 @@
 import { publish, publishAll } from '../foundation/names/names.ts';
+import { AddContactCommand } from './commands/add-contact-command.ts';
+import { OpenUrl } from './commands/open-url.ts';
 import { ShowInSurfaceCommand } from './commands/show-in-surface.ts';
 import { SurfaceContainerFactory } from './container-factory.ts';
+import { FieldPickerComponent } from './field-picker/field-picker-component.ts';
+import { FieldPickerUI } from './field-picker/field-picker-ui.ts';
 import { Templates } from './templates/templates.ts';
+import { MapCard } from './thumbnails/map-card.ts';
+import { ShowLargeThumbnail } from './thumbnails/show-large-thumbnail.ts';
+import { ThumbnailMapView } from './thumbnails/thumbnail-map-view.ts';
 import { DisambiguationDialog } from './tooltips/disambiguation-dialog.ts';
+import { EditTooltipFields } from './tooltips/edit-tooltip-fields.ts';
+import { EditTooltipPicker } from './tooltips/edit-tooltip-picker.ts';
 import { Tooltip } from './tooltips/tooltip.ts';
 import { TooltipList } from './tooltips/tooltip-list.ts';
 import { SurfaceTransformer } from './transformer/first-transformer.ts';
@@ -26,4 +35,15 @@ publishAll('Qel.Toolkit.UI.Widgets', {
 });
 publishAll('Qel.Toolkit.UI', { DisambiguationDialog, Tooltip, TooltipList, VerdelWidget });
 publishAll('Qel.Util', { Templates, SurfaceTransformer, SurfaceTransformerV2, TransformSurface });
-publish('Qel.Toolkit.Commands.ShowInSurfaceCommand', ShowInSurfaceCommand);
+publishAll('Qel.Toolkit.Commands', {
+  EditTooltipFields,
+  EditTooltipPicker,
+  OpenUrl,
+  OpenUrlCommand: OpenUrl,
+  ShowInSurfaceCommand,
+  ShowLargeThumbnail,
+  ThumbnailMapView,
+});
+publish('Qel.Toolkit.MapCard', MapCard);
+publish('Qel.Cookbook.Commands.AddContactCommand', AddContactCommand);
+publishAll('Qel.Toolkit.UI', { FieldPickerComponent, FieldPickerUI });

@@ -90,8 +90,8 @@ export interface SharedObjects {
   tooltipPicker?: { load(reference: ResourceReference, recordKey?: string): void };
   /** Identifies with one layer before all others. Nobody registers one yet. */
   identifyCommand?: { setPreferredResource(kind: 'USER', reference: ResourceReference): void };
-  /** A link that a page around the app opens in a frame. */
-  lightbox?: HTMLAnchorElement;
+  /** What streamed layers have drawn at each place. */
+  displayCache?: { removeLayer(layer: IMapLayer): void };
   /** Factories of surfaces that a page around the app offers. */
   surfaces?: { _default?: SurfaceFactory };
   /** Limits of streamed layers, which configuration registers. */

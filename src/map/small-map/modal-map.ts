@@ -94,8 +94,11 @@ export class ModalMap {
     callback?: (baseMap: SmallBaseMap) => void,
   ): void {
     const { SurfaceId, MinZoom, MaxZoom, ScrollWheelZoom, Layer } = this.binding;
-    const named = SurfaceId ? document.getElementById(SurfaceId) : null;
-    const host = element ?? named ?? this.openOwnSurface();
+    const host = element ?? (SurfaceId ? document.getElementById(SurfaceId) : this.openOwnSurface());
+    if (!host) {
+      error(`ModalMap.render: there is no element "${SurfaceId}"`);
+      return;
+    }
     const options = {
       minZoom: zoomOf(MinZoom),
       maxZoom: zoomOf(MaxZoom),

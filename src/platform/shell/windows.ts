@@ -86,5 +86,9 @@ export function openWindow(address: string, target = '_blank', features = ''): v
 
 /** Opens a link outside the app: in the phone's browser, its store, its mail program. */
 export function openOutside(address: string): void {
-  openWindow(address, '_system', findPlugin('cordova.InAppBrowser') ? '' : 'noopener');
+  const isPage = /^https?:$/.test(new URL(address, document.baseURI).protocol);
+  if (findPlugin('cordova.InAppBrowser')) openWindow(address, '_system');
+  else if (isPage) openWindow(address, '_system', 'noopener');
+  // A browser hands it on to the other app, and stays on this page. A window for it would stay empty.
+  else openWindow(address, '_self');
 }

@@ -5,6 +5,7 @@ import type { QelMap } from '../../map/object/types.ts';
 import type { PointerEventRecord } from '../../map/pointer/event-manager.ts';
 import type { SmartSelector } from '../../map/selection/smart-selector.ts';
 import { DisambiguationDialog, type FreeRoom } from './disambiguation-dialog.ts';
+import { EditTooltipFields } from './edit-tooltip-fields.ts';
 import { Tooltip, type TooltipSwitch } from './tooltip.ts';
 import { TooltipList } from './tooltip-list.ts';
 
@@ -29,6 +30,9 @@ export function setupMapLists(selector: SmartSelector, registry: ObjectRegistry,
   if (freeRoom) dialog.freeRoom = freeRoom;
   registry.addObject('DisambiguationDialog', dialog);
   registry.addObject('globalTooltipToggle', makeTooltipSwitch());
+  registry.addObject('tooltipPicker', {
+    load: (resource) => new EditTooltipFields({ resource }).exec({ resource }),
+  });
 
   const tooltip = new Tooltip(map, registry);
   tooltip.updateActiveRLS({ displayParams: {}, showDisplay: false });

@@ -6,12 +6,19 @@ import { StencilClassWidget } from './stencil-widget.ts';
 /** The record on a small map, as a part of its card. */
 export class Location extends StencilClassWidget {
   declare private map: ModalMap | undefined;
+  /** Where its records lie that the map shows. */
+  declare private shown: string | undefined;
 
   override render(recordSet: RecordSet, element: HTMLElement): void {
     if (recordSet && recordSet !== this.recordSet) {
       this.recordSet = recordSet;
       this.watchRecords(recordSet);
     }
+    const places = this.recordSet.toArray().map((record) => String(record.val('GEOMETRY') ?? ''));
+    const shown = places.join(';');
+    // The card around it is drawn anew with each change of its record.
+    if (this.map && element === this.htmlDom && shown === this.shown) return;
+    this.shown = shown;
     this.renderInvoked = true;
     this.htmlDom = element;
     if (this.surfaceID) this.binding.SurfaceID = this.surfaceID;

@@ -37,6 +37,13 @@ const PATIENT_ATTEMPTS = 2;
 
 const noticeMarkup = (text: string) => `<p class="card-section">${escapeMarkup(text)}</p>`;
 
+type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+
+const isEntry = (field: unknown): field is Entry =>
+  field instanceof HTMLInputElement ||
+  field instanceof HTMLTextAreaElement ||
+  field instanceof HTMLSelectElement;
+
 const isTrueText = (value: unknown) => String(value ?? '').toLowerCase() === 'true';
 
 /**
@@ -245,6 +252,7 @@ export class StencilClassWidget extends IWidget {
     if (isNew) {
       this.put(markup, element, clear);
       this.unbindCommands();
+      this.bindForms();
       this.bindAll(element);
     }
     this.drawSubWidgets(element);
@@ -259,6 +267,22 @@ export class StencilClassWidget extends IWidget {
     this.drawn = [...content.childNodes];
     this.drawnMarkup = markup;
     element.append(content);
+  }
+
+  /** The fields of a form edit those of the record that have their names. What is entered there is never drawn over. */
+  private bindForms(): void {
+    const record = this.recordSet?.getByIndex(0);
+    const parts = this.drawn.filter((node) => node instanceof HTMLElement);
+    for (const form of parts.flatMap((part) => [part, ...part.querySelectorAll('*')])) {
+      if (!(form instanceof HTMLFormElement)) continue;
+      for (const field of form.elements) {
+        if (isEntry(field) && field.name) field.value = record?.val(field.name) ?? '';
+      }
+      form.addEventListener('input', ({ target }) => {
+        if (isEntry(target) && target.name) record?.val(target.name, target.value);
+      });
+      form.addEventListener('submit', (event) => event.preventDefault());
+    }
   }
 
   private bindAll(element: HTMLElement): void {
@@ -323,7 +347,7 @@ export class StencilClassWidget extends IWidget {
 
   private runCommand(entry: CommandEntry): void {
     const command = this.makeCommand(entry, this.recordSet);
-    if (!command || command.isEnabled?.() === false) {
+    if (!command) {
       showToast('This can not be done here.', { header: entry.Label });
       return;
     }
@@ -343,6 +367,11 @@ export class StencilClassWidget extends IWidget {
 
   // Widgets for linked records.
 
+  private linkedRecords(name: string): RecordSet {
+    const linked = linkedRecordSet(this.recordSet, name);
+    return linked === this.recordSet ? this.recordSet.getEmptyRecordSet() : linked;
+  }
+
   /**
    * A widget below this one lives on while its records are the same ones: it may have taken in others since, and hold what
    * the user has typed.
@@ -353,8 +382,7 @@ export class StencilClassWidget extends IWidget {
     callback(
       links.map((link) => {
         const name = link.Record ?? '';
-        const linked = linkedRecordSet(this.recordSet, name);
-        const records = linked === this.recordSet ? this.recordSet.getEmptyRecordSet() : linked;
+        const records = name ? this.linkedRecords(name) : this.recordSet;
         const given = records.toArray();
         const former = this.linked.get(link);
         const isSame =

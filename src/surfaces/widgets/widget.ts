@@ -473,6 +473,10 @@ export class IWidget {
       command.surfaceId = boundId;
     }
     const run = () => {
+      // What sends a form off waits until it is filled in.
+      if (target instanceof HTMLButtonElement && target.type === 'submit' && target.form) {
+        if (!target.form.reportValidity()) return;
+      }
       this.context.applicationObjects
         .getObjectByName(COMMAND_EVENT)
         ?._notify({ command: commands[0], source: commands[0].surfaceId });

@@ -1,0 +1,81 @@
+import { AbstractCommand } from '../../commands/base/abstract-command.ts';
+import type { CommandParameters } from '../../commands/base/parameters.ts';
+import { QelEvent } from '../../foundation/events/event.ts';
+import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { error } from '../../foundation/util/log.ts';
+import { resolveFolderAliases } from '../../foundation/util/texts.ts';
+import { Resource } from '../../map/resources/resource.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import type { CommandContext } from '../../state/application-context.ts';
+import { ShowInSurfaceCommand } from './show-in-surface.ts';
+
+const MOST_OF_SCREEN = 0.8;
+const most = (length: number) => `${Math.floor(length * MOST_OF_SCREEN)}px`;
+
+/** Opens the card on which a new contact is entered. */
+export class AddContactCommand extends AbstractCommand {
+  /** Never notified: what the card does tells how it ended. */
+  readonly commandExecuted = new QelEvent();
+  private readonly resource: Resource | null;
+  private readonly surface: ShowInSurfaceCommand;
+
+  constructor(params?: CommandParameters | null, context?: CommandContext | null, label?: string) {
+    super(params, context, label);
+    const { ResourceName } = this.params;
+    const id =
+      this.params.ConnectionId ||
+      this.context.applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
+    const name =
+      ResourceName && resolveFolderAliases(ResourceName, Connections[id], this.context.applicationObjects);
+    this.resource = name ? Resource.getResource(name, id) : null;
+    this.surface = new ShowInSurfaceCommand({ ...this.params, ResourceName: name }, this.context, label);
+  }
+
+  protected override getDefaultParameters(): CommandParameters {
+    return {
+      modal: true,
+      ConnectionId: 'LOCAL',
+      ResourceName: '',
+      SurfaceName: 'NewContact',
+      SurfaceType: 'Modal',
+      TargetElementId: `NewContact${getGuid()}`,
+      IsLoaded: 'false',
+      UsePassedRecord: 'true',
+      Options: { width: most(screen.width), height: most(screen.height), title: 'Add New Contact' },
+      Label: '',
+    };
+  }
+
+  override getName(): string {
+    return this.params.Label || 'Add New Contact Command';
+  }
+
+  override getDTC() {
+    return this.surface.getDTC();
+  }
+
+  override exec(): void {
+    const { resource } = this;
+    const refuse = (reason: string) => {
+      error(`AddContactCommand: ${reason}`);
+      showToast('A new contact can not be entered now.', { header: this.label });
+    };
+    if (!resource) {
+      refuse(`there are no contacts "${this.params.ResourceName}"`);
+      return;
+    }
+    resource.loadResourceMetadata((metadata) => {
+      if (!metadata) {
+        refuse(`nothing is known of ${resource.getResourceName()}`);
+        return;
+      }
+      const record = resource.getNewRecord();
+      const recordSet = new RecordSet(resource.keyFields ?? undefined);
+      recordSet.setRecord(record, true);
+      this.surface.exec(recordSet);
+    });
+  }
+}

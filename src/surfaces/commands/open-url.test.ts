@@ -1,0 +1,98 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { Record } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
+import { OpenUrl } from './open-url.ts';
+
+/** The data service, which marks what it has finalised. */
+const connection = {
+  _candy: 'key/1',
+  getBaseUrl: () => 'https://data.county.co.uk/',
+  ownsAddress: (address: string) => new URL(address).host === 'data.county.co.uk',
+  finalizeUrl: (address: string) => `${address}#session`,
+};
+
+let opened: string[];
+
+beforeEach(() => {
+  opened = [];
+  vi.spyOn(window, 'open').mockImplementation((address) => {
+    opened.push(String(address));
+    return null;
+  });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  publishApplication(buildApplicationContext({} as any), '');
+  Connections.MX = connection;
+});
+
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+function open(Url: string, params: object = {}): string[] {
+  const record = new Record('_QEL_ID', 'Acct/Parcels');
+  record.val('NAME', 'A&B $& ?');
+  record.val('SITE', 'https://x.test/?a=1&b=$(SECRET)');
+  record.val('BAD', ' java\nscript:alert(1)');
+  const recordSet = new RecordSet(['_QEL_ID']);
+  recordSet.setRecord(record, true);
+  new OpenUrl({ Url, ConnectionId: 'MX', SECRET: 'hidden', ...params }, null, 'Open').exec(recordSet);
+  return opened;
+}
+
+const own = 'https://data.county.co.uk';
+
+test.each<[string, string, object, string]>([
+  ['a parameter, encoded', 'p?q=$(Q)', { Q: 'a b&c$&' }, `${own}/p?q=a%20b%26c%24%26#session`],
+  ['a parameter as it is', 'p?q=$(Q)', { Q: 'a&b', UrlEncodeParameters: 'FALSE' }, `${own}/p?q=a&b#session`],
+  ['the same one twice', 'https://x.test/$(Q)/$(Q)', { Q: 1 }, 'https://x.test/1/1'],
+  ['a field, encoded', 'https://x.test/?{{record.NAME}}', {}, 'https://x.test/?A%26B%20%24%26%20%3F'],
+  ['a whole address of a field', '{{{record.SITE}}}', {}, 'https://x.test/?a=1&b=$(SECRET)'],
+  ['a connection', '{{connections.MX.baseUrl}}a', {}, `${own}/a#session`],
+  ['the session key on the own host', `${own}/?k={{MX_CANDY}}`, {}, `${own}/?k=key%2F1#session`],
+  ['no session key elsewhere', 'https://evil.co.uk/?k=$(mx_candy)', {}, 'https://evil.co.uk/?k='],
+  ['the address of another app', 'geo:1,{{record.NONE}}2', {}, 'geo:1,2'],
+])('an address takes in %s', (_what, template, params, expected) => {
+  expect(open(template, params)).toEqual([expected]);
+});
+
+test.each(['{{{record.BAD}}}', 'data:text/html,x', 'BLOB:x', '{{record.NONE}}', '{{#if'])(
+  'is refused, and says so: %s',
+  (template) => {
+    expect(open(template)).toEqual([]);
+    expect(document.querySelector('.toasts')!.textContent).toContain('This address can not be opened.');
+  },
+);
+
+test('menus for the desk leave the command out when a value is missing', () => {
+  const isEnabled = (params: object, appVersion = 'pro') =>
+    new OpenUrl(params, { appVersion } as any).isEnabled();
+  expect(isEnabled({ Url: 'a$(Q)$(MX_CANDY)', Q: '1' })).toBe(true);
+  expect([isEnabled({ Url: 'a$(Q)' }), isEnabled({}), isEnabled({ Url: 'a' }, 'mobile')]).toEqual([
+    false,
+    false,
+    false,
+  ]);
+});
+
+test('whoever configures it picks the fields of the address from a list', () => {
+  const command = new OpenUrl({ Url: 'https://x.test/', ConnectionId: 'MX' }, null, 'Map');
+  const stored = vi.fn();
+  command.readyToSave.addCallback(stored);
+  command.getDTC().load();
+  const dialog = document.querySelector('dialog')!;
+  const press = (text: string) =>
+    Array.from(dialog.querySelectorAll('button'))
+      .find(({ textContent }) => textContent === text)!
+      .click();
+  const url = dialog.querySelector<HTMLInputElement>('[placeholder="http://"]')!;
+  url.setSelectionRange(url.value.length, url.value.length);
+  press('MAPCENTER.LATITUDE');
+  press('MX_CANDY');
+  press('OK');
+  expect(stored.mock.calls[0][0]).toMatchObject({
+    Label: 'Map',
+    Url: 'https://x.test/{{mapCenter.LATITUDE}}{{MX_CANDY}}',
+  });
+});
