@@ -52,6 +52,10 @@ export class BucketCache {
     Results.totalRecords = rows.length;
   }
 
+  isOnDevice(fieldName: string, value: unknown): boolean {
+    return rowsOf(this.catchAll).some((row) => isSame(row[fieldName], value));
+  }
+
   /** Takes the first row with that value out of the catch-all, or else out of the bucket of the quadkey. */
   removeRow(fieldName: string, value: unknown, cftid?: string | null): boolean {
     for (const bucket of [this.catchAll, this.bucketOf(cftid)]) {

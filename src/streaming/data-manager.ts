@@ -98,6 +98,8 @@ export class StreamingDataManager {
   isDirty = false;
   /** The layers' callbacks by layer id. */
   layersToRender: { [layerId: string]: BucketCallback } = Object.create(null);
+  /** Whether the device has another form of a record that the service brings, or has deleted it. */
+  isReplaced?: (row: BucketRow) => boolean;
   _map: any = null;
   _appObjs: ObjectRegistry | null = null;
 
@@ -562,6 +564,11 @@ export class StreamingDataManager {
       adoptGeometry(row);
       completeBox(row);
     }
+    if (this.isReplaced && rows.some(this.isReplaced)) {
+      const current = rows.filter((row) => !this.isReplaced!(row));
+      this.store(request, buildJsonResponse(dataResourceName || resourceName, current));
+      return;
+    }
     if (bucket) {
       if (rows.length) this.cache.buckets[bucket.cftid] = answer as Bucket;
       const stored = rows.length ? (answer as Bucket) : null;
@@ -632,6 +639,11 @@ export class StreamingDataManager {
   addRecordCA(row: BucketRow | null | undefined, record?: Record | null): void {
     if (row) this.cache.addRow(row);
     if (record) this.cache.remember(record);
+  }
+
+  /** Whether a record with that value lies among those of the device. */
+  isOnDevice(fieldName: string, value: unknown): boolean {
+    return this.cache.isOnDevice(fieldName, value);
   }
 
   removeRecord(keyName: string, keyValue: unknown, cftid?: string | null): boolean {

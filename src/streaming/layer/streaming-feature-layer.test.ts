@@ -1,15 +1,18 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
 import { elementOf, removeMap, sampleMap } from '../../../testing/sample-map.ts';
+import { inOperationGroup } from '../../edits/operation-groups.ts';
 import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
+import { readWkt } from '../../geometry/wkt.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import type { Hit } from '../../map/selection/hits.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { forgetStyleRules } from '../../styles/style-rules.ts';
 import '../../drawing/names.ts';
+import '../../edits/names.ts';
 import '../../styles/names.ts';
 import '../names.ts';
 import type { BucketRow } from '../bucket-row.ts';
@@ -170,4 +173,58 @@ test('a highlight layer shows the records that it is given at once, and no other
   expect(reference.getDataManager().getCatchAll().Response.Results.totalRecords).toBe(0);
   expect(requests).not.toHaveBeenCalled();
   expect(layer.toXml()).toContain("<Layer Class='Qel.Layer.SFLHiLiteLayer' Source='MX'>");
+});
+
+test('an edited record shows its new form before the service has answered', async () => {
+  const { layer, endings } = parcels();
+  map.addEntity(layer);
+  await vi.waitFor(() => expect(endings).toHaveLength(1), PATIENCE);
+  const hit = anyHit(layer);
+  const [x, y] = middleOf(hit);
+  const [reference] = layer._resourceReferences;
+  const resource = reference.getResource()!;
+  await vi.waitFor(() => expect(resource.getMetadata()).toBeTruthy(), PATIENCE);
+  const recordAt = (shift: number) => {
+    const record = new Record(['_QEL_ID'], PARCELS);
+    for (const [name, value] of Object.entries(hit.record)) record.val(name, value);
+    const wkt = String(hit.record.GEOMETRY).replace(/-?\d+\.\d+ /g, (text) => `${Number(text) + shift} `);
+    record.val('GEOMETRY', readWkt(wkt));
+    return record;
+  };
+  const edit = (work: () => void) => inOperationGroup('Edit', work);
+  // Nobody answers from now on.
+  vi.spyOn(Connections.MX, 'getJson').mockImplementation(() => {});
+  const SHIFT = 0.0005;
+  const pixels = (SHIFT / 360) * 256 * 2 ** 17;
+  const isAt = (place: number) =>
+    hitsAt(layer, place, y).some(({ record }) => record._QEL_ID === hit.record._QEL_ID);
+  expect([isAt(x), isAt(x + pixels)]).toEqual([true, false]);
+
+  resource.addRecord(recordAt(0), null, null, false);
+  edit(() => resource.addRecord(recordAt(SHIFT)));
+  expect([isAt(x), isAt(x + pixels)]).toEqual([false, true]);
+  await vi.waitFor(() => expect(opacityAt(layer, x + pixels, y)).toBeGreaterThan(0), PATIENCE);
+  edit(() => resource.removeRecord(recordAt(SHIFT)));
+  expect([isAt(x), isAt(x + pixels)]).toEqual([false, false]);
+});
+
+test('records of a heat style become a coloured density', async () => {
+  const rules = {
+    Type: 'HEATPOINT',
+    Fields: [],
+    allocateSymbolizer: () => ({ radius: 20, intensity: 200, HEATMAP: ['blue:0', 'red:1'], OPACITY: 1 }),
+  };
+  const { getJson } = Connections.MX;
+  vi.spyOn(Connections.MX, 'getJson').mockImplementation((page: any, ...others: any[]) => {
+    if (page === 'GetLdr.aspx') others.find((other) => typeof other === 'function')(rules);
+    else getJson.call(Connections.MX, page, ...others);
+  });
+  const { layer, endings } = parcels();
+  map.addEntity(layer);
+  await vi.waitFor(() => expect(endings).toEqual([{ success: true, error: null }]), PATIENCE);
+  const { context, width, height } = layer.overlay!.canvas;
+  const pixels = context.getImageData(0, 0, width, height).data;
+  const painted = pixels.filter((value, i) => i % 4 === 3 && value > 0).length;
+  expect(painted).toBeGreaterThan(1000);
+  expect(hitsAt(layer, 150, 100)).toEqual([]);
 });

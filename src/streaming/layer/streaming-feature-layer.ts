@@ -1,6 +1,7 @@
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { registryOf } from '../../foundation/registries/application-objects.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
+import { error } from '../../foundation/util/log.ts';
 import { Point } from '../../geometry/point.ts';
 import { getFit, latLongToPix, pixToLatLong } from '../../geometry/quadkeys.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
@@ -13,12 +14,15 @@ import { type LayerState, LayerStates, VisibilityStates } from '../../map/object
 import type { QelMap } from '../../map/object/types.ts';
 import type { HandlerId } from '../../platform/map-control/types.ts';
 import { Retry } from '../../platform/shell/retry.ts';
+import type { Record } from '../../records/record.ts';
 import { type Bucket, type BucketRow, boxOf, rowsOf } from '../bucket-row.ts';
 import { SFLResourceReference } from '../reference/sfl-resource-reference.ts';
 import { CanvasRenderer } from '../renderer/canvas-renderer.ts';
 import type { BucketMetadata, ViewBox } from '../types.ts';
 import { CanvasOverlay, type DrawingOrder, type Frame, frameOfMap, MARGIN } from './canvas-overlay.ts';
 import { DEFAULT_FIELDS, fieldListOf } from './field-list.ts';
+import { HeatSurface, heatSettingsOf } from './heatmap.ts';
+import { RecordEdits } from './record-edits.ts';
 import { WorkQueue } from './work-queue.ts';
 
 /** Level of the tiles by which a view is asked for, when nobody names another. */
@@ -41,8 +45,12 @@ interface Round {
   /** Buckets that were given to the renderer, and those that it has finished. */
   handed: number;
   finished: number;
+  /** The buckets have been asked for. What was on the device is there by then. */
+  isAsked: boolean;
   /** The canvas is on show. */
   isPresented: boolean;
+  /** Where records are drawn as a density. */
+  heat: HeatSurface | null;
   /** A part of the view couldn't be had. */
   error: string | null;
 }
@@ -74,6 +82,8 @@ export class StreamingFeatureLayer extends WmsLayer {
   declare HILITE_COLOR: string;
   declare SELECT_COLOR: string;
   declare renderGroup: number | undefined;
+  /** Taking a record off the layer draws it anew. */
+  declare deleteOnEditRefresh: boolean;
 
   declare _renderer: CanvasRenderer;
   declare _work: WorkQueue;
@@ -85,6 +95,7 @@ export class StreamingFeatureLayer extends WmsLayer {
   /** What waits for the style and the description of the resource; a new wish takes the place of an old one. */
   declare _preparation: object | null;
   declare _appObject: ObjectRegistry | null;
+  declare _edits: RecordEdits;
 
   constructor(
     tagOrXml?: string | Element | null,
@@ -116,6 +127,8 @@ export class StreamingFeatureLayer extends WmsLayer {
     this._mapHandlers = [];
     this._preparation = null;
     this._appObject = null;
+    this.deleteOnEditRefresh = true;
+    this._edits = new RecordEdits(this);
   }
 
   override getClassName(): string {
@@ -164,7 +177,36 @@ export class StreamingFeatureLayer extends WmsLayer {
     return first?.isVisible(this._map) ? (first.getRecordByPosition(position, this._map!) ?? null) : null;
   }
 
+  // Edited records.
+
+  /** Shows a record that isn't on the data service yet. */
+  addRecordToCache(record: Record): void {
+    try {
+      this._edits.take(record, 'Insert');
+    } catch (failure) {
+      error(`Adding to cache failed. ${failure}`);
+    }
+  }
+
+  deleteRecordFromCache(record: Record): void {
+    try {
+      this._edits.remove(record);
+    } catch (failure) {
+      error(`Removing from catch failed. ${failure}`);
+    }
+  }
+
+  /** Draws the present view anew, if the layer is on show. */
+  redraw(): void {
+    if (this.overlay) this._drawView();
+  }
+
   // On the map.
+
+  override addChild(...args: Parameters<WmsLayer['addChild']>): void {
+    super.addChild(...args);
+    if (this._resourceReferences.at(-1)?.heatmap) this.renderGroup = 3;
+  }
 
   override _joinMap(map: QelMap): void {
     super._joinMap(map);
@@ -176,6 +218,7 @@ export class StreamingFeatureLayer extends WmsLayer {
   override _removeEntity(map?: QelMap): boolean {
     const wasThere = super._removeEntity(map);
     this.clearEvents();
+    this._edits.stop();
     if (wasThere && !isMarkLayer(this)) {
       this._resourceReferences[0]?.getDataManager().closeWebWorker();
       this.clearCache();
@@ -235,6 +278,7 @@ export class StreamingFeatureLayer extends WmsLayer {
       return;
     }
     this._dropOverlay();
+    this._edits.stopEditing();
     if (first.visibilityPreference === false && !disableCacheClear) first.clearCache();
     first.statisticData = { count: 0 };
     this._complete(true, null);
@@ -312,6 +356,9 @@ export class StreamingFeatureLayer extends WmsLayer {
     this._renderer.cancel();
     this._work.clear();
     reference.attr('fields', fieldListOf(reference));
+    const isHeatmap = reference._ldr?.Type === 'HEATPOINT';
+    if (reference._ldr?.Type && Boolean(reference.heatmap) !== isHeatmap)
+      reference.attr('heatmap', isHeatmap);
     reference.clearCache(true);
     this._clean();
     reference.recordsInView = [];
@@ -319,10 +366,21 @@ export class StreamingFeatureLayer extends WmsLayer {
     this.idCache = {};
     this.endSignalReturned = false;
 
+    this._edits.start();
+
     const center = getCenter(map);
     const order = this._overlayOn(map).begin(this._frameOn(map, reference));
     this._drawnZoom = order.zoom;
-    const round: Round = { order, center, handed: 0, finished: 0, isPresented: false, error: null };
+    const round: Round = {
+      order,
+      center,
+      handed: 0,
+      finished: 0,
+      isAsked: false,
+      isPresented: false,
+      heat: reference.heatmap ? new HeatSurface(order) : null,
+      error: null,
+    };
     this._round = round;
 
     const { keys, bounds } = this._tilesInView(map, reference);
@@ -346,6 +404,7 @@ export class StreamingFeatureLayer extends WmsLayer {
         map,
         this._appObject,
       );
+      round.isAsked = true;
       if (this._round === round) this._work.run();
     });
   }
@@ -418,10 +477,9 @@ export class StreamingFeatureLayer extends WmsLayer {
       this.idCache[cftid] = true;
       round.handed++;
       this._work.add(() => this._drawBucket(round, reference, bucket, cftid));
-      // Buckets that come within the view's request are drawn together.
-      if (round.isPresented) this._work.run();
     }
-    this._checkCompletion(round);
+    // Buckets that come within the view's request are drawn together.
+    if (round.isAsked) this._work.run();
   }
 
   _drawBucket(round: Round, reference: SFLResourceReference, bucket: Bucket, cftid: string): void {
@@ -430,6 +488,17 @@ export class StreamingFeatureLayer extends WmsLayer {
       round.finished++;
       this._checkCompletion(round);
     };
+    if (round.heat) {
+      const [first] = rowsOf(bucket);
+      if (!first) finish();
+      else {
+        reference.allocateSymbolizer(first, null, (symbolizer) => {
+          if (symbolizer) round.heat!.addBucket(bucket, heatSettingsOf(symbolizer.renderingProperty));
+          finish();
+        });
+      }
+      return;
+    }
     this._renderer.renderCanvas(
       bucket,
       reference,
@@ -444,12 +513,16 @@ export class StreamingFeatureLayer extends WmsLayer {
     );
   }
 
-  /** Whatever there was to draw is drawn. */
+  /** Whatever there was to draw is drawn. A density shows only when all records are in it. */
   _showDrawn(): void {
     const round = this._round;
-    if (!round || round.isPresented) return;
-    round.isPresented = true;
-    this.overlay?.present();
+    if (!round) return;
+    const isWhole = this.endSignalReturned && round.handed === round.finished;
+    if (!round.isPresented && (!round.heat || isWhole)) {
+      round.isPresented = true;
+      round.heat?.finish();
+      this.overlay?.present();
+    }
     this._checkCompletion(round);
   }
 

@@ -1,3 +1,4 @@
+import { BasicSymbolizer } from '../../drawing/symbolizers/basic-symbolizer.ts';
 import type { ServerRow } from '../../foundation/connection/types.ts';
 import type { StyleRules } from '../../styles/style-rules.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
@@ -17,6 +18,22 @@ interface KnownSymbolizer {
 
 /** Rows are replaced when they change, so what a style makes of one holds as long as the style does. */
 const knownSymbolizers = new WeakMap<ServerRow, KnownSymbolizer>();
+
+/** One symbolizer for all rows that a style draws alike, by its text, so that they become one path. */
+const likeSymbolizers = new WeakMap<StyleRules, Map<string, Symbolizer>>();
+
+function sharedOf(rules: StyleRules, symbolizer: Symbolizer): Symbolizer {
+  if ((symbolizer.constructor as unknown) !== BasicSymbolizer) return symbolizer;
+  let known = likeSymbolizers.get(rules);
+  if (!known) {
+    known = new Map();
+    likeSymbolizers.set(rules, known);
+  }
+  const text = symbolizer.serialize();
+  const like = known.get(text);
+  if (!like) known.set(text, symbolizer);
+  return like ?? symbolizer;
+}
 
 /** Sizes that are measured on the ground are kept in the symbolizer, and hold for one drawing only. */
 const isMeasured = (symbolizer: Symbolizer) => symbolizer.renderingProperty.LABEL_HEIGHT != null;
@@ -43,8 +60,9 @@ export class RowSymbolizers {
       callback(known.symbolizer);
       return;
     }
-    source.allocateSymbolizer(fields, overrides, (symbolizer?: Symbolizer) => {
+    source.allocateSymbolizer(fields, overrides, (allocated?: Symbolizer) => {
       const { _ldr: used } = source;
+      const symbolizer = used && allocated ? sharedOf(used, allocated) : allocated;
       if (used && symbolizer) {
         const entry = { rules: used, overrides, symbolizer };
         if (used.Fields.length === 0) this.shared = entry;
