@@ -3,7 +3,7 @@ import { type CardWorld, openCardWorld, PARCELS } from '../../testing/card-world
 import '../commands/names.ts';
 import { Resource } from '../map/resources/resource.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
-import type { Record } from '../records/record.ts';
+import { Record } from '../records/record.ts';
 import './names.ts';
 import { SurfaceTransformerV2 } from './transformer/record-transformer.ts';
 import type { IWidget } from './widgets/widget.ts';
@@ -61,4 +61,42 @@ test('a record that could not be loaded is asked for again when the network is b
   await world.control({ offline: false });
   window.dispatchEvent(new Event('online'));
   await vi.waitFor(() => expect(text()).toContain('Land use'));
+});
+
+test('a new note joins the others on the card, which stay as they are also when the parcel changes', async () => {
+  const NOTES = 'Wrenford.ida/Notes';
+  const found = await world.ask('GetQuery.aspx', { datasource: NOTES, fields: 'APN', maxRecords: 1 });
+  const { APN } = found.Response.Results.Data.Row;
+  const widget = await showCard(await world.tappedParcel(APN));
+  await vi.waitFor(() => expect(element.querySelector('.note')).not.toBeNull());
+  const former = element.querySelector('.note');
+
+  const note = new Record('_QEL_ID', NOTES);
+  for (const [name, value] of Object.entries({ _QEL_ID: 'new', APN, TITLE: 'Gate is open' }))
+    note.val(name, value);
+  Resource.getResource(NOTES, 'MX')!.recordChanged._notify({ records: [note], action: 'Insert' });
+  await vi.waitFor(() => expect(text()).toContain('Gate is open'));
+  widget.recordSet.getByIndex(0)!.val('OWNER_NAME_1', 'Nobody');
+  await vi.waitFor(() => expect(text()).toContain('Nobody'));
+  expect(text()).toContain('Gate is open');
+  expect(element.querySelector('.note')).toBe(former);
+});
+
+test('a command bound to an element outside of its card runs once, however often the card was drawn, and ends with it', async () => {
+  const outside = document.body.appendChild(document.createElement('button'));
+  outside.id = 'parcelNotes';
+  await world.putFile('Wrenford.Public/Cards/ParcelSummary.html', '<p>{{record.OWNER_NAME_1}}</p>');
+  const widget = await showCard(await tappedParcel());
+  await vi.waitFor(() => expect(text()).not.toBe(''));
+  for (const owner of ['One', 'Two']) {
+    widget.recordSet.getByIndex(0)!.val('OWNER_NAME_1', owner);
+    await vi.waitFor(() => expect(text()).toBe(owner));
+  }
+  const tap = vi.fn();
+  world.registry.addObject('CommandExecuteEvent', { _notify: tap } as any);
+  outside.click();
+  expect(tap).toHaveBeenCalledOnce();
+  widget.dispose();
+  outside.click();
+  expect(tap).toHaveBeenCalledOnce();
 });
