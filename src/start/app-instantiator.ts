@@ -6,6 +6,7 @@ import { loadPlanarLibrary } from '../geometry/planar.ts';
 import type { MapCompLoader } from '../map/composition/map-composition-loader.ts';
 import { setupHilite } from '../map/selection/highlight.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
+import { prepareCards } from '../screens/details/prepare-cards.ts';
 import {
   type ApplicationContext,
   remoteConnectionOf,
@@ -145,6 +146,8 @@ function finish({ applicationObjects }: Start): void {
   setupCssToggler();
   setupGeoLocationManager();
   setupAppMenu();
+  const map = applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
+  if (map) prepareCards(map);
 }
 
 const STEPS: Step[] = [

@@ -22,8 +22,10 @@ function findList(): HTMLElement {
   return list;
 }
 
-/** Shows a short notice that goes away by itself, or when it is touched. */
-export function showToast(text: string, { header, duration }: ToastOptions = {}): void {
+/**
+ * Shows a short notice that goes away by itself, or when it is touched. Gives the function that takes it away earlier.
+ */
+export function showToast(text: string, { header, duration }: ToastOptions = {}): () => void {
   const toasts = findList();
   const toast = document.createElement('div');
   toast.className = 'toast';
@@ -45,8 +47,9 @@ export function showToast(text: string, { header, duration }: ToastOptions = {})
 
   while (toasts.childElementCount >= MOST_AT_ONCE) (toasts.firstElementChild as HTMLElement).click();
   toasts.append(toast);
-  if (!toasts.showPopover) return;
+  if (!toasts.showPopover) return remove;
   // Shown anew over a modal dialog, which may have been opened since.
   if (toasts.matches(':popover-open') && document.querySelector(':modal')) toasts.hidePopover();
   if (!toasts.matches(':popover-open')) toasts.showPopover();
+  return remove;
 }

@@ -11,6 +11,7 @@ import { showToast } from '../../platform/widgets/toast.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { show } from '../../state/branches/side-panel.ts';
+import { prepareSurface } from '../../surfaces/transformer/prepare-surface.ts';
 import { SurfaceTransformerV2 } from '../../surfaces/transformer/record-transformer.ts';
 
 interface InquiryParameters extends CommandParameters {
@@ -29,7 +30,7 @@ export class InquiryCommand extends AbstractCommand<InquiryParameters> {
   readonly commandExecuted = new QelEvent<RecordSet | undefined>();
   /** Why the last run has brought no records, when it was for want of an answer. */
   failure: unknown;
-  private readonly resource: Resource | null;
+  readonly resource: Resource | null;
 
   constructor(params?: CommandParameters | null, context?: any, label?: string) {
     super(params, context, label);
@@ -109,6 +110,7 @@ interface ListParameters extends CommandParameters {
 
 /** Milliseconds after which the user is told that the list is on its way. */
 const PATIENCE = 600;
+const LONGEST_WAIT = 120_000;
 
 function readOptions(options: ListParameters['ListOptions']): Record<string, any> {
   if (typeof options !== 'string') return options;
@@ -152,10 +154,14 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
     const { ConnectionId, ListId, ListOptions, OrderBy } = this.params;
     const options = readOptions(ListOptions);
     const header = options.title ?? this.label;
-    const waiting = setTimeout(() => showToast('Loading...', { header }), PATIENCE);
+    let endNotice = () => {};
+    const waiting = setTimeout(() => {
+      endNotice = showToast('Loading...', { header, duration: LONGEST_WAIT });
+    }, PATIENCE);
     const inquiry = new InquiryCommand(this.params);
     inquiry.commandExecuted.addCallback((found) => {
       clearTimeout(waiting);
+      endNotice();
       if (!found) {
         const isUnanswered = inquiry.failure !== undefined;
         showToast(
@@ -169,5 +175,6 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
       StoreManager.getStore().dispatch(show(ordered as RecordSet, ConnectionId, ListId, options));
     });
     inquiry.exec(recordSet);
+    prepareSurface(inquiry.resource, 'listcard');
   }
 }

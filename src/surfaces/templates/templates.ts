@@ -10,6 +10,11 @@ type Receiver<Value> = ((value: Value | null) => void) | null | undefined;
 /** Compiled templates by their text: a list of cards runs the same one for each of them. */
 const compiled = new Map<string, Template>();
 
+type Readers = Map<string, ((text: string | null) => void)[]>;
+
+/** Who waits for a file that is being read, for each connection. */
+const reads = new WeakMap<object, Readers>();
+
 function compile(text: string): Template {
   let template = compiled.get(text);
   if (!template) {
@@ -66,14 +71,29 @@ export const Templates = {
     }
     const folders = registry.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
     const file = fieldReplace(path.toUpperCase(), folders, null, null, true);
-    connection.getFile(
-      { file },
-      (text: string) => {
-        debug('getTemplateByPath: Retrieved template');
-        callback(text);
-      },
-      fail,
-    );
+    const take = (text: string | null) => {
+      if (text === null) {
+        fail();
+        return;
+      }
+      debug('getTemplateByPath: Retrieved template');
+      callback(text);
+    };
+    // All cards of a list ask at once.
+    const underway: Readers = reads.get(connection) ?? new Map();
+    reads.set(connection, underway);
+    const waiting = underway.get(file);
+    if (waiting) {
+      waiting.push(take);
+      return;
+    }
+    const takers = [take];
+    underway.set(file, takers);
+    const finish = (text: string | null) => {
+      underway.delete(file);
+      for (const taker of takers) taker(text);
+    };
+    connection.getFile({ file }, finish, () => finish(null));
   },
 
   /** The compiled template of the path, else the precompiled one of the name. */

@@ -18,6 +18,7 @@ import type { Resource } from '../../map/resources/resource.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
+import { Templates } from '../templates/templates.ts';
 import type { CommandEntry, WidgetBinding } from '../widgets/binding.ts';
 import type { IWidget, WidgetParameters } from '../widgets/widget.ts';
 
@@ -71,6 +72,12 @@ const mayPass = (failure: unknown) =>
 /** Reads a file in its object form. */
 function readFile<File>(connection: IConnection, file: string): Promise<File> {
   return new Promise((resolve, reject) => connection.getFile({ file, output: 'json' }, resolve, reject));
+}
+
+/** For a question whose answer may not be waited for: then its failure is none either. */
+function ahead<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  answer.catch(() => {});
+  return answer;
 }
 
 /** Whether there is such a file. No answer is no "no": then it fails. */
@@ -176,9 +183,12 @@ class RecordTransformer {
     const table = this.getReplacementHash(surfaceName);
     const kept = this.defaultCommandsHash;
     let failure: unknown;
-    for (const pattern of this.defaultTransformerLocations) {
+    const reads = this.defaultTransformerLocations.map((pattern) =>
+      ahead(readFile<TransformerFile>(connection, fieldReplace(pattern, table))),
+    );
+    for (const read of reads) {
       try {
-        const file = await readFile<TransformerFile>(connection, fieldReplace(pattern, table));
+        const file = await read;
         const binding = fieldReplace(file.Transformer?.Binding, table);
         const { Widget } = await readFile<{ Widget?: WidgetBinding }>(connection, binding);
         kept.set(surfaceName.toLowerCase(), listOf(Widget?.Command));
@@ -233,15 +243,15 @@ class RecordTransformer {
     if (!connection) throw new Misfit(`There is no connection "${params.ConnectionId}".`);
 
     const isPath = surfaceName.includes('/');
-    // Side by side: on a slow line each answer takes seconds.
-    const [commands, template] = await Promise.all([
+    const path = isPath ? surfaceName : await this.findTransformer(connection, resource, surfaceName, params);
+    const [widgetClassName, bindingPath] = await this.readTransformer(connection, path);
+    // The binding first: a slow line brings only a few files at a time.
+    const [widgetBindingJson, commands] = await Promise.all([
+      this.readBinding(connection, bindingPath),
       isPath ? null : this.gatherCommands(connection, surfaceName, additionalDefaults),
-      this.findFile(connection, resource, surfaceName, params).then((path) =>
-        this.loadTemplate(connection, path),
-      ),
     ]);
-    if (commands) template.widgetBindingJson.DefaultCommands = clone(commands);
-    return [template, recordSet];
+    if (commands) widgetBindingJson.DefaultCommands = clone(commands);
+    return [{ widgetClassName, widgetBindingJson }, recordSet];
   }
 
   private async gatherCommands(
@@ -259,19 +269,24 @@ class RecordTransformer {
     return additionalDefaults.length ? mergeCommands(lists.map((list) => list ?? [])) : lists[0];
   }
 
-  /** The first file that is new enough; one of the app's own is always. A surface may also be named by its file. */
-  private async findFile(
+  /** The first file that is new enough; one of the app's own is always. */
+  private async findTransformer(
     connection: IConnection,
     resource: Resource,
     surfaceName: string,
     { minVersion }: WidgetParameters,
   ): Promise<string> {
-    if (surfaceName.includes('/')) return surfaceName;
-    for (const path of this.getSearchLocations(resource, surfaceName)) {
-      if (!(await isThere(connection, path, minVersion))) continue;
-      if (path.toLowerCase().indexOf('_default_') > 0) return path;
-      const file = await readFile<TransformerFile>(connection, path);
-      if (versionNumber(file.Transformer?.Version) >= versionNumber(minVersion)) return path;
+    const paths = this.getSearchLocations(resource, surfaceName);
+    const configured = paths.splice(0, this.transformerLocations.length);
+    for (const group of [configured, paths]) {
+      // Together, for on a slow line each answer takes seconds. Their order decides all the same.
+      const asked = group.map((path) => ({ path, found: ahead(isThere(connection, path, minVersion)) }));
+      for (const { path, found } of asked) {
+        if (!(await found)) continue;
+        if (path.toLowerCase().indexOf('_default_') > 0) return path;
+        const file = await readFile<TransformerFile>(connection, path);
+        if (versionNumber(file.Transformer?.Version) >= versionNumber(minVersion)) return path;
+      }
     }
     debug('Can not find the transformer');
     throw new Misfit(
@@ -279,17 +294,25 @@ class RecordTransformer {
     );
   }
 
-  private async loadTemplate(connection: IConnection, path: string): Promise<WidgetTemplate> {
+  /** The class of the widget, and the path of its binding file. */
+  private async readTransformer(connection: IConnection, path: string): Promise<[string, string]> {
     const resolve = (text: string) => resolveFolderAliases(text, connection, this.applicationObjects);
     const { Transformer } = (await readFile<TransformerFile | null>(connection, resolve(path))) ?? {};
     if (!Transformer?.Binding || !Transformer.Class) {
       throw new Misfit(`The transformer file "${path}" names no binding and class.`);
     }
-    const binding = resolve(Transformer.Binding);
-    const { Widget } = (await readFile<{ Widget?: WidgetBinding } | null>(connection, binding)) ?? {};
-    if (!Widget) throw new Misfit(`The binding file "${binding}" describes no widget.`);
+    return [Transformer.Class, resolve(Transformer.Binding)];
+  }
+
+  private async readBinding(connection: IConnection, path: string): Promise<WidgetBinding> {
+    const { Widget } = (await readFile<{ Widget?: WidgetBinding } | null>(connection, path)) ?? {};
+    if (!Widget) throw new Misfit(`The binding file "${path}" describes no widget.`);
+    // They are needed next, and on a slow line each answer takes seconds.
+    for (const { Template } of [Widget, ...listOf(Widget.Link)]) {
+      if (Template) Templates.getTemplateByPath(Template, this.context?.mapName ?? '', () => {});
+    }
     // The file is kept by the connection and must stay as it was read.
-    return { widgetClassName: Transformer.Class, widgetBindingJson: { ...Widget } };
+    return { ...Widget };
   }
 
   /** Makes the widget that draws the records on the surface. After a failure it calls back later, without them. */
