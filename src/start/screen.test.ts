@@ -5,8 +5,9 @@ import { resolveName } from '../foundation/names/names.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { latLngToPixel, PixelReference } from '../map/facade/pixels.ts';
 import { setView } from '../map/facade/view.ts';
-import type { WmsLayer } from '../map/layers/wms-layer.ts';
 import type { QelMap } from '../map/object/types.ts';
+import { getJSONRow } from '../records/answer-rows.ts';
+import type { SFLResourceReference } from '../streaming/reference/sfl-resource-reference.ts';
 import { startApp } from './entry.ts';
 import { settings } from './settings.ts';
 
@@ -72,30 +73,35 @@ test('the card walks through its steps, and then the map of the default composit
 test('a tap finds the parcel under the finger and marks it; a tap on nothing takes the mark away', async () => {
   const datasource = 'Wrenford.Public.Property/Parcels';
   const answer = await world.ask('GetQuery.aspx', { datasource, query: "APN = '11-115-02'" });
-  const { _X_COORD, _Y_COORD, SITE_ADDR } = answer.Response.Results.Data.Row;
+  const { _X_COORD, _Y_COORD, _QEL_ID } = answer.Response.Results.Data.Row;
   const location = { latitude: Number(_Y_COORD), longitude: Number(_X_COORD) };
   const { x, y } = latLngToPixel(map(), location, PixelReference.Control);
   const tap = (position: { x: number; y: number }) =>
     userEvent.click(document.getElementById('qelMapDiv')!, { position });
   const panel = () => StoreManager.get('QEL.OVV.DetailPanel');
-  const mark = () => (map().getQelLayerById('HiliteParcels') as WmsLayer)._imgTag;
+  /** How many records the highlight layer holds. */
+  const marks = () => {
+    const [reference] = map().getQelLayerById('HiliteParcels')!.getResourceReferences();
+    const bucket = (reference as SFLResourceReference).getBucketById('catchAll');
+    return Object.values(getJSONRow(bucket) ?? {}).flat().length;
+  };
 
   const parcels = map().getByKey('resourceName', datasource)!.resourceReference;
   await vi.waitFor(() => expect(parcels.isIdentifiable()).toBe(true), SLOWEST_ANSWER);
   // A second tap would end the search of the first.
   await tap({ x, y });
   await vi.waitFor(
-    () => expect(panel().recordSet?.getByIndex(0).val('SITE_ADDR')).toBe(SITE_ADDR),
+    () => expect(String(panel().recordSet?.getByIndex(0).val('_QEL_ID'))).toBe(_QEL_ID),
     SLOWEST_ANSWER,
   );
   expect(panel().status).toBe('DETAILPANEL_SHOW');
-  expect(mark()).toBeTruthy();
+  await vi.waitFor(() => expect(marks()).toBe(1));
 
   // Where no parcel lies, somewhere in the sea of fields around the county.
   setView(map(), { center: { x: -90, y: 30 } });
   await tap({ x: 200, y: 300 });
   await vi.waitFor(() => expect(panel().status).toBe('DETAILPANEL_CLOSE'));
-  expect(mark()).toBeNull();
+  await vi.waitFor(() => expect(marks()).toBe(0));
 });
 
 test('beyond the last level of the map control, the data service draws the base map', async () => {

@@ -63,9 +63,11 @@ test('menus appear when their file has come, and a tap runs the command of the i
   );
   dispatch(createMenu({ Id: 'home', Label: 'Home', Icon: 'fa-home', List: 'View' }, 'MapController'));
   expect(text('h3')).toEqual(['7', 'Lists', 'Configuration']);
-  expect([...page.querySelectorAll('.menu-item i, .map-button i')].map(({ className }) => className)).toEqual(
-    ['fa fa-home', 'fa fa-chevron-right', 'fa fa-chevron-right', 'fa fa-trash'],
-  );
+  expect(
+    [...page.querySelectorAll('.menu-item:not(#unsavedEdits) i, .map-button i')].map(
+      ({ className }) => className,
+    ),
+  ).toEqual(['fa fa-home', 'fa fa-chevron-right', 'fa fa-chevron-right', 'fa fa-trash']);
   expect(text('.menu-section:last-child p')).toEqual(['Logged in as  Wrenford/ida']);
   tap('#one');
   tap('#two');
