@@ -13,8 +13,8 @@ import { LegendPanel } from './legend/legend-panel.tsx';
 import { SidePanel } from './lists/side-panel.tsx';
 import { VantuMapContainer } from './map-view.tsx';
 import { MapController } from './menus/map-menu.tsx';
-import { MenuButton } from './menus/menu-button.tsx';
 import { SettingMenu } from './menus/setting-menu.tsx';
+import { SearchToolbarContainer } from './search-bar/search-bar.tsx';
 import { StartupScreenContainer } from './startup-card.tsx';
 
 export { MODE } from '../state/branches/main-container.ts';
@@ -53,9 +53,7 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
         <div class="wrapper-panel flex-auto id-wrapper-body state-bottom-open">
           <div class="panel id-panel-main">
             <section class="panel-section order2-2 stack-1 panel-body">
-              <div class="menu-opener">
-                <MenuButton />
-              </div>
+              <SearchToolbarContainer />
               <MapController />
               <VantuMapContainer id="qelMapDiv" />
             </section>

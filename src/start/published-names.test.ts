@@ -55,6 +55,12 @@ const PUBLISHED = {
     modalReducerV2 workflowPanelReducer`,
   'Qel.Toolkit.UI.Surfaces': `CommandMenuPanel CommandMenuPanelEvents FullScreenPanel Modal ModalV2
     SurfaceContainerFactory WorkflowPanel WorkflowPanelEvents`,
+  'Qel.Toolkit.Locate': 'Generic GetBoundsForDisplayResults',
+  'Qel.Toolkit.Commands.Locate': 'Address Query',
+  'Qel.Toolkit.UI.Locate': `AddressAutocomplete ContactAutocomplete ProximityAddressAutocomplete
+    VantuAutocomplete`,
+  'Qel.MXD.Locate': 'OwnerLocate',
+  'Qel.Util.Query': 'ContextQuery',
   'Qel.Util.Factory': 'load',
   'Qel.Util.Mobile': 'Battery Mode',
 };

@@ -15,6 +15,7 @@ import '../toolkit/names.ts';
 import '../commands/names.ts';
 import '../surfaces/names.ts';
 import '../panels/names.ts';
+import '../search/names.ts';
 import '../screens/names.ts';
 import './names.ts';
 

@@ -25,7 +25,13 @@ function queryOf(request: ServiceRequest): RecordQuery {
   return {
     resource: request.path(request.need('datasource', 'layer')),
     fields: request.get('fields'),
-    filters: [request.get('query'), request.get('subquery')],
+    filters: [
+      // An encoded query writes "any text" in this way.
+      request.get('isEncoded') === 'true'
+        ? request.get('query')?.replaceAll('._-', '%')
+        : request.get('query'),
+      request.get('subquery'),
+    ],
     orderBy: request.get('orderBy'),
     sortDir: request.get('sortDir'),
     recordFrom: Math.max(0, whole(request.get('recordFrom')) || 0),

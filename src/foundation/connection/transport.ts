@@ -21,6 +21,8 @@ export interface TransportRequest {
   form: AnswerForm;
   /** The data service is asked, and not a server elsewhere. */
   isOfService?: boolean;
+  /** Ends the request when nobody waits for its answer any more. */
+  signal?: AbortSignal;
   /** A file is asked for that may hold a web page. No other answer of the service is one. */
   mayBeWebPage?: boolean;
 }
@@ -103,7 +105,10 @@ export async function send(request: TransportRequest): Promise<any> {
   };
   const timer = setTimeout(giveUp, request.timeout || DEFAULT_TIMEOUT[request.method]);
   const silenceTimer = request.silence && setTimeout(giveUp, request.silence);
+  const end = () => abort.abort();
+  request.signal?.addEventListener('abort', end);
   try {
+    request.signal?.throwIfAborted();
     const response = await fetch(request.url, {
       method: request.method,
       body: request.body,
@@ -119,6 +124,7 @@ export async function send(request: TransportRequest): Promise<any> {
   } finally {
     clearTimeout(timer);
     clearTimeout(silenceTimer);
+    request.signal?.removeEventListener('abort', end);
   }
 }
 

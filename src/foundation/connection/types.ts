@@ -6,7 +6,10 @@
 import type { TransactionClient } from '../../edits/transaction-client.ts';
 import type { QelEvent } from '../events/event.ts';
 
-/** Request parameters: names without regard to case; numbers and true/false values travel as texts. */
+/**
+ * Request parameters: names without regard to case; numbers and true/false values travel as texts. `signal`, an
+ * `AbortSignal`, ends the request.
+ */
 export type RequestParameters = Record<string, any>;
 
 export type SuccessCallback<Answer = any> = (answer: Answer) => void;

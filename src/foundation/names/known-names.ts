@@ -20,6 +20,12 @@ import type { ProcessorChain } from '../../offline/pipeline/processor-chain.ts';
 import type { SpatialFilter } from '../../offline/pipeline/spatial-filter.ts';
 import type { UserScript } from '../../offline/pipeline/user-script.ts';
 import type { DefaultWriter } from '../../offline/pipeline/writers.ts';
+import type { AddressLocate } from '../../search/commands/address-locate.ts';
+import type { KeywordQuery } from '../../search/commands/keyword-query.ts';
+import type { Locate } from '../../search/dispatcher.ts';
+import type { VantuList } from '../../search/record-list.ts';
+import type { VantuLocateUI } from '../../search/search-box.ts';
+import type { VantuAutocomplete } from '../../search/suggestions/manager.ts';
 import type { CommandContext, FolderTable } from '../../state/application-context.ts';
 import type { StreamingDataManager } from '../../streaming/data-manager.ts';
 import type { SFLHiLiteLayer } from '../../streaming/layer/hilite-layer.ts';
@@ -36,6 +42,7 @@ import type { Mode } from '../../toolkit/device-mode.ts';
 import type { loadDisplayScripts, loadUserScripts2 } from '../../toolkit/record-scripts.ts';
 import type { getJson } from '../connection/script-requests.ts';
 import type { IConnection, IResponseCache } from '../connection/types.ts';
+import type { Binder } from '../events/binder.ts';
 import type { QelEvent } from '../events/event.ts';
 import type { ObjectRegistry } from '../registries/application-objects.ts';
 import type { GridObject, Unit } from '../util/units.ts';
@@ -79,6 +86,9 @@ export interface SharedObjects {
   appLogger?: { [operation in 'Error' | 'Debug' | 'Warn']?: (text: string) => void };
   gridObject?: GridObject;
   resultsListContainer?: HTMLElement;
+  /** The search box, and the list that searches may fill. */
+  locateUI?: VantuLocateUI;
+  listObject?: VantuList;
 
   /** The parts of each surface, which configuration registers: by surface, then by part. */
   stMap?: Record<string, any>;
@@ -99,8 +109,6 @@ export interface SharedObjects {
 
   // Their rooms are still to be built.
   selectStyleOverrides?: any;
-  locateUI?: any;
-  listObject?: any;
   pushpinLayer?: any;
 }
 
@@ -141,17 +149,17 @@ export interface PublishedNames {
 
   'Qel.Command.EditCommand'?: any;
   'Qel.Conn.LocalConnection'?: any;
-  'Qel.Cookbook.VantuList'?: any;
+  'Qel.Cookbook.VantuList'?: typeof VantuList;
   'Qel.Core.LocalCache'?: any;
   'Qel.Cookbook.Action'?: any;
   'Qel.Toolkit.Commands.CommandLogger'?: any;
   'Qel.Toolkit.Commands.DisplayMapSelect'?: any;
-  'Qel.Toolkit.Commands.Locate'?: any;
+  'Qel.Toolkit.Commands.Locate'?: { Address: AddressLocate; Query: KeywordQuery };
   'Qel.Toolkit.FileCacheManager'?: any;
-  'Qel.Toolkit.Locate'?: any;
-  'Qel.Toolkit.UI.Binder'?: any;
-  'Qel.Toolkit.UI.Locate.VantuAutocomplete'?: any;
-  'Qel.Toolkit.UI.VantuLocateUI'?: any;
+  'Qel.Toolkit.Locate'?: typeof Locate;
+  'Qel.Toolkit.UI.Binder': typeof Binder;
+  'Qel.Toolkit.UI.Locate.VantuAutocomplete'?: typeof VantuAutocomplete;
+  'Qel.Toolkit.UI.VantuLocateUI'?: typeof VantuLocateUI;
 }
 
 /** `never` for a literal text, so that a parameter which also takes texts from configuration refuses a misspelt name. */

@@ -50,7 +50,7 @@ test('the search is wired once all of it is there', () => {
     'Dispatcher > Suggestions: locatesLoaded',
     'Suggestions > SearchBox: autocompleteLoaded,locateCompleted',
   ]);
-  const searchBox = registry.getObjectByName('locateUI');
+  const searchBox: any = registry.getObjectByName('locateUI');
   expect(searchBox.params).toEqual({ locateBoxId: 'box', locateButtonId: '' });
   list.select('chosen');
   expect(searchBox.handlelocatecompleted).toHaveBeenCalledWith('chosen');

@@ -17,23 +17,23 @@ export function setupLocate(applicationObjects: ObjectRegistry, given: LocatePar
   const SearchBox = resolveName('Qel.Toolkit.UI.VantuLocateUI');
   const Dispatcher = resolveName('Qel.Toolkit.Locate');
   const Suggestions = resolveName('Qel.Toolkit.UI.Locate.VantuAutocomplete');
-  if (!SearchBox || !Dispatcher || !Suggestions) {
+  const ListSearch = resolveName('Qel.Cookbook.VantuList');
+  const commands = resolveName('Qel.Toolkit.Commands.Locate');
+  if (!SearchBox || !Dispatcher || !Suggestions || !ListSearch || !commands) {
     error('Missing Locate package');
     return;
   }
   const Binder = resolveName('Qel.Toolkit.UI.Binder');
-  const ListSearch = resolveName('Qel.Cookbook.VantuList');
   const StreamingFeatureLayer = resolveName('Qel.Layer.StreamingFeatureLayer')!;
-  const { Query, Address } = resolveName('Qel.Toolkit.Commands.Locate');
   const names = ApplicationObjectNames;
 
   const searchBox = new SearchBox(params);
   const dispatcher = new Dispatcher({ mapName: applicationObjects.getObjectByName(names.MAP_NAME) });
   const suggestions = new Suggestions(params);
-  const listSearch = new ListSearch({}, (result: unknown) => searchBox.handlelocatecompleted(result));
+  const listSearch = new ListSearch({}, (result) => searchBox.handlelocatecompleted(result));
 
   new Binder(dispatcher, searchBox, ['locatesLoaded'], ['locateRequested']);
-  for (const locate of [Query, Address])
+  for (const locate of [commands.Query, commands.Address])
     new Binder(locate, searchBox, ['locateStarted', 'locateCompleted'], []);
   new Binder(dispatcher, suggestions, ['locatesLoaded'], []);
   new Binder(suggestions, searchBox, ['autocompleteLoaded', 'locateCompleted'], []);
@@ -41,11 +41,10 @@ export function setupLocate(applicationObjects: ObjectRegistry, given: LocatePar
     if (Array.isArray(list)) searchBox.handlequerylocatesloaded(list);
   });
 
-  // It comes onto the map with the first result that needs it.
-  const pushpins = new StreamingFeatureLayer('PushpinLayer', 'MX');
-  Object.assign(pushpins, { zIndex: 999, renderGroup: 1, isSerialized: false, showInLegend: false });
-
   applicationObjects.addObject(names.LOCATE_UI, searchBox);
   applicationObjects.addObject(names.LIST_OBJECT, listSearch);
+  // It comes onto the map with the first composition.
+  const pushpins = new StreamingFeatureLayer('PushpinLayer', 'MX');
+  Object.assign(pushpins, { zIndex: 999, renderGroup: 1, isSerialized: false, showInLegend: false });
   applicationObjects.addObject(names.PUSHPIN_LAYER, pushpins);
 }

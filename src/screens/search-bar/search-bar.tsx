@@ -1,0 +1,244 @@
+import './search-bar.css';
+import { Component, createRef } from 'preact';
+import { connected } from '../../foundation/store/connected.tsx';
+import { memo } from '../../foundation/store/memo.tsx';
+import {
+  disableSearch,
+  enableSearch,
+  type SearchToolbarState,
+  type SuggestionItem,
+  select,
+  setFilter,
+} from '../../state/branches/search-toolbar.ts';
+import { MenuButton } from '../menus/menu-button.tsx';
+
+export const SEARCH_BOX_ID = 'search-bar-input';
+const LIST_ID = 'search-suggestions';
+
+/** What reads the page aloud says about the box. */
+const BOX_WITH_LIST: object = { role: 'combobox', 'aria-autocomplete': 'list', 'aria-controls': LIST_ID };
+
+const FILTERS = [
+  { id: 'addres-locate', label: 'Search Address', choice: { addressFilter: true, apnFilter: false } },
+  { id: 'apn-locate', label: 'Search APN', choice: { addressFilter: false, apnFilter: true } },
+];
+
+interface SearchToolbarProps extends SearchToolbarState {
+  selectSearchItem(item: SuggestionItem): void;
+  disableSearch(): void;
+  enableSearch(): void;
+  setFilter(choice: Partial<SearchToolbarState>): void;
+}
+
+/** Keeps the focus, and with it the phone's keyboard, where it is. */
+const keepFocus = (event: Event) => event.preventDefault();
+
+interface LineProps {
+  entry: SuggestionItem;
+  id: string;
+  isActive: boolean;
+  choose(entry: SuggestionItem): void;
+}
+
+const Line = memo(({ entry, id, isActive, choose }: LineProps) => (
+  // biome-ignore lint/a11y/useKeyWithClickEvents: the arrow keys and Enter work in the search box
+  <li
+    id={id}
+    // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: the lists of the page are such elements
+    role="option"
+    tabIndex={-1}
+    aria-selected={isActive}
+    // With the focus the filter would come or go, and the line would move away from under the finger.
+    onMouseDown={keepFocus}
+    onClick={() => choose(entry)}
+  >
+    {entry.value}
+  </li>
+));
+
+interface FilterProps {
+  id: string;
+  label: string;
+  choice: Partial<SearchToolbarState>;
+  isChosen: boolean;
+  choose(choice: Partial<SearchToolbarState>): void;
+}
+
+/** One of the things that can be searched for. Others read from the page which one is chosen. */
+function Filter({ id, label, choice, isChosen, choose }: FilterProps) {
+  const mark = (item: HTMLElement | null) => {
+    item?.setAttribute('name', 'locate-filter');
+    // As a property, the value of a list item is a number.
+    item?.setAttribute('value', isChosen ? 'checked' : '');
+  };
+  const takeKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' && event.key !== ' ') return;
+    event.preventDefault();
+    choose(choice);
+  };
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: others look for list items
+    <li
+      id={id}
+      ref={mark}
+      // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: the lists of the page are such elements
+      role="radio"
+      aria-checked={isChosen}
+      tabIndex={0}
+      onMouseDown={keepFocus}
+      onClick={() => choose(choice)}
+      onKeyDown={takeKey}
+    >
+      {label}
+    </li>
+  );
+}
+
+/**
+ * The search bar. Others find its elements by their ids and listen to them: what is typed or entered is none of its
+ * business, only the list of what can be chosen.
+ */
+class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
+  override state = { active: -1 };
+  private readonly input = createRef<HTMLInputElement>();
+  private readonly list = createRef<HTMLElement>();
+
+  override componentDidMount(): void {
+    document.addEventListener('click', this.collapse);
+    this.componentDidUpdate(this.props);
+  }
+
+  override componentWillUnmount(): void {
+    document.removeEventListener('click', this.collapse);
+  }
+
+  override componentDidUpdate(before: SearchToolbarProps): void {
+    const { isSearching, selectedRecord, recordArray } = this.props;
+    if (!isSearching && selectedRecord) this.input.current!.value = selectedRecord.value;
+    if (before.recordArray !== recordArray && this.state.active >= 0) this.setState({ active: -1 });
+    // A touch beside it may have closed the list since the last drawing.
+    this.showList(this.lines.length > 0);
+  }
+
+  private get lines(): SuggestionItem[] {
+    const { isSearching, recordArray } = this.props;
+    return isSearching === true && recordArray ? recordArray : [];
+  }
+
+  private showList(isShown: boolean): void {
+    this.list.current!.classList.toggle('is-collapsed', !isShown);
+    this.input.current!.setAttribute('aria-expanded', String(isShown));
+  }
+
+  private collapse = ({ target }: Event) => {
+    // Who sets the cursor goes on typing.
+    if (target !== this.input.current) this.showList(false);
+  };
+
+  private choose = (entry: SuggestionItem) => {
+    // The phone's keyboard goes, so that there is room for the card.
+    this.input.current!.blur();
+    entry.locateObj?.handleSelect?.({}, { item: entry });
+    this.props.selectSearchItem(entry);
+  };
+
+  /** Stands above the box, so that whoever listens to the box itself still finds there what was typed. */
+  private takeKey = (event: KeyboardEvent) => {
+    const { lines } = this;
+    if (event.target !== this.input.current || event.isComposing || !lines.length) return;
+    const { active } = this.state;
+    if (event.key === 'Enter' || event.keyCode === 13) {
+      if (!this.props.apnFilter) this.choose(lines[active] ?? lines[0]);
+    } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
+      event.preventDefault();
+      const step = event.key === 'ArrowDown' ? 1 : -1;
+      const next = active < 0 && step < 0 ? lines.length - 1 : (active + step + lines.length) % lines.length;
+      this.setState({ active: next }, () => this.line(next)?.scrollIntoView({ block: 'nearest' }));
+    } else if (event.key === 'Escape' && !this.list.current!.classList.contains('is-collapsed')) {
+      // The first time only the list goes, and not the text.
+      event.preventDefault();
+      this.showList(false);
+    }
+  };
+
+  private line(position: number): Element | undefined {
+    return this.list.current!.querySelectorAll('li')[position];
+  }
+
+  private clear = () => {
+    this.input.current!.value = '';
+    this.props.disableSearch();
+  };
+
+  render({ apnFilter = false, addressFilter = true, enableSearch, setFilter }: SearchToolbarProps) {
+    const { lines } = this;
+    const { active } = this.state;
+    const count = lines.length === 1 ? '1 suggestion' : `${lines.length} suggestions`;
+    return (
+      // biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the search box inside
+      <div class="search-toolbar" onKeyDown={this.takeKey}>
+        <div class="search-row">
+          <MenuButton />
+          <label class="search-field">
+            <input
+              id={SEARCH_BOX_ID}
+              ref={this.input}
+              type="search"
+              name="search"
+              placeholder={apnFilter ? 'Enter APN' : 'Enter Address'}
+              autocomplete="off"
+              autocorrect="off"
+              spellcheck={false}
+              enterkeyhint="search"
+              {...BOX_WITH_LIST}
+              aria-activedescendant={lines[active] && `${LIST_ID}-${active}`}
+              onFocus={enableSearch}
+            />
+            <i class="fa fa-caret-down" aria-hidden="true" />
+            <i class="fa fa-times" aria-hidden="true" onClick={this.clear} />
+          </label>
+          <button type="button" id="search-bar-button" class="icon-button" aria-label="Search">
+            <i class="fa fa-search" aria-hidden="true" />
+          </button>
+        </div>
+        <ul
+          class="search-filter"
+          // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: the lists of the page are such elements
+          role="radiogroup"
+          aria-label="Search for"
+        >
+          <Filter {...FILTERS[0]} isChosen={addressFilter} choose={setFilter} />
+          <Filter {...FILTERS[1]} isChosen={apnFilter} choose={setFilter} />
+        </ul>
+        <section id="locateList" ref={this.list}>
+          <ul
+            id={LIST_ID}
+            // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: the lists of the page are such elements
+            role="listbox"
+            aria-label="Suggestions"
+          >
+            {lines.map((entry, i) => (
+              <Line
+                key={`${entry.row?._QEL_ID}/${entry.value}`}
+                id={`${LIST_ID}-${i}`}
+                entry={entry}
+                isActive={i === active}
+                choose={this.choose}
+              />
+            ))}
+          </ul>
+        </section>
+        <p class="search-count" role="status">
+          {lines.length > 0 && count}
+        </p>
+      </div>
+    );
+  }
+}
+
+export const SearchToolbarContainer = connected(SearchToolbar, 'QEL.OVV.SearchToolbar', (dispatch) => ({
+  selectSearchItem: (item: SuggestionItem) => dispatch(select(item)),
+  disableSearch: () => dispatch(disableSearch()),
+  enableSearch: () => dispatch(enableSearch()),
+  setFilter: (choice: Partial<SearchToolbarState>) => dispatch(setFilter(choice)),
+}));

@@ -1,0 +1,123 @@
+import type { ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
+import { resolveName } from '../../foundation/names/names.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { fieldReplace } from '../../foundation/util/texts.ts';
+import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import { Record as DataRecord } from '../../records/record.ts';
+import { NamedEvents } from '../event-lists.ts';
+import { tellFailure, tellNothingFound } from '../notices.ts';
+import { inLiteral, textLiteral } from '../query-text.ts';
+import type { LocateEntry, LocateRequest, LocateResult, LocateService } from '../types.ts';
+import { rowsOfAnswer } from './answer-rows.ts';
+
+export interface KeywordRequest extends Partial<LocateEntry>, LocateRequest {
+  service: LocateService;
+}
+
+/** What one answer is mapped from. With one row it becomes the result itself. */
+interface FoundResults extends LocateResult {
+  recordSet: ServerJSON;
+  params: KeywordRequest;
+}
+
+function addressOf(base: string, { name, ...parameters }: LocateService, userInput: string): string {
+  const query = Object.entries(parameters).map(([parameter, value]) => {
+    const text = parameter === 'query' ? inLiteral(userInput) : userInput;
+    const filled = String(value ?? '').replaceAll('$(USER_INPUT)', () => text);
+    return `${encodeURIComponent(parameter)}=${encodeURIComponent(filled)}`;
+  });
+  return `${base}${name}.aspx?${query.join('&')}`;
+}
+
+/** Runs the configured query of a keyword. There is one for the whole page. */
+export class KeywordQuery extends NamedEvents {
+  constructor() {
+    super('locateStarted', 'locateCompleted');
+  }
+
+  isEnabled(): boolean {
+    return true;
+  }
+
+  exec(params: KeywordRequest, _context?: unknown): void {
+    const connection = Connections[resolveName('connectionID')!];
+    const address = addressOf(connection.getBaseUrl(), params.service, params.userInput);
+    this.notify('locateStarted', {});
+    connection.getJson(
+      address,
+      (recordSet: ServerJSON) => this.onFoundResults({ recordSet, params, mapName: params.mapName }),
+      (failure: unknown) => {
+        tellFailure(failure);
+        this.notify('locateCompleted', { error: true });
+      },
+    );
+  }
+
+  onFoundResults(found?: FoundResults): void {
+    if (!found) return;
+    const { rows, isList } = rowsOfAnswer(found.recordSet);
+    if (!rows.length) {
+      tellNothingFound(found.params?.userInput ?? '');
+      this.notify('locateCompleted', {});
+      return;
+    }
+    const results = isList
+      ? rows.map((row) => severalResult(row, found.params))
+      : [completeResult(found, rows[0])];
+    this.notify('locateCompleted', { results });
+  }
+}
+
+function severalResult(row: ServerRow, { keyField = '', label, service }: KeywordRequest): LocateResult {
+  const keyValue = row[keyField.toUpperCase()];
+  const record = new DataRecord(keyField, service.datasource);
+  record.val(keyField, keyValue);
+  return {
+    keyField,
+    keyValue,
+    geometry: row.GEOMETRY,
+    record,
+    row,
+    label: label ? String(fieldReplace(label, row) ?? '') : String(keyValue ?? ''),
+  };
+}
+
+function completeResult(found: FoundResults, row: ServerRow): LocateResult {
+  const { keyField = '', service } = found.params;
+  const record = JSON2RecordSet(found.recordSet)[0]?.getByIndex(0);
+  record?.setKeyField(keyField);
+  record?.setResourceName(service.datasource);
+  return Object.assign(found, {
+    geometry: row.GEOMETRY,
+    record,
+    row,
+    keyValue: row[keyField.toUpperCase()],
+  });
+}
+
+export const keywordQuery = new KeywordQuery();
+
+/** Looks for records by "datasource:field:value". */
+export const fieldValueLocate = {
+  isEnabled: () => true,
+
+  exec({ userInput }: { userInput: string }, context?: unknown): void {
+    const [datasource, ...others] = userInput.split(':');
+    const field = others.shift()?.trim() ?? '';
+    const value = others.join(':').trim();
+    // Anything else would become a part of the query.
+    if (!/^\w+$/.test(field)) {
+      tellNothingFound(userInput);
+      return;
+    }
+    const query = `${field} LIKE ${textLiteral(`${value}._-`)}`;
+    const params = {
+      service: { name: 'getquery', datasource, query, isEncoded: 'true' },
+      keyField: field,
+      keyValue: field,
+      query: value,
+      userInput,
+    };
+    keywordQuery.exec(params, context);
+  },
+};

@@ -1,0 +1,198 @@
+import { AbstractCommand } from '../../commands/base/abstract-command.ts';
+import {
+  errorMessage,
+  isOffline,
+  isUnanswered,
+  type RequestError,
+  type ServerJSON,
+} from '../../foundation/connection/types.ts';
+import { Binder } from '../../foundation/events/binder.ts';
+import { addCallback, type NamedCallbacks, removeCallback } from '../../foundation/events/named-callbacks.ts';
+import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { debug, error } from '../../foundation/util/log.ts';
+import { fieldReplace } from '../../foundation/util/texts.ts';
+import { getBounds } from '../../map/facade/view.ts';
+import { ResourceReference } from '../../map/resources/resource-reference.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
+import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
+import type { CommandContext } from '../../state/application-context.ts';
+import { eventLists, notify } from '../event-lists.ts';
+import { textLiteral } from '../query-text.ts';
+import type { LocateResult } from '../types.ts';
+import { type ContextQueryParameters, contextQuery } from './context-query.ts';
+
+interface OwnerParameters extends ContextQueryParameters {
+  /** The beginning of the owner's name. */
+  OwnerIn?: string;
+  Fields?: string;
+  /** "CARD_LIST" offers all records as a list; anything else finds the nearest. */
+  DisplayMode?: string;
+  MaxDisambiguationRecords?: number | string;
+  SummaryElement?: string;
+  /** Names fields, as in "$(OWNER_NAME_1)". */
+  Label?: string;
+  MinZoomLevel?: number | string;
+  mapName?: string;
+}
+
+const DEFAULTS: OwnerParameters = {
+  ResourceName: 'MX.Prop.ParcelDetail/ParcelDetail',
+  OwnerIn: '',
+  Fields: '*',
+  DisplayMode: 'DISAMBIGUATION',
+  DistanceFieldName: 'DIST_TO_CONTEXT_POINT',
+  MaxDisambiguationRecords: 5,
+  SummaryElement: '#balloonDivId',
+  Label: '',
+  MinZoomLevel: 11,
+};
+
+/** Finds the properties of an owner near the centre of the map. A new one is made for each search. */
+export class OwnerLocate extends AbstractCommand<OwnerParameters> {
+  observers: NamedCallbacks = eventLists('locateStarted', 'locateCompleted', 'locateCancelled');
+  private isReady = false;
+  private hasStarted = false;
+
+  constructor(params?: OwnerParameters | null, context?: CommandContext | null, label?: string) {
+    super(params, context, label);
+    for (const [name, value] of Object.entries(DEFAULTS)) this.params[name] ||= value;
+    const searchBox = this.context.applicationObjects.getObjectByName(ApplicationObjectNames.LOCATE_UI);
+    if (!searchBox) return;
+    new Binder(this, searchBox, ['locateStarted', 'locateCompleted', 'locateCancelled'], []);
+    this.isReady = true;
+  }
+
+  override getName(): string {
+    return 'Owner Locate';
+  }
+
+  override isEnabled(): boolean {
+    return this.isReady;
+  }
+
+  addCallback(eventName: string, callback?: (event?: any) => void) {
+    return addCallback(this, eventName, callback);
+  }
+
+  removeCallback(callback: unknown): void {
+    removeCallback(this, callback);
+  }
+
+  override exec(): void {
+    debug('OwnerLocate: Started.');
+    const { params, context } = this;
+    const map = context.map!;
+    if (map.getZoom() < Number.parseInt(String(params.MinZoomLevel), 10)) {
+      this.report('Please zoom into the area of interest and try again.');
+      return;
+    }
+    params.ContextPointWkt = getBounds(map).getCenter().toString();
+    const owner = String(params.OwnerIn ?? '');
+    delete params.OwnerIn;
+    delete params.DialogID;
+    this.hasStarted = true;
+    notify(this, 'locateStarted', {});
+    const question = { query: `OWNER_NAME_1 LIKE ${textLiteral(`${owner}%`)}`, fields: params.Fields };
+    contextQuery(
+      params,
+      question,
+      context,
+      (answer) => this.takeAnswer(answer),
+      (_message, cause) => this.report('Error: Query for records failed.', cause as RequestError),
+    );
+  }
+
+  private takeAnswer(answer: ServerJSON | undefined): void {
+    debug('OwnerLocate: Context query completed successfully.');
+    if (!answer) {
+      // Nobody has said that there are none.
+      this.report('No answer has come in time. Please search again.');
+      return;
+    }
+    const results = answer.Response?.Results;
+    const count = Number(results?.totalRecords);
+    const cachedName = (results?.RecordSet as unknown as { CachedAs?: string } | undefined)?.CachedAs;
+    if (!(count > 0) || !cachedName) {
+      this.report('No results were found');
+      return;
+    }
+    if (this.params.DisplayMode === 'CARD_LIST') this.showList(cachedName);
+    else this.findNearest(cachedName, answer);
+  }
+
+  private showList(cachedName: string): void {
+    notify(this, 'locateCancelled', {});
+    const resource = new ResourceReference(this.params.ResourceName, this.params.ConnectionId);
+    const resourceName = resource.getResourceName();
+    this.context.applicationObjects.getObjectByName(ApplicationObjectNames.LIST_OBJECT)?.addList({
+      listResourceName: cachedName,
+      baseResourceName: resourceName,
+      resourceName,
+      resource,
+    });
+  }
+
+  private findNearest(cachedName: string, whole: ServerJSON): void {
+    const { Fields, MaxDisambiguationRecords, DistanceFieldName } = this.params;
+    const registry = this.context.applicationObjects;
+    const connection = Connections[registry.getObjectByName(ApplicationObjectNames.CONNECTION_ID)];
+    connection.getJson(
+      `${connection.getBaseUrl(cachedName)}GetQuery.aspx`,
+      {
+        datasource: cachedName,
+        fields: Fields,
+        maxRecords: MaxDisambiguationRecords,
+        orderBy: DistanceFieldName,
+        sortDir: 'ASC',
+      },
+      (answer: ServerJSON) => this.offer(answer),
+      (failure: RequestError) => {
+        this.report(isOffline(failure) ? 'There is no network.' : errorMessage(failure));
+        this.offer(whole);
+      },
+    );
+  }
+
+  /** Hands over the records of an answer, the nearest first. */
+  private offer(answer: ServerJSON): void {
+    const { CachedAs } = (answer.Response?.Results?.RecordSet ?? {}) as { CachedAs?: string };
+    // The note where a result is kept holds no records itself.
+    const [recordSet] = CachedAs ? [] : JSON2RecordSet(answer, '_QEL_ID', this.params.ResourceName);
+    const results = recordSet?.toArray().map((record) => this.toResult(record)) ?? [];
+    notify(this, 'locateCompleted', results.length ? { results } : {});
+  }
+
+  private toResult(record: DataRecord): LocateResult {
+    record.val('_QEL_ID', record.val('_QEL_ID_FK'));
+    const { mapName, SummaryElement, Label } = this.params;
+    const { record: row } = record.toJSON();
+    const text = (name: string) => record.val(name) ?? '';
+    const usual = `${text('OWNER_NAME_1')} - ${text('SITE_ADDR')} ${text('SITE_CITY')} ${text('SITE_STATE')}`;
+    return {
+      record,
+      transformRecord: null,
+      resource: record.getResourceName(),
+      keyValue: record.getKey(),
+      params: { mapName, surface: SummaryElement },
+      label: String((Label && fieldReplace(Label, row)) || usual),
+      bounds: null,
+      geometry: record.val('GEOMETRY'),
+      row,
+      mapName,
+    };
+  }
+
+  /** Tells the user what has come in between. */
+  private report(message: string, cause?: RequestError): void {
+    error(`OwnerLocate: Error occured. Message: ${message}`);
+    const reason = isOffline(cause)
+      ? ' There is no network.'
+      : cause && isUnanswered(cause)
+        ? ' The data service does not answer.'
+        : '';
+    showToast(message + reason, { header: 'Owner Locate' });
+    if (this.hasStarted) notify(this, 'locateCancelled', {});
+  }
+}

@@ -1,0 +1,213 @@
+import { type AccountSetting, type IRemoteConnection, isUnanswered } from '../foundation/connection/types.ts';
+import { Qel, resolveName } from '../foundation/names/names.ts';
+import {
+  ApplicationObjectNames,
+  ApplicationObjects,
+  type ObjectRegistry,
+} from '../foundation/registries/application-objects.ts';
+import { Connections } from '../foundation/registries/connections.ts';
+import { clone } from '../foundation/util/basics.ts';
+import { error } from '../foundation/util/log.ts';
+import { resolveFolderAliases } from '../foundation/util/texts.ts';
+import { getChildNodeByName, getNodeValue, getXmlDom } from '../foundation/util/xml.ts';
+import { Retry } from '../platform/shell/retry.ts';
+import { SFLResourceReference } from '../streaming/reference/sfl-resource-reference.ts';
+import { getCommand } from '../toolkit/command-configuration.ts';
+import { addressLocate } from './commands/address-locate.ts';
+import { fieldValueLocate, type KeywordRequest, keywordQuery } from './commands/keyword-query.ts';
+import { readSearches } from './configuration.ts';
+import { NamedEvents } from './event-lists.ts';
+import { ADDRESS_SEARCH, type LocateEntry, type LocateTable, type ZoomSettings } from './types.ts';
+
+const names = ApplicationObjectNames;
+const REMOTE = 'MX';
+const USER_INPUT = '$(USER_INPUT)';
+/** The layer of the one point that a search has found. */
+const PUSHPIN = {
+  resource: 'PUSHPINLAYER_DUMMY_RESOURCE',
+  id: 'pushpin',
+  style: 'PUBLIC_FOLDER/styles/Pushpin/Default.sld.xml',
+};
+
+export interface DispatcherParameters {
+  mapName: string;
+  /** For searches that name no area of their own. */
+  constraintGeo?: string;
+  geoBufferDist?: string;
+  geoBufferUnit?: string;
+}
+
+/**
+ * Turns the search files that the map composition names into a table of searches, and each text that is entered into one
+ * search: "keyword: text", "datasource:field:value", and everything else as an address.
+ */
+export class Locate extends NamedEvents {
+  private locates: LocateTable = Object.create(null);
+  private readonly defaultZoomParams: ZoomSettings = {};
+  private editEnabled = false;
+  private readonly registry: ObjectRegistry;
+  private lastLoad = 0;
+  private lastBuilt = 0;
+  /** A file that a weak line didn't bring would be missed for as long as the app runs. */
+  private readonly retry = new Retry(() => this.startLoading());
+
+  constructor(private readonly params: DispatcherParameters) {
+    super('locatesLoaded');
+    this.registry = ApplicationObjects[params.mapName];
+    this.registry
+      .getObjectByName(names.MAP_VIEW)
+      ?.mapCompositionLoaded.addCallback(() => this.startLoading());
+  }
+
+  getlocates(): LocateTable {
+    return this.locates;
+  }
+
+  handlelocaterequested({ userInput }: { userInput: string }): void {
+    this.locate(userInput);
+  }
+
+  // Loading.
+
+  private resolveAliases = (text: string): string =>
+    resolveFolderAliases(text, this.connection, this.registry) ?? text;
+
+  private get connection(): IRemoteConnection {
+    return Connections[this.registry.getObjectByName(names.CONNECTION_ID) || REMOTE];
+  }
+
+  private startLoading(): void {
+    this.load().catch(error);
+  }
+
+  private async load(): Promise<void> {
+    this.retry.stop();
+    const load = ++this.lastLoad;
+    const settings = this.registry.getObjectByName(names.APP_SETTINGS);
+    const paths = [...(settings?.getElementsByTagName('Locate') ?? [])].map(({ textContent }) =>
+      this.resolveAliases(textContent ?? '').trim(),
+    );
+    const layer = getNodeValue(
+      getChildNodeByName(getChildNodeByName(settings, 'CustomAddress'), 'DbLayerName'),
+    );
+    let isComplete = true;
+    /** The answer, or nothing when there is none. */
+    const ask = (page: string, params: object) =>
+      new Promise<any>((resolve) => {
+        const fail = (failure: unknown) => {
+          if (isUnanswered(failure)) isComplete = false;
+          resolve(undefined);
+        };
+        Connections[REMOTE].getJson(page, params, resolve, fail);
+      });
+    if (paths.length || layer) {
+      const files = paths.map((file) => ask('GetFile.aspx', { output: 'jsonxml', file }));
+      const custom = layer ? ask('BrowseLayers.aspx', { layers: layer }) : undefined;
+      const texts = await Promise.all(files);
+      if ((await custom)?.Layers?.Layer) this.editEnabled = true;
+      // What a later composition has brought stays.
+      if (load < this.lastBuilt) return;
+      this.build(texts);
+    } else this.build([]);
+    this.lastBuilt = load;
+    if (isComplete) this.retry.succeeded();
+    else if (load === this.lastLoad) this.retry.failed();
+  }
+
+  private build(texts: unknown[]): void {
+    const table: LocateTable = Object.create(null);
+    const settings: AccountSetting[] = this.connection?.accountSettings ?? [];
+    const { constraintGeo, geoBufferDist, geoBufferUnit } = this.params;
+    const defaults = {
+      mapViewConstraint: settings.find(({ Name }) => Name === 'MAP_VIEW_CONSTRAINT')?.Property,
+      constraintGeo,
+      geoBufferDist,
+      geoBufferUnit,
+      resolveAliases: this.resolveAliases,
+    };
+    for (const text of texts) {
+      if (typeof text !== 'string') continue;
+      Object.assign(this.defaultZoomParams, readSearches(getXmlDom(text), table, defaults));
+    }
+    this.locates = table;
+    this.setupPushpin();
+    this.notify('locatesLoaded', { locates: table, editEnabled: this.editEnabled });
+  }
+
+  /** Makes the place for a found point on the pushpin layer, and puts the layer onto the map. */
+  setupPushpin(): void {
+    const layer = this.registry.getObjectByName(names.PUSHPIN_LAYER);
+    if (!layer) return;
+    const reference = new SFLResourceReference(PUSHPIN.resource, resolveName('connectionID') || REMOTE, {
+      identifiablePreference: false,
+      clientOnly: true,
+    });
+    reference.tooltip = false;
+    reference.id = PUSHPIN.id;
+    reference.attr('style', PUSHPIN.style);
+    reference.disableServerCalls = true;
+    const resource = reference.getResource();
+    if (resource) resource.keyFields = ['_QEL_ID'];
+    // Each composition begins with an empty place.
+    layer.removeChildById?.(PUSHPIN.id);
+    layer.addChild(reference);
+    this.registry.getObjectByName(names.MAP)?.addEntity(layer);
+  }
+
+  // Searching.
+
+  locate(userInput: string): void {
+    const [first, ...others] = userInput.split(':');
+    const entry = others.length ? this.entryOf(first.toLowerCase().trim()) : undefined;
+    const isDatasource = others.length > 1 && /[./]/.test(first.slice(1));
+    if (isDatasource) fieldValueLocate.exec({ userInput }, Qel.CommandContext);
+    else if (entry) this.locateByKeyword(entry, others.join(':').trim());
+    else this.locateAddress(userInput.trim());
+  }
+
+  private entryOf(keyword: string): LocateEntry | undefined {
+    return keyword === ADDRESS_SEARCH ? undefined : this.locates[keyword];
+  }
+
+  /** One keyword of each search that has any, as a hint for who finds nothing. */
+  private keywords(): string[] {
+    const firstKeywords = new Map<LocateEntry, string>();
+    for (const [keyword, entry] of Object.entries(this.locates)) {
+      if (keyword && keyword !== ADDRESS_SEARCH && !firstKeywords.has(entry))
+        firstKeywords.set(entry, keyword);
+    }
+    return [...firstKeywords.values()];
+  }
+
+  private locateAddress(userInput: string): void {
+    const { mapName } = this.params;
+    const entry = clone(this.locates[ADDRESS_SEARCH] ?? {});
+    const { defaultZoomParams } = this;
+    addressLocate.exec(
+      { ...entry, userInput, defaultZoomParams, mapName, keywords: this.keywords() } as any,
+      Qel.CommandContext,
+    );
+  }
+
+  private locateByKeyword(entry: LocateEntry, userInput: string): void {
+    const { mapName } = this.params;
+    if (entry.service) {
+      const { defaultZoomParams } = this;
+      const request = { ...clone(entry), defaultZoomParams, userInput, mapName };
+      keywordQuery.exec(request as KeywordRequest, Qel.CommandContext);
+      return;
+    }
+    getCommand(entry.commandNode, this.connection, (Command, definition) => {
+      if (!Command || !definition) return;
+      const params: Record<string, any> = {};
+      for (const [name, value] of Object.entries(definition.parameters)) {
+        params[name] = typeof value === 'string' ? value.replace(USER_INPUT, () => userInput) : value;
+      }
+      params.mapName = mapName;
+      const { MinZoom, MaxZoom, Margin } = entry;
+      if (MinZoom && MaxZoom && Margin) params.defaultZoomParams = { MinZoom, MaxZoom, Margin };
+      const command = new Command(params, Qel.CommandContext);
+      if (command.isEnabled()) command.exec();
+    });
+  }
+}

@@ -1,0 +1,99 @@
+import { errorMessage, type ServerJSON } from '../foundation/connection/types.ts';
+import { QelEvent } from '../foundation/events/event.ts';
+import { error } from '../foundation/util/log.ts';
+import { ResourceReference } from '../map/resources/resource-reference.ts';
+import { JSON2RecordSet } from '../records/answer-reader.ts';
+import type { Record as DataRecord } from '../records/record.ts';
+import { textLiteral } from './query-text.ts';
+import type { LocateOutcome, LocateResult, Suggestion } from './types.ts';
+
+type SelectLocated = (outcome: LocateOutcome) => void;
+
+/** What stands behind one entry of the list. It hands over the same result at each choice. */
+export class VantuLocateItem {
+  private readonly result: LocateResult;
+
+  constructor(
+    record: DataRecord,
+    private readonly handleLocateSelected: SelectLocated,
+  ) {
+    const geometry = record.val('GEOMETRY');
+    this.result = {
+      geometry: geometry?.toString(),
+      record,
+      row: -1,
+      bounds: geometry?.getBounds(),
+      resource: record.getResourceName(),
+      keyValue: record.val('_QEL_ID'),
+    };
+  }
+
+  getSource(): string | undefined {
+    return this.result.resource;
+  }
+
+  handleSelect(_event: unknown, { item }: { item: { row: unknown } }): void {
+    this.result.row = item.row;
+    this.handleLocateSelected({ results: [this.result] });
+  }
+}
+
+export interface ListParameters {
+  /** The resource that holds the rows of the list. */
+  listResourceName?: string;
+  /** The resource of the records that they stand for. */
+  resourceName?: string;
+  baseResourceName?: string;
+  resource?: ResourceReference;
+}
+
+/** Reads a list that the data service keeps, as entries for the search bar. */
+export class VantuList {
+  readonly listChanged = new QelEvent<Suggestion[]>();
+  readonly params: object;
+
+  constructor(
+    params: object,
+    private readonly handleLocateSelected: SelectLocated,
+  ) {
+    this.params = { ...params };
+  }
+
+  addList({ listResourceName = '', resourceName = '', resource }: ListParameters): void {
+    const connection = resource instanceof ResourceReference ? resource.connectionObj : null;
+    if (!connection) {
+      error('List Resource is invalid.');
+      return;
+    }
+    const ask = (question: object, failure: string, take: (records: DataRecord[]) => void) =>
+      connection.getJson(
+        'GetQuery.aspx',
+        { ...question, showSchema: 'false' },
+        (answer: ServerJSON) => take(JSON2RecordSet(answer)[0]?.toArray() ?? []),
+        (cause) => error(`${failure}: ${errorMessage(cause)}`),
+      );
+    const listed = { datasource: listResourceName, fields: '_DESCRIPTOR,_QEL_ID_FK,GEOMETRY' };
+    ask(listed, 'Fail to get list', (rows) => {
+      // The empty text keeps the condition valid when the list is empty.
+      const keys = ['', ...rows.map((row) => String(row.val('_QEL_ID_FK')))].map(textLiteral);
+      const base = {
+        datasource: resourceName,
+        fields: '_QEL_ID,GEOMETRY,APN',
+        query: `_QEL_ID IN (${keys.join(',')})`,
+      };
+      ask(base, 'Fail to get feature list', (records) => {
+        this.listChanged._notify(records.map((record, i) => this.entryFor(record, i, resourceName)));
+      });
+    });
+  }
+
+  private entryFor(record: DataRecord, resultIndex: number, resource: string): Suggestion {
+    return {
+      row: record.toJSON(),
+      locateObj: new VantuLocateItem(record, this.handleLocateSelected) as never,
+      resultIndex,
+      resource,
+      value: String(record.val('APN') ?? ''),
+    };
+  }
+}

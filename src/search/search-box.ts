@@ -1,0 +1,212 @@
+import { listOf, type ServerJSON } from '../foundation/connection/types.ts';
+import { ApplicationObjectNames, appRegistry } from '../foundation/registries/application-objects.ts';
+import { getConnectionObject } from '../foundation/registries/connections.ts';
+import { StoreManager } from '../foundation/store/store-manager.ts';
+import { error } from '../foundation/util/log.ts';
+import { Point } from '../geometry/point.ts';
+import { readWkt } from '../geometry/wkt.ts';
+import { autoPanning } from '../map/facade/device-position.ts';
+import { deselectFeature, hiliteFeature } from '../map/selection/highlight.ts';
+import { zoomToLocation } from '../map/selection/zoom.ts';
+import { JSON2RecordSet } from '../records/answer-reader.ts';
+import type { Record as DataRecord } from '../records/record.ts';
+import { RecordSet } from '../records/record-set.ts';
+import { show } from '../state/branches/detail-panel.ts';
+import {
+  enableSearch,
+  type SearchToolbarState,
+  type SuggestionItem,
+  setAutocompleteResult,
+} from '../state/branches/search-toolbar.ts';
+import { NamedEvents } from './event-lists.ts';
+import { tellFailure } from './notices.ts';
+import { isSearchingParcelNumbers } from './search-filter.ts';
+import type { LocateOutcome, LocateResult } from './types.ts';
+import { showWaiting } from './waiting.ts';
+
+/** What the map and the card need of a parcel; the card fetches the rest itself. */
+const PARCEL_FIELDS = ['_QEL_ID', '_DESCRIPTOR', 'GEOMETRY'];
+
+interface FoundRecord {
+  record: DataRecord;
+  recordType: string | undefined;
+}
+
+/** Joins the search bar and the search: what is entered becomes a request, what is found moves the map and opens a card. */
+export class VantuLocateUI extends NamedEvents {
+  readonly params = { locateBoxId: '', locateButtonId: '' };
+  editEnabled = false;
+  private readonly genericName: string = ApplicationObjectNames.GENERIC_LOCATE_RESOURCE_NAME ?? '';
+  private readonly searchBox: HTMLInputElement | null;
+  /** The text that the shown suggestions were made for; none for other lists. */
+  private suggestedFor: string | null = null;
+  /** Whether somebody is still typing, so that suggestions are of use. */
+  private isTyping = true;
+
+  constructor(given: { locateBoxId?: string; locateButtonId?: string } = {}) {
+    super('locateRequested', 'autocompleteloaded');
+    Object.assign(this.params, given);
+    this.handlelocatesloaded = this.handlelocatesloaded.bind(this);
+    this.handlelocatecompleted = this.handlelocatecompleted.bind(this);
+    this.searchBox = document.getElementById(this.params.locateBoxId) as HTMLInputElement | null;
+    const type = () => {
+      this.isTyping = true;
+    };
+    this.searchBox?.addEventListener('keydown', (event) => this.takeKey(event));
+    this.searchBox?.addEventListener('input', type);
+    this.searchBox?.addEventListener('focus', () => {
+      type();
+      deselectFeature();
+    });
+    document.getElementById(this.params.locateButtonId)?.addEventListener('click', () => {
+      this.request();
+      deselectFeature();
+    });
+  }
+
+  // From the search bar to the search.
+
+  /** The search bar's own handler comes after this one, and puts the chosen suggestion's text into the box. */
+  private takeKey(event: KeyboardEvent): void {
+    const isEnter = event.key === 'Enter' || event.keyCode === 13;
+    if (!isEnter || event.isComposing || document.activeElement !== this.searchBox) return;
+    if (this.isSuggestionTaken()) this.isTyping = false;
+    else this.request();
+    this.searchBox?.blur();
+    deselectFeature();
+  }
+
+  /**
+   * Whether the search bar answers Enter with a suggestion. Then the text isn't searched for as well: of two answers the
+   * last would win.
+   */
+  private isSuggestionTaken(): boolean {
+    const state: SearchToolbarState | null = StoreManager.get('QEL.OVV.SearchToolbar');
+    if (!state?.isSearching || !state.recordArray.length || isSearchingParcelNumbers()) return false;
+    if (this.suggestedFor !== null && this.suggestedFor !== this.text) {
+      // They were made for less than what is in the box now.
+      StoreManager.getStore().dispatch(enableSearch());
+      return false;
+    }
+    return typeof state.recordArray[0].locateObj?.handleSelect === 'function';
+  }
+
+  private get text(): string {
+    return this.searchBox?.value.trim() ?? '';
+  }
+
+  private request(): void {
+    this.isTyping = false;
+    const userInput = isSearchingParcelNumbers() ? `APN: ${this.text}` : this.text;
+    this.notify('locateRequested', { userInput });
+  }
+
+  // From the search to the search bar.
+
+  handlelocatesloaded({ editEnabled }: { editEnabled: boolean }): void {
+    this.editEnabled = editEnabled;
+  }
+
+  handleautocompleteloaded(results?: Record<string, SuggestionItem> | SuggestionItem[] | null): void {
+    if (!results || !this.isTyping) return;
+    this.suggestedFor = this.text;
+    StoreManager.getStore().dispatch(setAutocompleteResult(Object.values(results)));
+  }
+
+  handlequerylocatesloaded(entries: unknown): void {
+    this.suggestedFor = null;
+    StoreManager.getStore().dispatch(
+      setAutocompleteResult(Array.isArray(entries) ? (entries as SuggestionItem[]) : []),
+    );
+  }
+
+  handlelocatestarted(): void {
+    showWaiting(this.searchBox, true);
+  }
+
+  handlelocatecancelled(): void {
+    showWaiting(this.searchBox, false);
+  }
+
+  // From the search to the map.
+
+  handlelocatecompleted({ error: hasFailed, results }: LocateOutcome): void {
+    showWaiting(this.searchBox, false);
+    if (hasFailed || !Array.isArray(results)) return;
+    deselectFeature();
+    const [result] = results;
+    if (!result) return;
+    result.editEnabled = this.editEnabled;
+    this.analyzeRecordObject(result, ({ record }) => this.showRecord(record, result.connectionId));
+  }
+
+  private showRecord(record: DataRecord, connectionId: string | undefined): void {
+    const recordSet = new RecordSet(['_QEL_ID']);
+    recordSet.setRecord(record);
+    autoPanning.deactivate();
+    const geometry = record.val('GEOMETRY');
+    if (geometry instanceof Point) zoomToLocation(geometry);
+    else hiliteFeature(recordSet, Boolean(geometry));
+    const isLoaded = record.getResourceName() === this.genericName;
+    StoreManager.getStore().dispatch(show(recordSet, connectionId, { isLoaded }));
+  }
+
+  /** Builds the record of a located item: a parcel as the data service has it, anything else from what was found. */
+  analyzeRecordObject(result: LocateResult, callback?: (found: FoundRecord) => void): void {
+    if (typeof callback !== 'function') return;
+    const recordType = result.resource;
+    if (typeof recordType !== 'string' || recordType.toLowerCase() !== 'parcels') {
+      callback({ record: this.constructGenericRecord(result), recordType });
+      return;
+    }
+    const record = result.record!;
+    if (PARCEL_FIELDS.every((field) => record.val(field) !== undefined)) {
+      callback({ record, recordType });
+      return;
+    }
+    this.fetchParcel(record, result.connectionId, (parcel) => callback({ record: parcel, recordType }));
+  }
+
+  private fetchParcel(
+    located: DataRecord,
+    connectionId: string | undefined,
+    callback: (record: DataRecord) => void,
+  ): void {
+    const id = connectionId || appRegistry()?.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
+    const keyname = located.getKeyField()!;
+    const fail = (failure: unknown) => {
+      showWaiting(this.searchBox, false);
+      error('Cannot get the record');
+      tellFailure(failure);
+    };
+    showWaiting(this.searchBox, true);
+    getConnectionObject(id)?.getJson(
+      'getbykey.aspx',
+      {
+        datasource: located.getResourceName(),
+        keyname,
+        keyvalue: located.val(keyname),
+        maxRecords: 1,
+        fields: PARCEL_FIELDS.join(','),
+      },
+      (answer: ServerJSON) => {
+        const record = listOf(JSON2RecordSet(answer))[0]?.getByIndex(0);
+        if (!record) {
+          fail({ Response: { Error: { message: 'There is no such parcel.' } } });
+          return;
+        }
+        showWaiting(this.searchBox, false);
+        callback(record);
+      },
+      fail,
+    );
+  }
+
+  constructGenericRecord(result: LocateResult): DataRecord {
+    const record = result.record!.clone();
+    if (!record.val('GEOMETRY')) record.val('GEOMETRY', readWkt(result.geometry));
+    if (!record.val('DESCRIPTION')) record.val('DESCRIPTION', result.row?.ADDRESS || 'Location');
+    if (!result.transformRecord) record.setResourceName(this.genericName);
+    return record;
+  }
+}

@@ -1,0 +1,130 @@
+import { Qel } from '../../foundation/names/names.ts';
+import { getClass } from '../../foundation/util/basics.ts';
+import { NamedEvents } from '../event-lists.ts';
+import { isSearchingParcelNumbers } from '../search-filter.ts';
+import {
+  ADDRESS_SEARCH,
+  type LocateTable,
+  type SelectCallback,
+  type Suggestion,
+  type SuggestionSource,
+} from '../types.ts';
+import { ProximityAddressAutocomplete } from './proximity-source.ts';
+
+/** Suggestions by the ids of their place and address, in the order in which they are shown. */
+export type SuggestionTable = Record<string, Suggestion>;
+
+/** What somebody types in the search box is asked of all sources at once; their answers become one list. */
+export class VantuAutocomplete extends NamedEvents {
+  readonly params = { locateBoxId: '', minLen: 5 };
+  autocompleteObjs: SuggestionSource[] = [];
+  returnRecords: SuggestionTable | undefined;
+  private listening?: AbortController;
+
+  constructor(given: { locateBoxId?: string; minLen?: number; [other: string]: unknown } = {}) {
+    super('autocompleteLoaded', 'locateCompleted');
+    const { locateBoxId = this.params.locateBoxId, minLen = this.params.minLen } = given;
+    this.params = { locateBoxId, minLen };
+    this.handlelocateSelected = this.handlelocateSelected.bind(this);
+    this.getSearchList = this.getSearchList.bind(this);
+    this.handlelocatesloaded = this.handlelocatesloaded.bind(this);
+    this.constructAutocomplete = this.constructAutocomplete.bind(this);
+    this.execute = this.execute.bind(this);
+  }
+
+  private get searchBox(): HTMLInputElement | null {
+    return document.getElementById(this.params.locateBoxId) as HTMLInputElement | null;
+  }
+
+  getSearchList(): SuggestionTable | undefined {
+    return this.returnRecords;
+  }
+
+  handlelocatesloaded({ locates }: { locates: LocateTable }): void {
+    this.constructAutocomplete(locates);
+  }
+
+  /** Makes the sources that the configuration names, in place of those of an earlier one. */
+  constructAutocomplete(locateConfig: LocateTable): void {
+    this.listening?.abort();
+    this.autocompleteObjs = [];
+    const { searchBox } = this;
+    const { mapName } = Qel.CommandContext;
+    for (const [keyword, { autocompletes, className }] of Object.entries(locateConfig)) {
+      if (!autocompletes) continue;
+      if (keyword === ADDRESS_SEARCH) {
+        const Source = getClass(className ?? '') ?? ProximityAddressAutocomplete;
+        this.autocompleteObjs.push(
+          new Source(mapName, searchBox, locateConfig, this.handlelocateSelected as SelectCallback),
+        );
+        continue;
+      }
+      for (const setting of autocompletes) {
+        const Source = getClass(setting.className ?? '');
+        if (!Source) throw new Error(`The autocomplete class '${setting.className}' was not found.`);
+        this.autocompleteObjs.push(new Source(mapName, setting));
+      }
+    }
+    this.listen(searchBox);
+  }
+
+  private listen(searchBox: HTMLInputElement | null): void {
+    this.listening = new AbortController();
+    const { signal } = this.listening;
+    const ask = () => {
+      if (!isSearchingParcelNumbers()) this.execute(searchBox!.value);
+    };
+    for (const name of ['input', 'paste', 'focus']) searchBox?.addEventListener(name, ask, { signal });
+  }
+
+  /** Asks all sources, and announces the list as soon as as many answers have come as there are sources. */
+  execute(strInput: string): void {
+    const text = this.trimExtraWhiteSpace(strInput);
+    if (text.length < this.params.minLen) return;
+    const sources = this.autocompleteObjs;
+    const textInBox = this.searchBox?.value;
+    const merged: Suggestion[] = [];
+    let answers = 0;
+    const take = (suggestions: Suggestion[] | null) => {
+      answers++;
+      merge(merged, suggestions);
+      // The list belongs to a text that is no longer there.
+      if (answers < sources.length || this.searchBox?.value !== textInBox) return;
+      this.returnRecords = tableOf(merged);
+      this.notify('autocompleteLoaded', this.returnRecords);
+    };
+    for (const source of sources) source.getSource(text, take);
+  }
+
+  /** An address suggestion was chosen, and its record is there. */
+  handlelocateSelected(selectedLocateResults: unknown): void {
+    this.notify('locateCompleted', selectedLocateResults);
+  }
+
+  trimExtraWhiteSpace(inputString: string): string {
+    return inputString.trimStart().replace(/\s{2,}/g, ' ');
+  }
+}
+
+/** Adds what is new. The first answer is taken as it is. */
+function merge(merged: Suggestion[], suggestions: Suggestion[] | null): void {
+  if (!Array.isArray(suggestions)) return;
+  if (!merged.length) {
+    merged.push(...suggestions);
+    return;
+  }
+  for (const suggestion of suggestions) {
+    if (!merged.some(({ value }) => value && value === suggestion.value)) merged.push(suggestion);
+  }
+}
+
+/** Only addresses near the view are listed; the other sources take part in the merge. */
+function tableOf(merged: Suggestion[]): SuggestionTable {
+  const table: SuggestionTable = Object.create(null);
+  for (const suggestion of merged) {
+    if (!(suggestion.locateObj instanceof ProximityAddressAutocomplete)) continue;
+    const { LOCATION_ID, ADDRESS_ID } = suggestion.row;
+    table[`${LOCATION_ID}_${ADDRESS_ID}`] ??= suggestion;
+  }
+  return table;
+}

@@ -1,0 +1,169 @@
+import type { IRemoteConnection, ServerRow } from '../../foundation/connection/types.ts';
+import { resolveName } from '../../foundation/names/names.ts';
+import {
+  ApplicationObjectNames,
+  ApplicationObjects,
+} from '../../foundation/registries/application-objects.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { fieldReplace } from '../../foundation/util/texts.ts';
+import { getBounds } from '../../map/facade/view.ts';
+import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import { tellFailure, tellNothingFound } from '../notices.ts';
+import {
+  ADDRESS_SEARCH,
+  type AddressEntry,
+  type AutocompleteConfig,
+  type LocateService,
+  type LocateTable,
+  type SelectCallback,
+  type Suggestion,
+  type SuggestionCallback,
+  type SuggestionSource,
+  type ZoomSettings,
+} from '../types.ts';
+import { showWaiting } from '../waiting.ts';
+
+const MINIMUM_INPUT_LENGTH = 4;
+const MOST_SUGGESTIONS = 10;
+
+/** The connection that the map's data come from. */
+export function connectionOfMap(mapName: string): IRemoteConnection {
+  return Connections[ApplicationObjects[mapName].getObjectByName(ApplicationObjectNames.CONNECTION_ID)];
+}
+
+/** Suggests the addresses nearest to the middle of the map. */
+export class ProximityAddressAutocomplete implements SuggestionSource {
+  private readonly connection: IRemoteConnection;
+  private readonly setting: AutocompleteConfig;
+  private readonly zoomSettings: ZoomSettings = {};
+  /** Where a chosen address is looked up, by its datasource. */
+  private readonly candidates: { service: LocateService | undefined; datasource?: string }[];
+  private queryNumber = 0;
+  private asking?: AbortController;
+
+  constructor(
+    private readonly mapName: string,
+    private readonly searchBox: Element | null,
+    locates: LocateTable,
+    private readonly select: SelectCallback,
+  ) {
+    this.connection = connectionOfMap(mapName);
+    const entry = locates[ADDRESS_SEARCH] as AddressEntry;
+    this.setting = entry.autocompletes![0];
+    const [behind, own] = [entry.dataService?.custom, entry.service?.custom];
+    this.candidates = [
+      { service: behind, datasource: behind?.baseresource },
+      { service: own, datasource: own?.datasource },
+    ];
+    for (const name of ['MinZoom', 'MaxZoom', 'Margin'] as const) {
+      if (entry[name]) this.zoomSettings[name] = entry[name];
+    }
+  }
+
+  getSource(text: string, listCallback: SuggestionCallback): void {
+    const number = ++this.queryNumber;
+    // Nobody waits any more for what was typed before.
+    this.asking?.abort();
+    this.asking = new AbortController();
+    const { signal } = this.asking;
+    const addr = text.trim();
+    if (addr.length < MINIMUM_INPUT_LENGTH) return;
+    const { xMin, xMax, yMin, yMax } = getBounds(resolveName('map')!);
+    const x = (xMin + xMax) / 2;
+    const y = (yMin + yMax) / 2;
+    const distance = (row: ServerRow) => Math.hypot(row._X_COORD - x, row._Y_COORD - y);
+    let nearest: ServerRow[] = [];
+    for (const datasource of this.setting.resourceList) {
+      this.connection.getJson(
+        `addressAutocomplete/${datasource}`,
+        {
+          addr,
+          xmin: xMin,
+          xmax: xMax,
+          ymin: yMin,
+          ymax: yMax,
+          MX_CANDY: this.connection._candy,
+          op: 'autocomplete',
+          signal,
+        },
+        (answer: ServerRow[][]) => {
+          if (number !== this.queryNumber) return;
+          const rows = Array.isArray(answer?.[0]) ? answer[0] : [];
+          nearest = [...nearest, ...rows]
+            .sort((a, b) => distance(a) - distance(b))
+            .slice(0, MOST_SUGGESTIONS);
+          listCallback(this.suggestionsFor(nearest, datasource));
+        },
+        () => {
+          if (number === this.queryNumber) listCallback([]);
+        },
+      );
+    }
+  }
+
+  private suggestionsFor(rows: ServerRow[], resource: string): Suggestion[] {
+    const { displayField, sortKey = '' } = this.setting;
+    return rows.map((row, resultIndex) => ({
+      row,
+      results: rows,
+      resultIndex,
+      value: String(fieldReplace(displayField, row) ?? '').toUpperCase(),
+      sortKeys: sortKey.split(','),
+      locateObj: this,
+      resource,
+    }));
+  }
+
+  /** Fetches the record of the chosen address and hands it over. */
+  handleSelect(_event: unknown, { item }: { item: Suggestion }): void {
+    const { row } = item;
+    const wanted = String(item.resource).toLowerCase();
+    const match = this.candidates.find(({ service }) => service?.datasource.toLowerCase() === wanted);
+    const { service } = match ?? {};
+    const { setting } = this;
+    const fill = (template: string | undefined) => fieldReplace(template, row);
+    const keyValue = service?.keyvalue && fill(service.keyvalue);
+    const request = {
+      datasource: match?.datasource || setting.datasource,
+      keyName: service?.keyname || setting.keyName,
+      keyValue: keyValue || fill(setting.keyValue),
+      fields: service?.fields || setting.fields,
+    };
+    showWaiting(this.searchBox, true);
+    this.connection.getJson(
+      'GetByKey.aspx',
+      request,
+      (answer) => {
+        showWaiting(this.searchBox, false);
+        const record = JSON2RecordSet(answer)[0]?.getByIndex(0);
+        if (!record) {
+          tellNothingFound(item.value);
+          return;
+        }
+        const transformRecord = record.clone();
+        const keyName = service?.transformkeyname || setting.transformKeyName;
+        if (keyName) {
+          transformRecord.setKeyField(keyName);
+          transformRecord.val(keyName, fill(service?.transformkeyvalue || setting.transformKeyValue));
+        }
+        const geometry = record.val('GEOMETRY');
+        const result = {
+          geometry: geometry?.toString(),
+          record,
+          row,
+          params: this.zoomSettings,
+          bounds: geometry?.getBounds(),
+          transformRecord,
+          mapName: this.mapName,
+          resource: setting.geocodeSourceName,
+          keyValue,
+        };
+        this.select({ results: [result] });
+      },
+      (failure) => {
+        showWaiting(this.searchBox, false);
+        tellFailure(failure);
+      },
+    );
+  }
+}

@@ -1,0 +1,106 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import { StoreManager } from '../foundation/store/store-manager.ts';
+import { startApp } from './entry.ts';
+import { settings } from './settings.ts';
+
+/** The road from a few typed letters to the open card, against the data service. */
+let world: TestWorld;
+
+beforeAll(async () => {
+  world = await openWorld();
+  const [address] = world.address('').split('?');
+  Object.assign(settings, { serviceAddress: address, dataCentreAddress: address });
+  document.body.innerHTML = '<div id="root"></div>';
+  await startApp();
+});
+
+const box = () => document.getElementById('search-bar-input') as HTMLInputElement;
+const lines = () => [...document.querySelectorAll<HTMLElement>('#locateList:not(.is-collapsed) li')];
+const shown = () => StoreManager.get('QEL.OVV.DetailPanel.recordSet')?.getByIndex(0);
+const requestsOf = async (page: string) =>
+  (await world.state()).requests.filter((request: any) => request.page.includes(page));
+
+async function type(text: string): Promise<void> {
+  await userEvent.clear(box());
+  await userEvent.type(box(), text);
+}
+
+beforeEach(async () => {
+  await world.control({ mend: true });
+  document.getElementById('addres-locate')!.click();
+  box().blur();
+});
+
+test('a few letters of an address, and Enter: the first suggestion opens its parcel, and nothing else is searched', async () => {
+  await type('12 ha');
+  await vi.waitFor(() => expect(lines().length).toBeGreaterThan(3));
+  const [first] = lines().map((line) => line.textContent!);
+  await userEvent.keyboard('{Enter}');
+  expect([box().value, lines().length, document.activeElement === box()]).toEqual([first, 0, false]);
+  await vi.waitFor(() => expect(shown()?.getResourceName()).toBe('Wrenford.Public.Property/Parcels'));
+  expect(await requestsOf('locate.ashx')).toEqual([]);
+  const datasource = 'Wrenford.Public.Property/Parcels';
+  const keyValue = shown().val('_QEL_ID');
+  const parcel = await world.ask('GetByKey.aspx', { datasource, keyName: '_QEL_ID', keyValue });
+  const { SITE_ADDR, SITE_CITY } = parcel.Response.Results.Data.Row;
+  expect(first).toBe(`${SITE_ADDR}, ${SITE_CITY}`.toUpperCase());
+});
+
+test('a chosen line opens too; each keystroke asks once', async () => {
+  await type('12 ha');
+  await vi.waitFor(() => expect(lines().length).toBeGreaterThan(1));
+  const before = (await requestsOf('addressautocomplete')).length;
+  await userEvent.type(box(), 'r');
+  await vi.waitFor(async () => expect(await requestsOf('addressautocomplete')).toHaveLength(before + 1));
+  await vi.waitFor(() => expect(lines().every((line) => / HAR/.test(line.textContent!))).toBe(true));
+  const text = lines()[1].textContent;
+  await userEvent.click(lines()[1]);
+  expect(box().value).toBe(text);
+  await vi.waitFor(() => expect(shown()).toBeTruthy());
+});
+
+test('a parcel number and an owner lead to the property', async () => {
+  await userEvent.click(box());
+  await userEvent.click(document.getElementById('apn-locate')!);
+  expect(box().placeholder).toBe('Enter APN');
+  await type('1110001{Enter}');
+  await vi.waitFor(() => expect(shown()?.val('APN')).toBe('11-100-01'));
+
+  document.getElementById('addres-locate')!.click();
+  await type('owner: ell{Enter}');
+  await vi.waitFor(() => expect(shown()?.val('OWNER_NAME_1')).toMatch(/^Ell/));
+  await type('nearby: ell{Enter}');
+  await vi.waitFor(() => expect(lines().length).toBeGreaterThan(1));
+  const number = lines()[1].textContent;
+  await userEvent.click(lines()[1]);
+  await vi.waitFor(() => expect(shown()?.val('APN')).toBe(number));
+});
+
+test.each([
+  ['nothing', {}, 'Nothing found'],
+  ['a failure', { fail: { page: 'locate.ashx' } }, 'Search failed'],
+  ['no network', { offline: true }, 'No network'],
+])('%s is told in words, and the text stays', async (_what, trouble, words) => {
+  await type('qwertz');
+  await world.control(trouble);
+  await userEvent.keyboard('{Enter}');
+  await vi.waitFor(() => expect(document.querySelector('.toasts')?.textContent).toContain(words));
+  expect(box().value).toBe('qwertz');
+  expect(shown()).toBeFalsy();
+});
+
+test('suggestions that come late stay away', async () => {
+  await world.control({ delay: 300 });
+  await type('12 ha');
+  await userEvent.clear(box());
+  await userEvent.type(box(), '12');
+  const isAnswered = async () => {
+    const last = (await requestsOf('addressautocomplete')).at(-1);
+    expect(last.params.addr).toBe('12 ha');
+  };
+  await vi.waitFor(isAnswered);
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  expect(lines()).toEqual([]);
+});
