@@ -67,6 +67,7 @@ test('a parcel number and an owner lead to the property', async () => {
   expect(box().placeholder).toBe('Enter APN');
   await type('1110001{Enter}');
   await vi.waitFor(() => expect(shown()?.val('APN')).toBe('11-100-01'));
+  expect(shown().getResourceName()).toBe('Wrenford.Public.Property/Parcels');
 
   document.getElementById('addres-locate')!.click();
   await type('owner: ell{Enter}');

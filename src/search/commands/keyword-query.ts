@@ -83,13 +83,17 @@ function severalResult(row: ServerRow, { keyField = '', label, service }: Keywor
 }
 
 function completeResult(found: FoundResults, row: ServerRow): LocateResult {
-  const { keyField = '', service } = found.params;
+  const { keyField = '', service, dataService } = found.params;
   const record = JSON2RecordSet(found.recordSet)[0]?.getByIndex(0);
   record?.setKeyField(keyField);
   record?.setResourceName(service.datasource);
+  // A search that names the resource behind it has the record shown as what it is there.
+  const transformRecord = dataService ? record?.clone() : undefined;
+  transformRecord?.setResourceName((dataService as LocateService).datasource);
   return Object.assign(found, {
     geometry: row.GEOMETRY,
     record,
+    ...(transformRecord && { transformRecord }),
     row,
     keyValue: row[keyField.toUpperCase()],
   });
