@@ -89,6 +89,8 @@ export interface SharedObjects {
   /** The search box, and the list that searches may fill. */
   locateUI?: VantuLocateUI;
   listObject?: VantuList;
+  /** Shows the one point that a search has found. */
+  pushpinLayer?: StreamingFeatureLayer;
 
   /** The parts of each surface, which configuration registers: by surface, then by part. */
   stMap?: Record<string, any>;
@@ -109,7 +111,6 @@ export interface SharedObjects {
 
   // Their rooms are still to be built.
   selectStyleOverrides?: any;
-  pushpinLayer?: any;
 }
 
 /**
