@@ -86,7 +86,10 @@ export class FieldPickerUI {
       label.type = 'text';
       label.placeholder = 'Label (optional)';
       label.setAttribute('aria-label', `Label of ${text.textContent}`);
-      element.append(label);
+      const column = document.createElement('div');
+      column.className = 'columns';
+      column.append(label);
+      element.append(column);
     }
     const row = { field, element, button, label };
     button.addEventListener('click', () => this.toggle(row));
@@ -109,7 +112,7 @@ export class FieldPickerUI {
       row.element.classList.toggle('fieldGroup-active', isPicked);
       row.button.setAttribute('aria-pressed', String(isPicked));
       row.button.disabled = isFull && !isPicked;
-      if (row.label) row.label.hidden = !isPicked;
+      if (row.label) row.label.parentElement!.hidden = !isPicked;
     }
   }
 }

@@ -1,0 +1,71 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { connect, parametersOf, SampleConnection } from '../../../testing/sample-map.ts';
+import { readWkt } from '../../geometry/wkt.ts';
+import { Record } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
+import './names.ts';
+import { ModalMap, type ModalMapBinding } from './modal-map.ts';
+
+let element: HTMLElement;
+let map: ModalMap;
+
+beforeEach(() => {
+  publishApplication(buildApplicationContext({} as any), '');
+  connect(new SampleConnection());
+  element = document.createElement('div');
+  element.id = 'smallMap';
+  element.style.cssText = 'width: 300px; height: 200px';
+  document.body.replaceChildren(element);
+});
+
+afterEach(() => {
+  map.dispose();
+});
+
+function show(geometry: string, binding: ModalMapBinding): Promise<unknown> {
+  const record = new Record('_QEL_ID', 'Acct/Parcels');
+  record.val('GEOMETRY', readWkt(geometry));
+  const recordSet = new RecordSet(['_QEL_ID']);
+  recordSet.setRecord(record, true);
+  map = new ModalMap({ SurfaceId: 'smallMap', ...binding }, recordSet);
+  return new Promise((resolve) => map.render(null, null, resolve));
+}
+
+test('shows a record with the layers that the data service draws', async () => {
+  const options = { layers: 'Acct/Parcels', sld: 'a.sld', minZoom: 1, maxZoom: 21, zIndex: 3 };
+  await show('POLYGON((-98.12 38.42,-98.119 38.42,-98.119 38.421,-98.12 38.42))', {
+    Layer: [
+      { className: 'Qel.Layer.VerdelWmsLayer', options },
+      { className: 'Qel.Layer.VerdelWmsLayer', options: { ...options, layers: 'Acct/Far', maxZoom: 5 } },
+      { className: 'Qel.Layer.VerdelQelTileLayer', options: { ...options, layers: 'Acct/Tiles' } },
+    ],
+  });
+  const asked = () =>
+    Array.from(element.querySelectorAll('img'), ({ src }) => src)
+      .filter((address) => address.includes('GetMap.aspx'))
+      .map((address) => Object.fromEntries(parametersOf(address)));
+  await vi.waitFor(() => expect(asked().some(({ tileId }) => tileId)).toBe(true));
+  const [whole, ...others] = asked().filter(({ bbox }) => bbox);
+  expect([whole, others]).toMatchObject([
+    { layers: 'Acct/Parcels', width: '300', height: '200', sld: 'a.sld', MX_CANDY: 'key' },
+    [],
+  ]);
+  const [west, south, east, north] = whole.bbox.split(',').map(Number);
+  expect(west < -98.12 && east > -98.119 && south < 38.42 && north > 38.421).toBe(true);
+});
+
+test.each([true, 'TRUE', false])(
+  'lets the user place the pin only when that is wanted: %s',
+  async (isWanted) => {
+    await show('POINT(-98.12 38.42)', { PushpinIsDraggable: isWanted });
+    const placed = vi.fn();
+    map.onDrawingChangedHandler.addCallback((place) => placed(place.toString()));
+    const { left, top } = element.getBoundingClientRect();
+    const at = { bubbles: true, clientX: left + 150, clientY: top + 100 };
+    element.querySelector('.leaflet-pane')!.dispatchEvent(new MouseEvent('click', at));
+    const places = placed.mock.calls.map(([text]) => text);
+    expect(places).toEqual(isWanted ? [expect.stringMatching(/^POINT ?\(-98\.\d+ 38\.4\d+\)$/)] : []);
+    expect(element.querySelectorAll('.small-map-pin')).toHaveLength(1);
+  },
+);
