@@ -477,7 +477,9 @@ test('every sample file that names another one names one that is there', async (
   const resources = Layers.Layer.flatMap((layer: any) => layer.LayerResources?.Resource ?? []);
   expect(resources.length).toBeGreaterThan(3);
   for (const { Name, Style } of resources) {
-    expect((await world.ask('BrowseLayers.aspx', { layers: Name })).Layers.Layer, Name).toBeDefined();
+    // Without a folder it is a layer of the client's own.
+    if (Name.includes('/'))
+      expect((await world.ask('BrowseLayers.aspx', { layers: Name })).Layers.Layer, Name).toBeDefined();
     expect(
       (await world.ask('BrowsePath.aspx', { SEARCH_PATTERN: Style.value })).Files.File,
       Style.value,
