@@ -178,6 +178,19 @@ describe('what the user does', () => {
     open('WorkflowPanel', { id: 'third' }, form);
     cross('third').click();
     expect(find('third')).toBeNull();
+
+    // A modal pushes out the one before it; what is saved and gone leaves the panel below it alone.
+    open('WorkflowPanel', { id: 'below' }, form);
+    open('Modal', { id: 'step1' }, form);
+    find('step1')!
+      .querySelector('input')!
+      .dispatchEvent(new InputEvent('input', { bubbles: true }));
+    open('Modal', { id: 'step2' }, form);
+    cross('step2').click();
+    await press('Discard');
+    await vi.waitFor(() => expect(find('step2')).toBeNull());
+    cross('below').click();
+    expect(find('below')).toBeNull();
   });
 
   test('the keyboard goes into a panel that opens, and back where it was', async () => {

@@ -25,7 +25,7 @@ test('the card follows the start-up, becomes an alert when a step fails, and hid
     'Syncing Your Data',
     'Loading Property Data',
   ]);
-  expect(page.querySelectorAll('.startup-pulse:not(.hide)')).toHaveLength(1);
+  expect(page.querySelectorAll('.pulse:not(.hide)')).toHaveLength(1);
   expect(card().classList).not.toContain('width-60');
 
   dispatch(hasError(true, ''));

@@ -1,5 +1,6 @@
 import '../platform/widgets/buttons.css';
 import './icons.ts';
+import '../platform/widgets/pulse.css';
 import './startup-card.css';
 import { connected } from '../foundation/store/connected.tsx';
 import { closeStartupScreen, type ProcessStatus, type StartupCardState } from '../state/startup-card.ts';
@@ -28,7 +29,7 @@ function ProcessRow({ name, status }: { name: string; status: ProcessStatus }) {
       })}
     >
       <span class={classes({ 'startup-name': true, success: isRunning })}>{name}</span>
-      <span class={classes({ 'startup-pulse': true, hide: !isRunning })}>
+      <span class={classes({ pulse: true, hide: !isRunning })}>
         <i />
         <i />
         <i />

@@ -34,7 +34,7 @@ beforeAll(async () => {
   document.body.innerHTML = '<div id="root"></div>';
   new MutationObserver(() => {
     const marks = [...document.querySelectorAll('.startup-row')].map((row) => {
-      const isRunning = row.querySelector('.startup-pulse:not(.hide)') !== null;
+      const isRunning = row.querySelector('.pulse:not(.hide)') !== null;
       return isRunning ? '...' : (row.querySelector('.startup-mark:not(.hide)')?.textContent ?? '');
     });
     const text = marks.join('|');

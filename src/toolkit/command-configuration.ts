@@ -54,7 +54,8 @@ function readHelp(help: Element): CommandDefinition['help'] {
   return { type };
 }
 
-function readCommand(command: Element): CommandDefinition {
+/** What a `Command` element says about its command, whether or not the app has its class. */
+export function readCommand(command: Element): CommandDefinition {
   const childText = (name: string) => getNodeValue(getChildNodeByName(command, name));
   const definition: CommandDefinition = {
     id: command.getAttribute('ID'),

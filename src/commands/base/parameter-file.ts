@@ -10,6 +10,7 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { getKnownFolderLocations } from '../../foundation/util/aliases.ts';
 import { getName } from '../../foundation/util/basics.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
+import { within } from '../../foundation/util/within.ts';
 import type { AbstractCommand } from './abstract-command.ts';
 
 const OF_LAYER = '$(TRANSFORMER_TYPE)_$(LAYER_FOLDER)_$(LAYER_NAME)_$(APP_NAME)_$(SURFACE_NAME).xml';
@@ -53,6 +54,9 @@ function pathsFor(command: AbstractCommand<any>, defaultSurface: string): string
   return [...configured, ...VALIDATOR_PATHS].map((path) => fill(fill(path, names), folders).toUpperCase());
 }
 
+/** Milliseconds until a command goes on without its file, rather than begin when nobody expects it any more. */
+const PATIENCE = 8000;
+
 /** What the data service has answered, so that only the first run of a command waits for the search. */
 const answered = new WeakMap<object, Map<string, string | undefined>>();
 
@@ -83,9 +87,10 @@ export function findParameterFile(
         );
       }),
   );
-  Promise.all(answers).then((found) => {
+  const search = Promise.all(answers).then((found) => {
     const path = paths[found.indexOf('there')];
     if (!found.includes('unanswered')) known.set(key, path);
-    callback(path);
+    return path;
   });
+  within(PATIENCE, search).then(callback);
 }

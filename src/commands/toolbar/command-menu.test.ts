@@ -59,7 +59,7 @@ test('a toolbar file becomes buttons that build their command with the first tap
     <Command ID="nothing"/>
     <Section text="Lists"><Id>Lists</Id>
       <Command ID="sites">${Class}<Label>Sites</Label></Command>
-      <Command ID="gone"><Class>Qel.Cookbook.NoSuchCommand</Class></Command>
+      <Command ID="gone"><Class>Qel.Cookbook.NoSuchCommand</Class><Label>Gone</Label></Command>
       <Command ID="sites">${Class}<Label>Sites again</Label></Command>
     </Section>
   </Commands>`);
@@ -82,7 +82,7 @@ test('a toolbar file becomes buttons that build their command with the first tap
 
   expect(registry.getObjectByName('Tools' as string).parameters.buttons).toEqual([lists, ...buttons]);
   expect(lists).toMatchObject({ text: 'Lists', isSection: true, Id: 'Lists', Label: null });
-  expect(lists.children!.map(({ Label }) => Label)).toEqual(['Sites', 'Sites again']);
+  expect(lists.children!.map(({ Label }) => Label)).toEqual(['Sites', 'Gone', 'Sites again']);
   expect(buttons.map(({ Id, CssClass, IconFile }) => [Id, CssClass, IconFile])).toEqual([
     ['drawIcon', 'toolbar-draw', ''],
     ['filterIcon', '', ''],
@@ -92,7 +92,8 @@ test('a toolbar file becomes buttons that build their command with the first tap
   ]);
 
   for (const button of [...buttons, ...lists.children!]) button.callback();
-  expect(heard).toEqual(['filterIcon', 'undoIcon', 'redoIcon_Custom', 'sites', 'sites']);
+  expect(heard).toEqual(['filterIcon', 'undoIcon', 'redoIcon_Custom', 'sites', 'gone', 'sites']);
+  expect(document.querySelector('.toast')?.textContent).toContain('Gone is not available');
   expect(undo).toHaveBeenCalledOnce();
   expect(made.map(({ parameters, runs }) => [parameters.commandId, runs])).toEqual([
     ['redoIcon_Custom', 1],
@@ -116,6 +117,7 @@ test('checking in publishes once no edit waits any more, and a second tap meanwh
   client.setVersionId('7');
   connection.getTransactionClient = () => client;
   let isEmpty = false;
+  const toasts = () => [...document.querySelectorAll('.toast')].map(({ textContent }) => textContent);
   vi.spyOn(OperationManager, 'dequeue').mockImplementation((callback) => callback?.(isEmpty, 0));
   const checkIn = new DefaultCommands.CheckIn();
   checkIn.exec();
@@ -129,7 +131,11 @@ test('checking in publishes once no edit waits any more, and a second tap meanwh
     ['publish', '7', null],
     ['create', null, 'MeridaxDashboard'],
   ]);
-  expect(document.body.textContent).toContain('Successfully published this version.');
+  expect(toasts()).toContain('Successfully published this version.');
+
+  client.setVersionId(null);
+  checkIn.exec();
+  expect(toasts()).toContain('There is nothing to publish.');
 });
 
 test('the map goes to where the user stands, and back to its first view, where it stays', async () => {

@@ -18,9 +18,10 @@ import {
 } from '../../foundation/util/xml.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import type { MenuItem } from '../../state/branches/menu.ts';
-import { type CommandDefinition, getCommand } from '../../toolkit/command-configuration.ts';
+import { type CommandDefinition, getCommand, readCommand } from '../../toolkit/command-configuration.ts';
 import { COMMAND_EVENT } from '../command-event.ts';
 import { type Command, type CommandClass, DEFAULT_BUTTONS, iconAddress } from './buttons.ts';
+import { missingCommand } from './missing-command.ts';
 
 /** Draws the buttons of a toolbar. */
 export interface ToolbarView {
@@ -100,19 +101,22 @@ async function readSection(section: Element, toolbar: Toolbar): Promise<MenuItem
 }
 
 async function readCommands(elements: Element[], toolbar: Toolbar): Promise<MenuItem[]> {
-  const buttons = await Promise.all(elements.map((element) => readCommand(element, toolbar)));
+  const buttons = await Promise.all(elements.map((element) => readButton(element, toolbar)));
   return buttons.filter((button) => button !== null);
 }
 
-/** Nothing when the file names no command that the app has. */
-function readCommand(element: Element, toolbar: Toolbar): Promise<MenuItem | null> {
+/** Nothing when the file names no command. */
+function readButton(element: Element, toolbar: Toolbar): Promise<MenuItem | null> {
   return new Promise((resolve) => {
     getCommand(element, toolbar.connection, (OwnCommand, definition) => {
-      const button = definition && makeButton(element, definition, OwnCommand, toolbar);
+      const className = getNodeValue(getChildNodeByName(element, 'Class'));
+      const button = definition
+        ? makeButton(element, definition, OwnCommand, toolbar)
+        : className && makeButton(element, readCommand(element), missingCommand(className), toolbar);
       if (!button) {
         debug(`AppSetup: Toolbar command not defined for node '${getNodeInnerXml(element)}'`);
       }
-      resolve(button ?? null);
+      resolve(button || null);
     });
   });
 }

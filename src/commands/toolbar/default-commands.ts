@@ -1,6 +1,6 @@
 /** The commands that a toolbar file names by the id of a button alone, or by their dotted class name. */
 import type { TransactionClient } from '../../edits/transaction-client.ts';
-import { errorMessage, isOffline } from '../../foundation/connection/types.ts';
+import { errorMessage, isOffline, isTimeout } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
@@ -62,13 +62,27 @@ class GeoLocate {
       showAlert('Your browser does not support this function.');
       return;
     }
+    const endNotice = tellWhenSlow('Finding your position…');
     getPosition(
-      ({ coords }) =>
-        setView(findMap(), { center: { x: coords.longitude, y: coords.latitude }, zoom: POSITION_ZOOM }),
-      ({ code }) => showAlert(POSITION_FAILURES[code] ?? 'An unknown error has occured'),
+      ({ coords }) => {
+        endNotice();
+        setView(findMap(), { center: { x: coords.longitude, y: coords.latitude }, zoom: POSITION_ZOOM });
+      },
+      ({ code }) => {
+        endNotice();
+        showAlert(POSITION_FAILURES[code] ?? 'An unknown error has occured');
+      },
     );
   }
 }
+
+function reasonOf(failure: unknown): string {
+  if (isOffline(failure)) return 'There is no network.';
+  return isTimeout(failure) ? 'There was no answer.' : errorMessage(failure);
+}
+
+/** While the service publishes a version, there is none. */
+let isPublishing = false;
 
 /** Sends the edits that wait, publishes everything that was edited, and opens a new edit version. */
 class CheckIn {
@@ -85,20 +99,27 @@ class CheckIn {
         showResult('Your edits are kept on this device: the data service can not be reached.');
         return;
       }
-      // While an earlier tap publishes the version there is none. The first edit that misses one opens it.
-      if (!client?.hasActiveVersion()) {
+      // An earlier tap will tell.
+      if (isPublishing) {
         endNotice();
         return;
       }
+      const rest = notAccepted > 0 ? ` Not accepted, and kept on this device: ${notAccepted}.` : '';
+      // The first edit that misses a version opens one, so that there has been none.
+      if (!client?.hasActiveVersion()) {
+        showResult(`There is nothing to publish.${rest}`);
+        return;
+      }
+      isPublishing = true;
       client.publishVersion(
         () => {
+          isPublishing = false;
           client.createVersion(appName, undefined, undefined, logError);
-          const rest = notAccepted > 0 ? ` Not accepted, and kept on this device: ${notAccepted}.` : '';
           showResult(`Successfully published this version.${rest}`);
         },
         (failure: unknown) => {
-          const reason = isOffline(failure) ? 'There is no network.' : errorMessage(failure);
-          showResult(`Failed to publish the version. ${reason}`);
+          isPublishing = false;
+          showResult(`Failed to publish the version. ${reasonOf(failure)}`);
         },
       );
     });

@@ -1,3 +1,4 @@
+import '../../platform/widgets/pulse.css';
 import './full-logout.css';
 import { belongsToEdits, countEdits, discardEdits, sendEdits } from '../../edits/waiting-edits.ts';
 import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
@@ -7,12 +8,12 @@ import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
+import { within } from '../../foundation/util/within.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { currentUser } from '../../state/application-context.ts';
 import { loginToken } from '../../state/login-token.ts';
 import type { SurfaceContainer } from '../../surfaces/container.ts';
 import { editsAre, restart } from './log-out.ts';
-import { within } from './within.ts';
 
 /** What the logout asks of the replication engine. */
 interface ReplicationEngine {
@@ -128,10 +129,7 @@ function openPanel(contents: HTMLElement, hideFooter: boolean): SurfaceContainer
 
 const openProgress = () =>
   openPanel(
-    card(
-      make('h2', '', 'Logging Out'),
-      make('span', 'logout-pulse', make('i', ''), make('i', ''), make('i', '')),
-    ),
+    card(make('h2', '', 'Logging Out'), make('span', 'pulse', make('i', ''), make('i', ''), make('i', ''))),
     true,
   );
 
@@ -142,8 +140,8 @@ function isSure(unsaved: Unsaved, question: string): Promise<boolean> {
       const button = make('button', `button ${className}`, label) as HTMLButtonElement;
       button.type = 'button';
       button.addEventListener('click', () => {
-        panel?.remove();
         resolve(isAgreed);
+        panel?.remove();
       });
       return button;
     };
@@ -154,7 +152,9 @@ function isSure(unsaved: Unsaved, question: string): Promise<boolean> {
       buttonFor('Continue Without Saving', '', true),
     );
     const panel = openPanel(card(make('p', '', `${describe(unsaved)} ${question}`), buttons), false);
-    if (!panel) resolve(false);
+    // Another panel may take its place, and nobody could answer any more.
+    if (panel) panel.onDisposeListener?.addCallback(() => resolve(false));
+    else resolve(false);
   });
 }
 

@@ -1,11 +1,11 @@
 import { countEdits, countEditsOfPage, sendEdits } from '../../edits/waiting-edits.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
+import { within } from '../../foundation/util/within.ts';
 import { showSplashScreen } from '../../platform/shell/screen.ts';
 import { showAlert, showConfirm } from '../../platform/widgets/alert.ts';
 import { currentUser } from '../../state/application-context.ts';
 import { loginToken } from '../../state/login-token.ts';
 import { tellWhenSlow } from './slow-notice.ts';
-import { within } from './within.ts';
 
 /** Milliseconds that a last try to send edits may take. */
 const PATIENCE = 5000;
@@ -30,15 +30,16 @@ async function isSureToLeave(): Promise<boolean> {
   const lost = countEditsOfPage();
   if (lost > 0) {
     const message =
-      `${editsAre(lost)} not sent yet, and this device has no room to keep them. ` +
-      'They are lost if you log out now.';
+      `${editsAre(lost)} not sent yet, and this device has no room to keep more. ` +
+      'Logging out now loses what you entered.';
     return (await showConfirm(message, { buttons: ['Cancel', 'Continue Without Saving'] })) === 2;
   }
   const { waiting, setAside } = countEdits(currentUser());
-  if (waiting + setAside === 0) return true;
+  const count = waiting + setAside;
+  if (count === 0) return true;
   const message =
-    `${editsAre(waiting + setAside)} not saved on the data service yet. ` +
-    'They stay on this device until you log in here again.';
+    `${editsAre(count)} not saved on the data service yet, and ${count === 1 ? 'stays' : 'stay'} on this device ` +
+    'until you log in here again.';
   return (await showConfirm(message, { buttons: ['Log out', 'Cancel'] })) === 1;
 }
 

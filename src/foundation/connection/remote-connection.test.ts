@@ -292,6 +292,7 @@ test('failures reach the caller in their four forms', async () => {
 test.each([
   ['GetQuery.aspx', {}, '<!DOCTYPE html><title>Wi-Fi login</title>', /web page/],
   ['GetFile.aspx', { file: 'Menu.xml', outputFormat: 'JSON' }, '<html><body>Log in', /web page/],
+  ['GetFile.aspx', { File: 'Default.sld.xml' }, '<html><body>Log in', /web page/],
   ['GetQuery.aspx', {}, '{"Response": {"Results": {"Da', /no JSON/],
 ])('%s with %o does not take %s for an answer', async (page, params, content, message) => {
   const connection = await startedConnection();

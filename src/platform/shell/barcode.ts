@@ -54,6 +54,7 @@ async function scanWithBrowser(): Promise<ScanResult> {
     await video.play();
     while (!isClosed) {
       const [found] = await detector.detect(video);
+      if (isClosed) break;
       if (found) {
         result = { code: found.rawValue, type: found.format };
         dialog.close();
@@ -61,6 +62,9 @@ async function scanWithBrowser(): Promise<ScanResult> {
         await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY));
       }
     }
+  } catch (failure) {
+    // Closing the camera breaks off whatever it was doing.
+    if (!isClosed) throw failure;
   } finally {
     for (const track of camera.getTracks()) track.stop();
     dialog.remove();

@@ -1,10 +1,9 @@
 /** The commands that open, close and flip the regions of the main screen. */
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
-import { createCommand } from '../../commands/base/create-command.ts';
+import { CommandWrapper } from '../../commands/base/command-wrapper.ts';
 import { logOut } from '../../commands/toolbar/log-out.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
-import { error } from '../../foundation/util/log.ts';
 import { deselectFeature } from '../../map/selection/highlight.ts';
 import { modalActions } from '../../panels/state/actions.ts';
 import * as legend from '../../state/branches/legend-panel.ts';
@@ -94,31 +93,7 @@ export class ToggleMenuCommand extends AbstractCommand {
   }
 }
 
-/**
- * Runs the command that the parameter `ClassName` names, with the wrapper's own parameters, and then changes the screen. Work
- * that the command goes on with is not waited for.
- */
-abstract class CommandWrapper extends AbstractCommand<{ ClassName?: string }> {
-  readonly commandExecuted = new QelEvent<void>();
-
-  protected abstract finish(): void;
-
-  override exec(recordSet?: unknown): void {
-    const { ClassName } = this.params;
-    if (typeof ClassName !== 'string') {
-      error('Missing Command Class Name.');
-      return;
-    }
-    const command = createCommand(ClassName, this.params, this.context, this.label);
-    if (!command) {
-      error('Missing Command Class.');
-      return;
-    }
-    command.exec(recordSet);
-    this.finish();
-  }
-}
-
+/** Runs another command, and then closes the side panels. */
 export class SidePanelCommandWrapper extends CommandWrapper {
   override getName(): string {
     return 'SidePanel Command Wrapper';
@@ -129,6 +104,7 @@ export class SidePanelCommandWrapper extends CommandWrapper {
   }
 }
 
+/** Runs another command, and then closes the settings menu. */
 export class SlideMenuCommandWrapper extends CommandWrapper {
   override getName(): string {
     return 'Slide Menu Command Wrapper';
@@ -139,6 +115,7 @@ export class SlideMenuCommandWrapper extends CommandWrapper {
   }
 }
 
+/** Runs another command, and then closes all modals. */
 export class ModalCommandWrapper extends CommandWrapper {
   override getName(): string {
     return 'Modal Command Wrapper';

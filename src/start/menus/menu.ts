@@ -1,4 +1,5 @@
 import { createCommand } from '../../commands/base/create-command.ts';
+import { tellMissingCommand } from '../../commands/toolbar/missing-command.ts';
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import {
@@ -11,7 +12,6 @@ import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { evaluate } from '../../platform/scripts/script-host.ts';
-import { showToast } from '../../platform/widgets/toast.ts';
 import { addMenuItems, createMenu, type MenuItem, removeMenuItems } from '../../state/branches/menu.ts';
 
 /** A parameter of a configured command: a value as it stands, or an expression that gives it. */
@@ -30,11 +30,6 @@ export interface MenuParameters {
   surfaceId?: string;
   buttons?: MenuItem[];
   templateName?: string;
-}
-
-function tellMissing({ Label, Class }: MenuItem): void {
-  error(`There is no command ${Class}.`);
-  showToast(`${Label || 'This'} is not available in this version of the app.`);
 }
 
 /** A configured menu: its items stand in the store, and what they run in the registry under "menuCommands". */
@@ -66,7 +61,8 @@ export class VantuMenu {
   private runActionOf(item: MenuItem): (() => void) | undefined {
     if (!item.Class) return item.callback;
     const command = createCommand(item.Class, this.readParameters(item), Qel.CommandContext, item.Label);
-    return command ? () => command.exec() : () => tellMissing(item);
+    if (!command) error(`There is no command ${item.Class}.`);
+    return command ? () => command.exec() : () => tellMissingCommand(item.Label);
   }
 
   private readParameters({ Parameter }: MenuItem): Record<string, unknown> {
