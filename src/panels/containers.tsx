@@ -2,6 +2,7 @@ import type { ComponentType, VNode } from 'preact';
 import { resolveName } from '../foundation/names/names.ts';
 import { connected } from '../foundation/store/connected.tsx';
 import { StoreManager } from '../foundation/store/store-manager.ts';
+import { closeCommandMenu } from './command-menu/actions.ts';
 import { PANEL_ACTIONS, type PanelAction } from './state/actions.ts';
 import {
   COMMAND_MENU_PANEL,
@@ -19,9 +20,6 @@ import { CommandMenuPanel, FullScreenPanel, WorkflowPanel } from './views/side-p
 
 type Dispatch = (action: PanelAction) => void;
 type Operations = Record<string, (argument?: any) => void>;
-
-/** Empties the menu of what can be started, which shows in the panels. */
-const closeCommandMenu = (): PanelAction => ({ type: 'CLOSE_COMMAND_MENU' });
 
 /** The operations that every kind has, each dispatching the action of its name. */
 function operationsOf(kind: PanelKind, dispatch: Dispatch): Operations {

@@ -1,3 +1,9 @@
+import * as commandMenuActions from './command-menu/actions.ts';
+import { CommandMenu } from './command-menu/menu-view.tsx';
+import { commandMenuReducer } from './command-menu/reducer.ts';
+import * as confirmActions from './confirmation/actions.ts';
+import { Confirm, ConfirmContainer } from './confirmation/confirm-view.tsx';
+import { confirmReducer } from './confirmation/reducer.ts';
 import {
   CommandMenuPanelContainer,
   Desktop,
@@ -6,6 +12,12 @@ import {
   ModalContainerV2,
   WorkflowPanelContainer,
 } from './containers.tsx';
+import * as detailsActions from './details/actions.ts';
+import { DetailsContainer } from './details/details-view.tsx';
+import { detailsReducer } from './details/reducer.ts';
+import * as recordingActions from './recording/actions.ts';
+import { AALPanelContainer } from './recording/recording-view.tsx';
+import { aalPanelReducer } from './recording/reducer.ts';
 import { PANEL_ACTIONS, publishedCreators, publishedTypes } from './state/actions.ts';
 import {
   CommandMenuPanelReducer,
@@ -37,12 +49,27 @@ export const StoreSurfaces: Record<string, unknown> = {
   FullScreenPanelContainer,
   FullScreenPanelCommands: CommandBar,
   Desktop,
+  Confirm,
+  ConfirmContainer,
+  CommandMenu,
+  DetailsContainer,
+  AALPanelContainer,
+  AALPanelActions: { ...recordingActions },
+
+  ...confirmActions,
+  ...commandMenuActions,
+  ...detailsActions,
+  ...recordingActions,
 
   modalReducer,
   modalReducerV2,
   workflowPanelReducer,
   CommandMenuPanelReducer,
   fullScreenPanelReducer,
+  confirmReducer,
+  commandMenuReducer,
+  detailsReducer,
+  aalPanelReducer,
 };
 
 for (const [kind, actions] of PANEL_ACTIONS) {

@@ -1,6 +1,12 @@
 import { publish, publishAll, publishGlobal } from '../foundation/names/names.ts';
+import { CommandMenuWrapper } from './command-menu/activity-type-command.ts';
+import { CommandMenuCommand } from './command-menu/menu-command.ts';
+import { CommandMenuSurface } from './command-menu/menu-surface.tsx';
+import { ConfirmSurface } from './confirmation/confirm-surface.tsx';
+import { DetailSurface } from './details/detail-surface.ts';
 import { StoreSurfaces } from './export-table.ts';
 import { GeoLocationRecorderPanel } from './recorder/recorder-panel.ts';
+import { RecordingSurface } from './recording/recording-surface.ts';
 import { CommandMenuPanelEvents, WorkflowPanelEvents } from './surface-events.ts';
 import {
   CommandMenuPanelSurface,
@@ -19,5 +25,10 @@ publishAll('Qel.Toolkit.UI.Surfaces', {
   FullScreenPanel: FullScreenPanelSurface,
   CommandMenuPanel: CommandMenuPanelSurface,
   CommandMenuPanelEvents,
+  CommandMenu: CommandMenuSurface,
+  Confirm: ConfirmSurface,
+  Detail: DetailSurface,
+  AALPanel: RecordingSurface,
 });
+publishAll('Qel.Cookbook', { CommandMenuCommand, CommandMenuWrapper });
 publish('Qel.Toolkit.UI.GeoLocationRecorder', GeoLocationRecorderPanel);

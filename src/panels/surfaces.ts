@@ -3,6 +3,7 @@ import { StoreManager } from '../foundation/store/store-manager.ts';
 import { getGuid } from '../foundation/util/basics.ts';
 import { debug } from '../foundation/util/log.ts';
 import type { SurfaceButton, SurfaceContainer, SurfaceContainerParameters } from '../surfaces/container.ts';
+import { freeId, park, withDefaults } from './parking.ts';
 import { PANEL_ACTIONS, type PanelActions } from './state/actions.ts';
 import {
   COMMAND_MENU_PANEL,
@@ -40,11 +41,6 @@ const FULL_SCREEN_DEFAULTS = {
   hideFooter: false,
 };
 
-/** The members that have a value; null is one. */
-function givenIn(source: object | undefined | null): Record<string, any> {
-  return Object.fromEntries(Object.entries(source ?? {}).filter(([, value]) => value !== undefined));
-}
-
 /** Whatever the store knows of the panel beside what all kinds have. */
 function pick(source: Record<string, any>, names: readonly string[]): Record<string, any> {
   return Object.fromEntries(names.map((name) => [name, source[name]]));
@@ -76,7 +72,7 @@ abstract class StoreSurface implements SurfaceContainer {
     recorded: readonly string[],
   ) {
     debug(`${kind.name}: constructor`);
-    this.params = { ...DEFAULTS, ...defaults, ...givenIn(params), ...givenIn(params?.options) };
+    this.params = withDefaults({ ...DEFAULTS, ...defaults }, params);
     // Two panels without an id would open, close and go together.
     this.params.id ||= getGuid();
     const { id, name, title, isHidden, removeOnClose } = this.params;
@@ -99,11 +95,7 @@ abstract class StoreSurface implements SurfaceContainer {
   render(contents: HTMLElement, callback?: () => void): void {
     this.log('render');
     const { kind, actions, params } = this;
-    const holder = document.createElement('div');
-    holder.id = this.holderId();
-    holder.style.display = 'none';
-    holder.append(contents);
-    document.body.append(holder);
+    const holder = park(contents, this.holderId());
     this.holder = holder;
     this.isDisposed = false;
     this.panel = { ...this.panel, domId: holder.id, panelKey: getGuid() };
@@ -143,7 +135,7 @@ abstract class StoreSurface implements SurfaceContainer {
 
   /** Free for the next one as soon as the panel is drawn. Where none is, the next must not take this one's contents. */
   protected holderId(): string {
-    return document.getElementById(HOLDER) ? `${HOLDER}_${getGuid()}` : HOLDER;
+    return freeId(HOLDER);
   }
 
   protected dispatch(action: object): void {

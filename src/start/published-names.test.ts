@@ -50,11 +50,24 @@ const PUBLISHED = {
     loadUserScripts2 nodeVal normalizeUnit objectsAreEqual parseLinks parseStyleOverrides parseXml putFile
     resizeGrid resolveFolderAliases serializeStyleOverrides serverXml2Json setCookie setNodeValue
     surfaceTransformerPathGenerator transformToXML transformXml uniqueScripts warn`,
-  'Library.StoreSurfaces': `CommandMenuPanelReducer ExternalWrapper FullScreenPanelContainer Modal ModalContainer
-    WorkflowPanelContainer closeAllFullScreenPanel closeAllModal closeAllWorkflowPanel fullScreenPanelReducer modalReducer
-    modalReducerV2 workflowPanelReducer`,
-  'Qel.Toolkit.UI.Surfaces': `CommandMenuPanel CommandMenuPanelEvents FullScreenPanel Modal ModalV2
-    SurfaceContainerFactory WorkflowPanel WorkflowPanelEvents`,
+  'Library.StoreSurfaces': `AALPanelActions AALPanelContainer ADD_AALPANEL_COMMAND ADD_ROUTE CLOSE_AALPANEL
+    CLOSE_ALL_AALPANEL CLOSE_COMMAND_MENU CLOSE_DETAILS_PAGE COMMAND_MENU_BACK COMMAND_MENU_SET_PATH CONFIRM_ADD_BUTTON
+    CONFIRM_BUTTON_CLICKED CONFIRM_CLEAR CONFIRM_CLOSE CONFIRM_OPEN CONFIRM_SETUP CREATE_AALPANEL CREATE_COMMAND_MENU
+    CommandMenu CommandMenuPanelCommands CommandMenuPanelContainer CommandMenuPanelReducer Confirm ConfirmContainer
+    Desktop DetailsContainer ExternalWrapper FullScreenPanelCommands FullScreenPanelContainer Modal ModalCommands
+    ModalContainer ModalContainerV2 ModalFooter ModalV2 OPEN_AALPANEL OPEN_DETAILS_PAGE PAUSE_RECORDING POP_DETAILS_PAGE
+    PUSH_DETAILS_PAGE REMOVE_AALPANEL REMOVE_ALL_DETAILS_PAGE REMOVE_DETAILS_PAGE REMOVE_ROUTE ROUTE_SELECTED
+    RUN_COMMAND_MENU_ITEM SAVE_RECORDING SELECT_COMMAND_MENU_ITEM SET_DETAILS_PAGE START_RECORDING TOGGLE_PREVIEW_MODE
+    UPDATE_AALPANEL_DETAIL WorkflowPanelCommands WorkflowPanelContainer aalPanelReducer addAALPanelCommand addRoute
+    closeAALPanel closeAllAALPanel closeAllFullScreenPanel closeAllModal closeAllWorkflowPanel closeCommandMenu
+    closeDetailsPage commandMenuBack commandMenuReducer confirmAddButton confirmButtonClicked confirmClear confirmClose
+    confirmOpen confirmReducer confirmSetup createAALPanel createCommandMenu detailsReducer fullScreenPanelReducer
+    modalReducer modalReducerV2 openAALPanel openDetailsPage pauseRecording popDetailsPage pushDetailsPage removeAALPanel
+    removeAllDetailsPage removeDetailsPage removeRoute routeSelected runCommandMenuItem saveRecording
+    selectCommandMenuItem setDetailsPage setPath startRecording togglePreviewMode updateAALPanelDetail
+    workflowPanelReducer`,
+  'Qel.Toolkit.UI.Surfaces': `AALPanel CommandMenu CommandMenuPanel CommandMenuPanelEvents Confirm Detail FullScreenPanel
+    Modal ModalV2 SurfaceContainerFactory WorkflowPanel WorkflowPanelEvents`,
   'Qel.Toolkit.Locate': 'Generic GetBoundsForDisplayResults',
   'Qel.Toolkit.Commands.Locate': 'Address Query',
   'Qel.Toolkit.UI.Locate': `AddressAutocomplete ContactAutocomplete ProximityAddressAutocomplete

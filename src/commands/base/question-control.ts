@@ -17,6 +17,8 @@ export interface QuestionSettings {
   /** Name of the parameter file in the application's folder, without its ending. */
   file: string;
   title: string;
+  /** The class by which a configuration tool knows the control. */
+  className?: string;
   /** Makes what is stored out of what was entered. */
   configure(entered: CommandParameters): StoredConfiguration;
 }
@@ -36,7 +38,7 @@ function valuesToShow({ params }: AbstractCommand<any>): CommandParameters {
 
 /** The design-time control of a command that asks about records: which ones, by which key or query. */
 export class QuestionControl implements ParameterControl {
-  readonly className = 'Custom';
+  readonly className: string;
   readonly html = null;
   /** What is to be stored, once the user has confirmed. */
   config: StoredConfiguration | undefined;
@@ -44,7 +46,9 @@ export class QuestionControl implements ParameterControl {
   constructor(
     private readonly command: AbstractCommand<any>,
     private readonly settings: QuestionSettings,
-  ) {}
+  ) {
+    this.className = settings.className ?? 'Custom';
+  }
 
   load(): void {
     const registry = registryFor(this.command);

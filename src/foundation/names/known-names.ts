@@ -153,6 +153,7 @@ export interface PublishedNames {
   'Qel.Cookbook.VantuList'?: typeof VantuList;
   'Qel.Core.LocalCache'?: any;
   'Qel.Cookbook.Action'?: any;
+  'Qel.Toolkit.AALProcessMode'?: { STOP: unknown };
   'Qel.Toolkit.Commands.CommandLogger'?: any;
   'Qel.Toolkit.Commands.DisplayMapSelect'?: any;
   'Qel.Toolkit.Commands.Locate'?: { Address: AddressLocate; Query: KeywordQuery };

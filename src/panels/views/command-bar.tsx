@@ -34,7 +34,7 @@ export function CommandBar({ commands = {}, wfsId = '', hide }: CommandBarProps)
 /** The classes that hold, in one text. */
 export const join = (...classes: unknown[]): string => classes.filter(Boolean).join(' ');
 
-const hasEntry = (commands: CommandSet | undefined): commands is CommandSet =>
+export const hasEntry = (commands: CommandSet | undefined): commands is CommandSet =>
   SLOTS.some((slot) => commands?.[slot]);
 
 /** The pages that have such a bar. */

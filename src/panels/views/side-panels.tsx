@@ -1,5 +1,6 @@
 import { cloneElement, type VNode } from 'preact';
 import { memo } from '../../foundation/store/memo.tsx';
+import { CommandMenuContainer } from '../command-menu/container.tsx';
 import { COMMAND_MENU_PANEL, FULL_SCREEN_PANEL, WORKFLOW_PANEL } from '../state/kinds.ts';
 import type { CommandBarName, OnClose, SurfacePanel } from '../state/types.ts';
 import { CommandBar, join, pagesWith } from './command-bar.tsx';
@@ -75,7 +76,11 @@ const PanelFrame = memo(function PanelFrame(props: PanelFrameProps) {
       />
       <LoadingWheel />
       <div class={join('panel-body', bodyClasses)}>
-        {hasMenu && <div class="command-menu-host" />}
+        {hasMenu && (
+          <div class="command-menu-host">
+            <CommandMenuContainer />
+          </div>
+        )}
         {contents && cloneElement(contents, panel)}
       </div>
       <PanelFooter panel={panel} onFinish={close} />

@@ -1,0 +1,117 @@
+import { render } from 'preact';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { callSafely } from '../../foundation/util/call-safely.ts';
+import { debug } from '../../foundation/util/log.ts';
+import { Dialog } from '../../platform/widgets/dialog.ts';
+import type { SurfaceContainer, SurfaceContainerParameters } from '../../surfaces/container.ts';
+import { withDefaults } from '../parking.ts';
+import type { OnClose } from '../state/types.ts';
+import { confirmAddButton, confirmClear, confirmClose, confirmOpen, confirmSetup } from './actions.ts';
+import { CONFIRM_BRANCH, ConfirmContainer } from './confirm-view.tsx';
+import type { ConfirmState } from './reducer.ts';
+
+/** An answer: what its button says and does. Whether the question then goes is up to `onClick`. */
+interface ConfirmButton {
+  id: string;
+  label?: string;
+  onClick?: () => void;
+}
+
+type ConfirmParameters = Omit<SurfaceContainerParameters, 'buttons' | 'options'> & {
+  text?: string;
+  buttons?: ConfirmButton[];
+  options?: Partial<ConfirmParameters>;
+};
+
+const DEFAULTS = {
+  id: '',
+  title: '',
+  text: '',
+  onCloseCallback: null as OnClose,
+  buttons: [] as ConfirmButton[],
+};
+
+/** Takes the window of the last question out of the page. The next one writes over what it shows. */
+let takeLastAway: (() => void) | undefined;
+
+/** Asks the user to choose between a few answers, over everything else. There is one such question at a time. */
+export class ConfirmSurface implements SurfaceContainer {
+  readonly params: typeof DEFAULTS & Record<string, any>;
+  private takeAway: (() => void) | undefined;
+
+  constructor(params?: ConfirmParameters) {
+    debug('Confirm: constructor');
+    debug('Summary: Constructing "Confirm" surface container.');
+    this.params = withDefaults(DEFAULTS, params as SurfaceContainerParameters);
+    const { id, title, text, onCloseCallback } = this.params;
+    this.dispatch(confirmSetup({ id, title, text, onCloseCallback }));
+  }
+
+  /** A question has no contents but its text. */
+  render(_contents?: unknown, callback?: () => void): void {
+    debug('Confirm: render');
+    takeLastAway?.();
+    this.params.buttons.forEach(({ id, label, onClick }, index) => {
+      this.dispatch(confirmAddButton(id, label || `button${index}`, onClick));
+    });
+    this.open();
+    callback?.();
+  }
+
+  /** Draws the question into a window, which is there for the eye while the store says so. */
+  private open(): void {
+    const dialog = new Dialog({
+      id: `tempContainer_confirm_${getGuid()}`,
+      role: 'alertdialog',
+      isOpen: false,
+      staysOnClose: true,
+      onClose: ({ isOpen }) => isOpen || this.leave(),
+    });
+    render(<ConfirmContainer />, dialog.content);
+    const endWatching = StoreManager.subscribe(CONFIRM_BRANCH, (state: ConfirmState | null) => {
+      if (state && !state.isHidden) dialog.open();
+      else dialog.close();
+    });
+    this.takeAway = () => {
+      endWatching?.();
+      render(null, dialog.content);
+      dialog.remove();
+      this.takeAway = undefined;
+      takeLastAway = undefined;
+    };
+    takeLastAway = this.takeAway;
+  }
+
+  /** The user has gone back without an answer, by a key of the device. */
+  private leave(): void {
+    const state: ConfirmState | null = StoreManager.get(CONFIRM_BRANCH);
+    if (!this.takeAway || !state || state.isHidden) return;
+    this.dispatch(confirmClose());
+    callSafely(this.params.onCloseCallback);
+  }
+
+  show(callback?: () => void): void {
+    debug('Confirm: show');
+    this.dispatch(confirmOpen());
+    callback?.();
+  }
+
+  hide(callback?: () => void): void {
+    debug('Confirm: hide');
+    this.dispatch(confirmClose());
+    callback?.();
+  }
+
+  remove(callback?: () => void): void {
+    debug('Confirm: remove');
+    this.dispatch(confirmClose());
+    this.dispatch(confirmClear());
+    this.takeAway?.();
+    callback?.();
+  }
+
+  private dispatch(action: object): void {
+    StoreManager.getStore().dispatch(action);
+  }
+}

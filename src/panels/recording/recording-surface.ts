@@ -1,0 +1,100 @@
+import { QelEvent } from '../../foundation/events/event.ts';
+import { resolveName } from '../../foundation/names/names.ts';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { debug, warn } from '../../foundation/util/log.ts';
+import type {
+  SurfaceButton,
+  SurfaceContainer,
+  SurfaceContainerParameters,
+} from '../../surfaces/container.ts';
+import { park, withDefaults } from '../parking.ts';
+import {
+  addAALPanelCommand,
+  closeAALPanel,
+  createAALPanel,
+  openAALPanel,
+  removeAALPanel,
+} from './actions.ts';
+import { RECORDING_BRANCH } from './recording-view.tsx';
+import { type RecordingPanel, STOPPED } from './reducer.ts';
+
+const DEFAULTS = { id: '', name: '', title: '', removeOnClose: true };
+
+/** The mode of a process that doesn't record. The modes come with whoever records. */
+function stoppedMode(): unknown {
+  const modes = resolveName('Qel.Toolkit.AALProcessMode');
+  if (!modes) warn('AALPanel: there is no Qel.Toolkit.AALProcessMode, the panel has no mode to begin with');
+  return modes?.STOP;
+}
+
+/** Shows an element in a panel that follows the recording along a route. */
+export class RecordingSurface implements SurfaceContainer {
+  params: RecordingPanel;
+  readonly onDisposeListener = new QelEvent<void>();
+  private holder: Element | undefined;
+  private endWatching: (() => void) | null = null;
+
+  constructor(params?: SurfaceContainerParameters) {
+    const given: Record<string, any> = withDefaults(DEFAULTS, params);
+    const detail = { ...STOPPED, aalState: stoppedMode(), ...given.detail };
+    // Two panels without an id would open, close and go together.
+    this.params = { ...given, id: given.id || getGuid(), detail };
+  }
+
+  render(contents: HTMLElement, callback?: () => void): void {
+    debug('AALPanel: render');
+    const { id } = this.params;
+    this.holder = park(contents, `TempContainer_${id}`);
+    this.params = { ...this.params, domId: this.holder.id };
+    this.dispatch(createAALPanel(this.params));
+    this.disposeWithPanel();
+    for (const { location, Name, icon, footerTwo, id: buttonId } of this.buttons) {
+      const command = { location, name: Name, id: buttonId, icon };
+      this.dispatch(addAALPanelCommand(id, footerTwo ? 'footerTwo' : 'footerOne', command));
+    }
+    callback?.();
+  }
+
+  private get buttons(): SurfaceButton[] {
+    return (this.params.buttons as SurfaceButton[] | undefined) ?? [];
+  }
+
+  show(callback?: () => void): void {
+    debug('AALPanel: show');
+    this.dispatch(openAALPanel(this.params.id));
+    callback?.();
+  }
+
+  hide(callback?: () => void): void {
+    debug('AALPanel: hide');
+    this.dispatch(closeAALPanel(this.params.id));
+    callback?.();
+  }
+
+  remove(callback?: () => void): void {
+    debug('AALPanel: remove');
+    this.dispatch(removeAALPanel(this.params.id));
+    this.holder?.remove();
+    callback?.();
+  }
+
+  /** Whoever takes the panel out of the store: what was shown in it hears of it, and nothing stays in the page. */
+  private disposeWithPanel(): void {
+    this.endWatching?.();
+    const { holder } = this;
+    this.endWatching = StoreManager.subscribe(
+      `${RECORDING_BRANCH}.aalPanels`,
+      (panels: RecordingPanel[] | null) => {
+        if (panels?.some(({ id }) => id === this.params.id)) return;
+        this.endWatching?.();
+        holder?.remove();
+        this.onDisposeListener._notify();
+      },
+    );
+  }
+
+  private dispatch(action: object): void {
+    StoreManager.getStore().dispatch(action);
+  }
+}
