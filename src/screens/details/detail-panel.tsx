@@ -5,7 +5,7 @@ import { connected } from '../../foundation/store/connected.tsx';
 import type { RecordSet } from '../../records/record-set.ts';
 import { DETAILPANEL_CLOSE, type DetailPanelState } from '../../state/branches/detail-panel.ts';
 import { CloseDetailPanelCommand } from '../commands/panel-commands.ts';
-import { keepInSight } from './in-sight.ts';
+import { keepInSight, pullOf } from './in-sight.ts';
 import { WidgetWrapper } from './widget-wrapper.tsx';
 
 interface DetailProperties extends Partial<DetailPanelState> {
@@ -37,7 +37,7 @@ class OpenDetails extends Component<DetailProperties> {
 
   private readonly pull = (): void => {
     const { region } = this;
-    region?.scrollTo({ top: region.scrollTop > 0 ? 0 : window.innerHeight });
+    region?.scrollTo({ top: region.scrollTop > 0 ? 0 : pullOf(region) });
   };
 
   render() {

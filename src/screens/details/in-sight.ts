@@ -16,6 +16,12 @@ export function shiftInto([from, to]: Span, [start, end]: Span): number {
   return Math.min(Math.max(0, Math.min(...ways)), Math.max(...ways));
 }
 
+/** Pixels of the region above a card that peeks from below: so far it can be pulled up. */
+export function pullOf(region: HTMLElement): number {
+  const [empty] = getComputedStyle(region).gridTemplateRows.split(' ');
+  return Number.parseFloat(empty) || region.clientHeight;
+}
+
 /** What the card leaves free of the map, in pixels of the map. */
 export function freeRoom(map: QelMap, region: HTMLElement): { x: Span; y: Span } {
   const [width, height] = [map.getWidth(), map.getHeight()];
@@ -23,8 +29,7 @@ export function freeRoom(map: QelMap, region: HTMLElement): { x: Span; y: Span }
   const { offsetLeft, offsetTop } = region;
   const isBeside = offsetLeft > 0;
   if (isBeside) return { x: [0, offsetLeft], y: [0, height] };
-  const [empty] = getComputedStyle(region).gridTemplateRows.split(' ');
-  return { x: [0, width], y: [offsetTop, offsetTop + (Number.parseFloat(empty) || height - offsetTop)] };
+  return { x: [0, width], y: [offsetTop, offsetTop + pullOf(region)] };
 }
 
 /** Moves the map just enough that the card doesn't hide its record. */
@@ -34,7 +39,18 @@ export function keepInSight(map: QelMap, recordSet: RecordSet, region: HTMLEleme
   const corners = [new Point(box.xMin, box.yMax), new Point(box.xMax, box.yMin)];
   const [northWest, southEast] = corners.map((corner) => latLngToPixel(map, corner, PixelReference.Control));
   const room = freeRoom(map, region);
-  const x = shiftInto([northWest.x - MARGIN, southEast.x + MARGIN], room.x);
-  const y = shiftInto([northWest.y - MARGIN, southEast.y + MARGIN], room.y);
+  const down: Span = [northWest.y - MARGIN, southEast.y + MARGIN];
+  const y = shiftInto(down, room.y);
+  const x = shiftInto(
+    [northWest.x - MARGIN, southEast.x + MARGIN],
+    besideButtons(room.x, [down[0] + y, down[1] + y]),
+  );
   if (Math.round(x) || Math.round(y)) panBy(map, -x, -y);
+}
+
+/** What is left of the room at that height: the map's buttons stand at its right. */
+function besideButtons([start, end]: Span, [top, bottom]: Span): Span {
+  const buttons = document.querySelector('.map-buttons')?.getBoundingClientRect();
+  const isBeside = !buttons?.width || bottom < buttons.top || top > buttons.bottom;
+  return [start, isBeside ? end : Math.min(end, buttons.left)];
 }
