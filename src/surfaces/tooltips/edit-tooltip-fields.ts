@@ -10,15 +10,13 @@ import { Resource } from '../../map/resources/resource.ts';
 import type { CalculatedTooltipField, ResourceReference } from '../../map/resources/resource-reference.ts';
 import { type Dialog, openDialog } from '../../platform/widgets/dialog.ts';
 import { ValueMap } from '../../records/field-table.ts';
+import { DEFAULT_FIELDS } from '../../streaming/layer/field-list.ts';
 import { type ChosenField, FieldPickerComponent } from '../field-picker/field-picker-component.ts';
 import { FieldPickerUI, type PickedField } from '../field-picker/field-picker-ui.ts';
 
 const PICKER = 'EditTooltipFieldPicker';
 const CALCULATED = '_CALC';
 const MAX_FIELDS = 10;
-
-/** What a streamed layer loads when nothing else is configured. */
-const DEFAULT_FIELDS = '_QEL_ID,_CFTID,GEOMETRY,_X_COORD,_Y_COORD,LABEL,_GEO_TYPE,_SYMBOLOGY';
 
 /** Highlighting is no layer of its own. */
 const MARKING_LAYERS = ['hilite', 'select'];

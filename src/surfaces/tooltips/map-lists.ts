@@ -74,5 +74,6 @@ function followMouse(selector: SmartSelector, tooltip: Tooltip, dialog: Disambig
     if (!isNear && !selector.mouseEnter) hide();
   });
   map.EM?.addCallback('onmousedown', hide);
+  selector.addCallback('rlsSearching', hide);
   addCallback(map, 'viewchange', hide);
 }

@@ -85,6 +85,7 @@ export class TooltipList {
 
   hideDisplay(selector: SmartSelector): void {
     this.state.visible = false;
+    selector.mouseEnter = false;
     if (this.box) hideBox(this.box);
     selector.clearHighlight();
   }
@@ -158,8 +159,9 @@ export class TooltipList {
     more.addEventListener('pointerleave', () => selector.clearHighlight());
     const { box } = this;
     if (box) {
+      // The box may show the other list by then.
       box.onpointerenter = () => {
-        selector.mouseEnter = true;
+        selector.mouseEnter = this.state.visible;
       };
       box.onpointerleave = () => {
         selector.mouseEnter = false;
