@@ -15,7 +15,7 @@ import { type BucketAnswer, type BucketOutcome, BucketSource } from './bucket-so
 import type { FlatShapes } from './flat-shapes.ts';
 import { findRecords, type HitOwner, type HitPosition } from './hits/find-records.ts';
 import { addSpatialFilters, inspectorList, runProcessors } from './inspectors.ts';
-import type { AnyBox, QuadTree } from './quad-tree.ts';
+import type { AnyBox, BucketNode, QuadTree } from './quad-tree.ts';
 import {
   type BucketCallback,
   type BucketsByStatus,
@@ -111,6 +111,8 @@ export class StreamingDataManager {
   /** The requests that are out for a bucket, so that none is asked for twice. */
   private readonly queued = new Map<string, BucketRequest>();
   private renderedBuckets: { [cftId: string]: Bucket } = Object.create(null);
+  /** The places of the buckets that are drawn, made when somebody asks for a position. */
+  private renderedNodes: { buckets: { [cftId: string]: Bucket }; nodes: BucketNode[] } | null = null;
   private recordsFound: BucketRow[] = [];
   private activeRecord: unknown = null;
 
@@ -340,7 +342,10 @@ export class StreamingDataManager {
     if (this.isViewComplete()) this.endSignalFlag = true;
     if (this.endSignalFlag) this.cache.evict(this.thresholds, this.bucketsInView);
     for (const layerCallback of Object.values(this.layersToRender)) {
-      if (cftId && recordSet) this.renderedBuckets[cftId] = recordSet;
+      if (cftId && recordSet) {
+        this.renderedBuckets[cftId] = recordSet;
+        this.renderedNodes = null;
+      }
       callSafely(
         layerCallback,
         ...([
@@ -662,10 +667,17 @@ export class StreamingDataManager {
   /** The buckets that may hold what is drawn at a place, the catch-all last. */
   getBucketsByPosition(position: Geometry): Bucket[] {
     const bounds = position.getBounds();
-    const found = Object.keys(this.renderedBuckets).filter(
-      (key) => key !== CATCH_ALL && this.cache.buckets[key] && this.cache.tree.getNode(key).meets(bounds),
-    );
-    return [...found, CATCH_ALL].map((key) => this.cache.buckets[key]);
+    if (this.renderedNodes?.buckets !== this.renderedBuckets) {
+      const keys = Object.keys(this.renderedBuckets).filter((key) => key !== CATCH_ALL);
+      const nodes = keys.map((key) => this.cache.tree.getNode(key));
+      this.renderedNodes = { buckets: this.renderedBuckets, nodes };
+    }
+    const found: Bucket[] = [];
+    for (const node of this.renderedNodes.nodes) {
+      const bucket = node.meets(bounds) && this.cache.buckets[node._cftId];
+      if (bucket) found.push(bucket);
+    }
+    return [...found, this.getCatchAll()];
   }
 
   /** The rows of a bucket that are drawn below a position, as the layer draws them. */

@@ -9,6 +9,7 @@ import { type Bucket, type BucketRow, rowsOf, shapeOf } from '../bucket-row.ts';
 import { isArea, ShapeKind, type ShapeRef } from '../flat-shapes.ts';
 import { type CanvasPlace, placeAtPixel, toDegrees } from '../renderer/canvas-place.ts';
 import { RowSymbolizers, type SymbolizerSource } from '../renderer/row-symbolizers.ts';
+import { AreaGrid } from './area-grid.ts';
 
 /** Pixels around a point without a size of its own, and at least around a line. */
 const POINT_TOLERANCE = 7;
@@ -45,23 +46,52 @@ export function findRecords(
   if (rows.length === 0) return found;
   const place = placeAtPixel(WORLD, getZoomLevel(map), 1);
   const finger = { x: Number(lon), y: Number(lat), place, ...toPixel(place, Number(lon), Number(lat)) };
-  owner.getLdr(() => {
+  owner.getLdr((rules) => {
     const symbolizers = new RowSymbolizers(owner);
-    let row: BucketRow;
-    let shape: ShapeRef;
-    const test = (symbolizer?: Symbolizer) => {
-      if (symbolizer && isHit(row, shape, symbolizer, finger)) found.push(row);
+    const testRow = (row: BucketRow, shape: ShapeRef) => {
+      if (row._qel_passedDisplayFilter === false) return;
+      symbolizers.get(row, row, (symbolizer) => {
+        if (symbolizer && isHit(row, shape, symbolizer, finger)) found.push(row);
+      });
     };
-    for (const each of rows) {
-      if (each._qel_passedDisplayFilter === false) continue;
-      const own = shapeOf(each);
-      if (!own) continue;
-      row = each;
-      shape = own;
-      symbolizers.get(row, row, test);
+    const testAll = (list: readonly BucketRow[]) => {
+      for (const row of list) {
+        const shape = shapeOf(row);
+        if (shape) testRow(row, shape);
+      }
+    };
+    if (rules?.Fields?.length !== 0 || rows.length < LEAST_GRID) {
+      testAll(rows);
+      return;
     }
+    // One symbolizer draws all rows. If it doesn't turn them, areas are only hit where they lie.
+    symbolizers.get(rows[0], rows[0], (symbolizer) => {
+      const properties = symbolizer?.renderingProperty;
+      if (!properties || 'ANGLE' in properties || 'ORIGIN' in properties) {
+        testAll(rows);
+        return;
+      }
+      const grid = gridOf(rows);
+      grid.eachAt(finger.x, finger.y, testRow);
+      testAll(grid.others);
+    });
   });
   return found;
+}
+
+/** From so many rows on, sorting them pays. */
+const LEAST_GRID = 50;
+
+/** The grids of buckets, by their lists of rows, which are replaced when a row goes. */
+const grids = new WeakMap<readonly BucketRow[], AreaGrid>();
+
+function gridOf(rows: readonly BucketRow[]): AreaGrid {
+  let grid = grids.get(rows);
+  if (!grid || grid.count !== rows.length) {
+    grid = new AreaGrid(rows);
+    grids.set(rows, grid);
+  }
+  return grid;
 }
 
 function toPixel(

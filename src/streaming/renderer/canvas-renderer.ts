@@ -27,6 +27,16 @@ export interface RecordCanvas extends HTMLCanvasElement {
   density?: number;
   /** The properties of the records whose path is being made. */
   cachedRenderingProperty?: RenderingProperties | null;
+  run?: Run;
+}
+
+/** Records that become one path. */
+interface Run {
+  /** Its lines are wide enough to show how they are joined. */
+  isJoined: boolean;
+  /** Nothing shines through, so that it looks the same in several pieces. */
+  isOpaque: boolean;
+  length: number;
 }
 
 /** A view without a map. */
@@ -55,6 +65,10 @@ interface Job {
   callback?: WhenDrawn | null;
 }
 
+/** A canvas paints many short paths faster than a long one. */
+const LONGEST_PATH = 50;
+/** Pixels of the page from which on the joints of a line are seen. */
+const WIDE_LINE = 2;
 /** Pixels around the canvas in which a record may lie whose outline still reaches into it. */
 const MARGIN = 32;
 
@@ -285,10 +299,16 @@ export class CanvasRenderer {
       if (canvas.cachedRenderingProperty !== properties) {
         this.flush(canvas);
         canvas.cachedRenderingProperty = properties;
-        setStyle(canvas.context, properties, place.density, hasParts);
+        canvas.run = beginRun(canvas.context, properties, place.density, hasParts);
       }
+      const run = canvas.run!;
       if (properties.ANGLE && !hasParts) traceTurned(canvas.context, shape, place, properties);
-      else traceShape(canvas.context, shape, place);
+      else traceShape(canvas.context, shape, place, run.isJoined);
+      run.length++;
+      if (run.isOpaque && run.length >= LONGEST_PATH) {
+        paintPath(canvas.context, properties);
+        run.length = 0;
+      }
     }
     this.finish(job, row, true);
   }
@@ -297,11 +317,8 @@ export class CanvasRenderer {
   flush(canvas: RecordCanvas): void {
     const { context, cachedRenderingProperty: properties } = canvas;
     if (!properties) return;
-    const { FILL_COLOR, STROKE_COLOR, IMAGE, SIZE } = properties;
-    if (visibleColour(FILL_COLOR) && !IMAGE) context.fill();
-    if (visibleColour(STROKE_COLOR) && wholeNumber(SIZE)) context.stroke();
+    paintPath(context, properties);
     context.setLineDash([]);
-    context.beginPath();
     context.resetTransform();
     context.globalAlpha = 1;
     canvas.cachedRenderingProperty = null;
@@ -376,13 +393,23 @@ function groundSize({ shapes, index }: ShapeRef, place: CanvasPlace): ImageSize 
   };
 }
 
-/** The outline of shapes with parts is opaque and has no dashes. */
-function setStyle(
+/** Fills and outlines the path, and begins the next one. */
+function paintPath(context: CanvasRenderingContext2D, properties: RenderingProperties): void {
+  const { FILL_COLOR, STROKE_COLOR, IMAGE, SIZE } = properties;
+  if (visibleColour(FILL_COLOR) && !IMAGE) context.fill();
+  if (visibleColour(STROKE_COLOR) && wholeNumber(SIZE)) context.stroke();
+  context.beginPath();
+}
+
+const isOpaque = (colour: unknown) => !visibleColour(colour) || /^#(ff)?[\da-f]{6}$/i.test(String(colour));
+
+/** Sets the style of the records to come. The outline of shapes with parts is opaque and has no dashes. */
+function beginRun(
   context: CanvasRenderingContext2D,
   properties: RenderingProperties,
   density: number,
   hasParts: boolean,
-): void {
+): Run {
   const { FILL_COLOR, STROKE_COLOR, SIZE, STROKE_DASHARRAY } = properties;
   const stroke = typeof STROKE_COLOR === 'string' && hasParts ? `#${STROKE_COLOR.slice(-6)}` : STROKE_COLOR;
   context.strokeStyle = visibleColour(stroke) ?? 'transparent';
@@ -395,6 +422,11 @@ function setStyle(
   context.setTransform(1, 0, 0, 1, shift, shift);
   const dashes = !hasParts && Array.isArray(STROKE_DASHARRAY) ? STROKE_DASHARRAY : [];
   context.setLineDash(dashes.map((length) => Number(length) * density));
+  return {
+    isJoined: width >= WIDE_LINE * density,
+    isOpaque: isOpaque(FILL_COLOR) && isOpaque(stroke),
+    length: 0,
+  };
 }
 
 /** A shape that is turned around a point of its box, whose corners are the shape's first and third points. */

@@ -10,12 +10,22 @@ export function meetsBox({ shapes, index }: ShapeRef, { xMin, yMin, xMax, yMax }
   return boxes[i] <= xMax && boxes[i + 1] <= yMax && boxes[i + 2] >= xMin && boxes[i + 3] >= yMin;
 }
 
-/** Adds a shape to the path of a canvas. */
-export function traceShape(pen: CanvasPath, { shapes, index }: ShapeRef, place: CanvasPlace): void {
+/**
+ * Adds a shape to the path of a canvas.
+ *
+ * @param isJoined the last line of a ring is joined to the first one. It takes a canvas much longer, and shows only where
+ *   lines are wide.
+ */
+export function traceShape(
+  pen: CanvasPath,
+  { shapes, index }: ShapeRef,
+  place: CanvasPlace,
+  isJoined: boolean,
+): void {
   const isClosed = isArea(shapes.kinds[index]);
   const end = shapes.shapeStarts[index + 1];
   for (let path = shapes.shapeStarts[index]; path < end; path++) {
-    tracePath(pen, shapes, path, isClosed, place);
+    tracePath(pen, shapes, path, isClosed && isJoined, place);
   }
 }
 
@@ -24,14 +34,14 @@ function tracePath(
   pen: CanvasPath,
   { pathStarts, world }: FlatShapes,
   path: number,
-  isClosed: boolean,
+  isJoined: boolean,
   { scaleX, scaleY, left, top }: CanvasPlace,
 ): void {
   const from = pathStarts[path] * 2;
   let end = pathStarts[path + 1] * 2;
   if (end <= from) return;
-  // The last point of a ring is its first, to which the path is closed.
-  const isRing = isClosed && world[end - 2] === world[from] && world[end - 1] === world[from + 1];
+  // The last point of a ring is its first, to which the path is joined.
+  const isRing = isJoined && world[end - 2] === world[from] && world[end - 1] === world[from + 1];
   if (isRing) end -= 2;
   let x = Math.round(world[from] * scaleX - left);
   let y = Math.round(world[from + 1] * scaleY - top);
