@@ -72,10 +72,24 @@ export class AddContactCommand extends AbstractCommand {
         refuse(`nothing is known of ${resource.getResourceName()}`);
         return;
       }
+      this.watch(resource);
       const record = resource.getNewRecord();
       const recordSet = new RecordSet(resource.keyFields ?? undefined);
       recordSet.setRecord(record, true);
       this.surface.exec(recordSet);
     });
+  }
+
+  /** The card closes with the button that stores the contact, and leaves it to others to say so. */
+  private watch(resource: Resource): void {
+    const tell = ({ action }: { action: string }) => {
+      if (action === 'Insert') showToast('The contact is saved.', { header: this.label });
+    };
+    const end = () => {
+      resource.recordChanged.removeCallback(tell);
+      this.surface.surfaceClosed.removeCallback(end);
+    };
+    resource.recordChanged.addCallback(tell);
+    this.surface.surfaceClosed.addCallback(end);
   }
 }
