@@ -2,8 +2,11 @@ import { publish, publishAll } from '../foundation/names/names.ts';
 import { AbstractCommand } from './base/abstract-command.ts';
 import { InputValidator } from './base/input-validator.ts';
 import { CommandLogger } from './command-logger.ts';
+import { AutoPanningCommand } from './field/auto-panning-command.ts';
 import { Barcode } from './field/barcode.ts';
 import { DataReportingCommand } from './field/data-reporting-command.ts';
+import { LaunchNavigatorCommand } from './field/launch-navigator-command.ts';
+import { NavigateToJob } from './field/navigate-to-job.ts';
 import { TextToSpeechCommand } from './field/text-to-speech-command.ts';
 import { TransactRecord } from './field/transact-record.ts';
 import { VantuSurfaceCommand } from './field/vantu-surface-command.ts';
@@ -13,6 +16,7 @@ import { DefaultCommands } from './toolbar/default-commands.ts';
 
 publishAll('Qel.Toolkit.Commands', {
   AbstractCommand,
+  AutoPanningCommand,
   Barcode,
   CommandLogger,
   DataReportingCommand,
@@ -21,6 +25,7 @@ publishAll('Qel.Toolkit.Commands', {
   TransactRecord,
   VantuSurfaceCommand,
 });
+publishAll('Qel.Cookbook.Commands', { LaunchNavigatorCommand, NavigateToJob });
 publish('Qel.Toolkit.UI.InputValidator', InputValidator);
 publish('Qel.Cookbook.CommandMenu', CommandMenu);
 publishAll('Qel.Cookbook.CommandMenu.DefaultCommands', DefaultCommands);

@@ -1,13 +1,16 @@
-import { publish, publishAll } from '../foundation/names/names.ts';
+import { publishAll } from '../foundation/names/names.ts';
+import { ApplicationLog } from './application-log.ts';
 import { Factory, getClassFromString, getCommand } from './command-configuration.ts';
 import { Battery, isPhoneShell, Mode } from './device-mode.ts';
 import { ImageResampler } from './image-resampler.ts';
+import { RecentList } from './recent-list.ts';
 import {
   loadDisplayScripts,
   loadRecordProcessors,
   loadUserScripts2,
   uniqueScripts,
 } from './record-scripts.ts';
+import { ShakeEvent } from './shake-event.ts';
 import { TTSService } from './tts-service.ts';
 
 publishAll('Qel.Util', {
@@ -15,6 +18,7 @@ publishAll('Qel.Util', {
   getClassFromString,
   getCommand,
   ImageResampler,
+  MRU: RecentList,
   isPhoneShell: () => isPhoneShell(),
   loadDisplayScripts,
   loadRecordProcessors,
@@ -22,4 +26,4 @@ publishAll('Qel.Util', {
   uniqueScripts,
 });
 publishAll('Qel.Util.Mobile', { Battery, Mode });
-publish('Qel.Toolkit.TTSService', TTSService);
+publishAll('Qel.Toolkit', { Log: ApplicationLog, ShakeEvent, TTSService });

@@ -1,5 +1,5 @@
-import { tellUser } from '../../platform/shell/dialogs.ts';
 import { CommandWrapper } from '../base/command-wrapper.ts';
+import { fixedControl } from '../base/fixed-control.ts';
 
 /** Runs the command that its parameter `ClassName` names. */
 export class VantuSurfaceCommand extends CommandWrapper {
@@ -12,9 +12,6 @@ export class VantuSurfaceCommand extends CommandWrapper {
   }
 
   override getDTC() {
-    return {
-      load: () => tellUser('Not support the modification', 'Command'),
-      getUserInput: () => this.params,
-    };
+    return fixedControl(this, 'Command');
   }
 }

@@ -11,11 +11,13 @@ export function canNavigate(): boolean {
 export function navigateTo(destination: LatitudeLongitude, start?: LatitudeLongitude): Promise<void> {
   const plugin = findPlugin('launchnavigator');
   if (!plugin?.navigate) return Promise.reject(new MissingAbilityError('navigation app'));
+  // The plugin tells the two forms apart by what stands in the second place.
+  const places = start ? [destination, start] : [destination];
   return new Promise((resolve, reject) => {
-    plugin.navigate(destination, {
-      ...(start && { start }),
-      successCallback: () => resolve(),
-      errorCallback: (failure: unknown) => reject(new Error(String(failure))),
-    });
+    plugin.navigate(
+      ...places,
+      () => resolve(),
+      (failure: unknown) => reject(new Error(String(failure))),
+    );
   });
 }
