@@ -18,6 +18,9 @@ import { detailsReducer } from './details/reducer.ts';
 import * as recordingActions from './recording/actions.ts';
 import { AALPanelContainer } from './recording/recording-view.tsx';
 import { aalPanelReducer } from './recording/reducer.ts';
+import * as sectionActions from './sections/actions.ts';
+import { sectionPanelReducer } from './sections/reducer.ts';
+import { SectionPanelContainer } from './sections/sections-view.tsx';
 import { PANEL_ACTIONS, publishedCreators, publishedTypes } from './state/actions.ts';
 import {
   CommandMenuPanelReducer,
@@ -54,12 +57,14 @@ export const StoreSurfaces: Record<string, unknown> = {
   CommandMenu,
   DetailsContainer,
   AALPanelContainer,
+  SectionPanelContainer,
   AALPanelActions: { ...recordingActions },
 
   ...confirmActions,
   ...commandMenuActions,
   ...detailsActions,
   ...recordingActions,
+  ...sectionActions,
 
   modalReducer,
   modalReducerV2,
@@ -70,6 +75,7 @@ export const StoreSurfaces: Record<string, unknown> = {
   commandMenuReducer,
   detailsReducer,
   aalPanelReducer,
+  sectionPanelReducer,
 };
 
 for (const [kind, actions] of PANEL_ACTIONS) {

@@ -7,6 +7,7 @@ import { DetailSurface } from './details/detail-surface.ts';
 import { StoreSurfaces } from './export-table.ts';
 import { GeoLocationRecorderPanel } from './recorder/recorder-panel.ts';
 import { RecordingSurface } from './recording/recording-surface.ts';
+import { SectionSurface } from './sections/section-surface.ts';
 import { CommandMenuPanelEvents, WorkflowPanelEvents } from './surface-events.ts';
 import {
   CommandMenuPanelSurface,
@@ -29,6 +30,7 @@ publishAll('Qel.Toolkit.UI.Surfaces', {
   Confirm: ConfirmSurface,
   Detail: DetailSurface,
   AALPanel: RecordingSurface,
+  Panel: SectionSurface,
 });
 publishAll('Qel.Cookbook', { CommandMenuCommand, CommandMenuWrapper });
 publish('Qel.Toolkit.UI.GeoLocationRecorder', GeoLocationRecorderPanel);

@@ -10,8 +10,8 @@ const PUBLISHED = {
   Qel: `Abstraction Cookbook Identify Layers Legacy UI Exception TransactionClient`,
   'Qel.Cookbook': 'AppInstantiator CommandMenu Commands SetupMenu VantuMenu',
   'Qel.Cookbook.CommandMenu.DefaultCommands': 'CheckIn GeoLocate HomeView Logout Redo Undo',
-  'Qel.Toolkit': 'Query UI',
-  'Qel.Toolkit.UI': 'CssClassToggler',
+  'Qel.Toolkit': 'Help Log Query ShakeEvent UI',
+  'Qel.Toolkit.UI': 'CssClassToggler HelpEnabledControl',
   'Qel.Env': 'ApplicationObjectNames ApplicationObjects Connections Resources',
   'Qel.Env.ApplicationObjects': 'addMap',
   'Qel.Env.Connections': 'getConnectionId getConnectionObject',
@@ -38,7 +38,7 @@ const PUBLISHED = {
   'Qel.Core.WktTools': '_deleteBlankStringFromArray getGeoStructFromWkt',
 
   'Qel.Util': `DoPostDirect Debug Error EventManager EventPriority Factory GeometryToGeoJSON GetPointFromDistance
-    GetProperty GetResource GetResourceRef ResolveAliases ResolveFolderAliases Warn XML2JSON _constructParamsDict
+    GetProperty GetResource GetResourceRef MRU ResolveAliases ResolveFolderAliases Warn XML2JSON _constructParamsDict
     _constructUrlFromHashtable _constructUrlFromHashtableUseEncoding _getType _joinArr _populateFromJson addBuffer
     buildJsonResponse clone convertUnit createPackage createPlexaGeom debug decodeRenderingProperty encodeHtmlValue
     encodeRenderingProperty encodeXmlAttributeValue encodeXmlName encodeXmlValue error evaluateCalculatedFields
@@ -66,8 +66,9 @@ const PUBLISHED = {
     removeAllDetailsPage removeDetailsPage removeRoute routeSelected runCommandMenuItem saveRecording
     selectCommandMenuItem setDetailsPage setPath startRecording togglePreviewMode updateAALPanelDetail
     workflowPanelReducer`,
-  'Qel.Toolkit.UI.Surfaces': `AALPanel CommandMenu CommandMenuPanel CommandMenuPanelEvents Confirm Detail FullScreenPanel
-    Modal ModalV2 SurfaceContainerFactory WorkflowPanel WorkflowPanelEvents`,
+  'Qel.Toolkit.UI.Surfaces': `AALPanel Balloon ClassicUIDialog CommandMenu CommandMenuPanel CommandMenuPanelEvents
+    Confirm Detail FullScreenPanel Modal ModalV2 Page Panel ShowMoreResults Summary SurfaceContainerFactory WorkflowPanel
+    WorkflowPanelEvents`,
   'Qel.Toolkit.Locate': 'Generic GetBoundsForDisplayResults',
   'Qel.Toolkit.Commands.Locate': 'Address Query',
   'Qel.Toolkit.UI.Locate': `AddressAutocomplete ContactAutocomplete ProximityAddressAutocomplete
@@ -78,7 +79,8 @@ const PUBLISHED = {
   'Qel.Util.Mobile': 'Battery Mode',
 };
 
-const PUBLISHED_GLOBALS = `DataSetMemento DrawingMemento EditMemento FieldMemento Memento NameValueMemento QEVBaseCommand
+const PUBLISHED_GLOBALS = `DataSetMemento DrawingMemento EditMemento FieldMemento Memento MenuBalloon NameValueMemento
+  PageTransitions QEVBaseCommand
   RecordMemento RecordSetModifiedMemento ValueMemento ViewMemento WKT distanceBetweenLatLongs geoJsonGeomToWKT
   htmlEscape`;
 

@@ -1,10 +1,19 @@
-import { publish, publishAll } from '../foundation/names/names.ts';
+import { publish, publishAll, publishGlobal } from '../foundation/names/names.ts';
+import { MenuBalloon } from './balloon-menu/menu-balloon.ts';
+import { Balloon } from './classic/balloon.ts';
+import { ClassicUIDialog } from './classic/dialog.ts';
+import { ShowMoreResults } from './classic/more-results.ts';
+import { Page } from './classic/page.ts';
+import { Summary } from './classic/summary.ts';
 import { AddContactCommand } from './commands/add-contact-command.ts';
 import { OpenUrl } from './commands/open-url.ts';
 import { ShowInSurfaceCommand } from './commands/show-in-surface.ts';
 import { SurfaceContainerFactory } from './container-factory.ts';
 import { FieldPickerComponent } from './field-picker/field-picker-component.ts';
 import { FieldPickerUI } from './field-picker/field-picker-ui.ts';
+import { Help } from './help/help.ts';
+import { HelpEnabledControl } from './help/help-control.ts';
+import { PageTransitions } from './page-stack/page-transitions.ts';
 import { Templates } from './templates/templates.ts';
 import { MapCard } from './thumbnails/map-card.ts';
 import { ShowLargeThumbnail } from './thumbnails/show-large-thumbnail.ts';
@@ -24,7 +33,18 @@ import { StencilClassWidget } from './widgets/stencil-widget.ts';
 import { StopWatch } from './widgets/stopwatch-widget.ts';
 import { activeWidgets, IWidget } from './widgets/widget.ts';
 
-publish('Qel.Toolkit.UI.Surfaces.SurfaceContainerFactory', SurfaceContainerFactory);
+publishGlobal('MenuBalloon', MenuBalloon);
+publishGlobal('PageTransitions', PageTransitions);
+publishAll('Qel.Toolkit.UI.Surfaces', {
+  Balloon,
+  ClassicUIDialog,
+  Page,
+  ShowMoreResults,
+  Summary,
+  SurfaceContainerFactory,
+});
+publish('Qel.Toolkit.Help', Help);
+publish('Qel.Toolkit.UI.HelpEnabledControl', HelpEnabledControl);
 publishAll('Qel.Toolkit.UI.Widgets', {
   IWidget,
   Location,

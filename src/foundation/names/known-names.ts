@@ -106,6 +106,10 @@ export interface SharedObjects {
   displayCache?: { removeLayer(layer: IMapLayer): void };
   /** Factories of surfaces that a page around the app offers. */
   surfaces?: { _default?: SurfaceFactory };
+  /** The text "false" hides what only helps while an application is being set up. */
+  debugMode?: string;
+  /** A link of the page around the app that shows its target in a lightbox. */
+  surfaceEditorBox?: HTMLElement;
   /** Limits of streamed layers, which configuration registers. */
   SFLConfig?: { maxCftidNumPerRequest?: number | string };
 
@@ -123,6 +127,10 @@ export interface PublishedNames {
   knownFolderLocations?: FolderTable;
   map?: ComposedMap;
   MAPKEY?: string;
+  /** Takes the selection's balloon and shape off the map. A page around the app may offer it. */
+  resetBalloonAndShape?: (map: ComposedMap | undefined) => void;
+  /** Puts commands that log activities into places of a page. A page around the app may offer it. */
+  setupLogActivityToolbar?: (mapName: string, places: Record<string, ArrayLike<Element>>) => void;
   'Qel.CommandContext': CommandContext;
   'Qel.Core.Cache'?: IResponseCache & { init?(connection: IConnection, registry: ObjectRegistry): void };
   'Qel.Core.Drawing.Symbolizer': typeof Symbolizer;

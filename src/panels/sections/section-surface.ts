@@ -1,0 +1,91 @@
+import { QelEvent } from '../../foundation/events/event.ts';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { callSafely } from '../../foundation/util/call-safely.ts';
+import { debug } from '../../foundation/util/log.ts';
+import type { SurfaceContainer, SurfaceContainerParameters } from '../../surfaces/container.ts';
+import { park } from '../parking.ts';
+import {
+  addPanel,
+  addSection,
+  closePanel,
+  removePanel,
+  removeSection,
+  toggleActiveSection,
+} from './actions.ts';
+import type { Section, SectionPanel } from './reducer.ts';
+
+const DEFAULTS: Record<string, any> = {
+  location: 'details',
+  activeSection: '',
+  panelId: 'DetailPanel',
+  panelProperty: 'full-height on-right is-translucent has-subpanel-bottom hide2',
+  toolBarProperty: '',
+  sectionProperty: 'content_section',
+  isCollapsed: true,
+  sections: [],
+};
+
+/** What was given for a parameter, unless it is empty: then the default holds. */
+function given(params: SurfaceContainerParameters | undefined): Record<string, any> {
+  const { isCollapsed } = params ?? {};
+  const filled = Object.entries(params ?? {}).filter(([, value]) => value);
+  return { ...Object.fromEntries(filled), ...(typeof isCollapsed === 'boolean' && { isCollapsed }) };
+}
+
+const sectionIdOf = (contents: Element) => `${contents.id}_section`;
+
+/** Shows an element as a section of a panel, which it shares with others that name the same panel. */
+export class SectionSurface implements SurfaceContainer {
+  /** Heard once for each removal. */
+  readonly onDisposeListener = new QelEvent<void>();
+  private readonly panelId: string;
+  private holder: Element | undefined;
+
+  constructor(params?: SurfaceContainerParameters) {
+    debug('Summary: Constructing "panel" surface container.');
+    const { panelId, ...others } = { ...DEFAULTS, ...given(params) };
+    const names = Object.keys(DEFAULTS).filter((name) => name !== 'panelId');
+    const panel = Object.fromEntries(names.map((name) => [name, others[name]]));
+    this.panelId = panelId;
+    this.dispatch(addPanel(panelId, { ...panel, id: panelId } as SectionPanel));
+  }
+
+  render(contents: HTMLElement, callback?: () => void): void {
+    debug(`Panel: ${contents}`);
+    const { panelId } = this;
+    contents.id ||= getGuid();
+    const id = sectionIdOf(contents);
+    this.dispatch(removeSection(panelId, id));
+    this.holder?.remove();
+    this.holder = park(contents, `${id}_holder`);
+    const title = contents.querySelector('.title')?.innerHTML ?? '';
+    const section: Section = { id, legacyId: contents.id, name: title, title };
+    this.dispatch(addSection(panelId, section));
+    // Where no view has taken them, the contents go on waiting.
+    if (this.holder.childElementCount === 0) this.holder.remove();
+    this.show(callback);
+    this.dispatch(toggleActiveSection(panelId, id));
+  }
+
+  show(callback?: () => void): void {
+    this.dispatch(closePanel(this.panelId, false));
+    callSafely(callback);
+  }
+
+  hide(): void {
+    this.dispatch(closePanel(this.panelId, true));
+  }
+
+  remove(callback?: () => void): void {
+    debug('Panel: remove');
+    this.dispatch(removePanel(this.panelId));
+    this.holder?.remove();
+    callSafely(callback);
+    this.onDisposeListener._notify();
+  }
+
+  private dispatch(action: object): void {
+    StoreManager.getStore().dispatch(action);
+  }
+}
