@@ -3,7 +3,7 @@ import { Qel, resolveName } from '../../foundation/names/names.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { debug } from '../../foundation/util/log.ts';
 import type { SurfaceContainer } from '../container.ts';
-import { leavePage, PageTransitions } from '../page-stack/page-transitions.ts';
+import { leavePage, PageTransitions, whenAtRest } from '../page-stack/page-transitions.ts';
 import { addContextHelp, type ClassicParameters, type Contents, fill, runFrame } from './chrome.ts';
 
 interface PageParameters extends ClassicParameters {
@@ -49,19 +49,30 @@ export class Page implements SurfaceContainer {
     this.params = { ...DEFAULTS, ...params };
   }
 
-  /** Calls back with the element that holds the contents; with nothing when there can't be a page now. */
+  /**
+   * Calls back with the element that holds the contents; with nothing when there is no frame for them. While another page
+   * is on its way, this one waits for it.
+   */
   render(contents: Contents, callback?: (place?: Element) => void): void {
+    this.isDisposed = false;
     runFrame('pagetemplate', this.params, (markup) => {
-      const page = markup === null ? undefined : this.addPage(markup);
-      const place = page?.querySelector('.details-content') ?? undefined;
-      if (place) fill(place, contents);
-      if (page) addContextHelp(this.params.contextHelp, page);
-      callSafely(callback, place);
+      if (markup === null) {
+        callSafely(callback);
+        return;
+      }
+      const wrapper = findWrapper();
+      whenAtRest(wrapper, () => {
+        const page = this.isDisposed ? undefined : this.addPage(wrapper, markup);
+        const place = page?.querySelector('.details-content') ?? undefined;
+        if (place) fill(place, contents);
+        if (page) addContextHelp(this.params.contextHelp, page);
+        else tidy(wrapper);
+        callSafely(callback, place);
+      });
     });
   }
 
-  private addPage(markup: string): Element | undefined {
-    const wrapper = findWrapper();
+  private addPage(wrapper: Element, markup: string): Element | undefined {
     const page = PageTransitions.addPage(Number.POSITIVE_INFINITY, wrapper, {
       fullHtml: markup,
       listener: () => {
@@ -71,7 +82,6 @@ export class Page implements SurfaceContainer {
     });
     if (!page) return undefined;
     this.page = page;
-    this.isDisposed = false;
     this.show();
     page.querySelector('#close-list-view')?.addEventListener('click', () => this.remove());
     const places = ACTIVITIES.map((activity) => [

@@ -275,6 +275,13 @@ function makePage({ tag = 'div', id, class: className, fullHtml }: PageOptions):
   return page;
 }
 
+/** Runs the work as soon as the wrapper rests; each piece of work finds it at rest again. */
+export function whenAtRest(wrapper: Element, work: () => void): void {
+  const stack = stackOf(wrapper);
+  if (stack.isAnimating) stack.atRest.push(() => whenAtRest(wrapper, work));
+  else work();
+}
+
 /**
  * Takes a page away for good as soon as its wrapper rests. When it is the one that is shown, the page before it comes
  * back.
@@ -282,20 +289,18 @@ function makePage({ tag = 'div', id, class: className, fullHtml }: PageOptions):
 export function leavePage(page: Element, animation: AnimationChoice): void {
   const wrapper = PageTransitions.getParentWrapper(page.parentElement);
   if (!wrapper) return;
-  const stack = stackOf(wrapper);
-  if (stack.isAnimating) {
-    stack.atRest.push(() => leavePage(page, animation));
-    return;
-  }
-  const remove = () => PageTransitions.removePage(page, wrapper);
-  const pages = pagesOf(wrapper);
-  const index = pages.indexOf(page);
-  if (index !== stack.current) remove();
-  else if (pages.length > 1) goTo(index > 0 ? index - 1 : 1, animation, wrapper, remove);
-  else {
-    page.classList.remove(CURRENT);
-    remove();
-  }
+  whenAtRest(wrapper, () => {
+    const remove = () => PageTransitions.removePage(page, wrapper);
+    const pages = pagesOf(wrapper);
+    const index = pages.indexOf(page);
+    if (index < 0) return;
+    if (index !== stackOf(wrapper).current) remove();
+    else if (pages.length > 1) goTo(index > 0 ? index - 1 : 1, animation, wrapper, remove);
+    else {
+      page.classList.remove(CURRENT);
+      remove();
+    }
+  });
 }
 
 const bindDocument = () => PageTransitions.bindTriggers(document.documentElement);
