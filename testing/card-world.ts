@@ -21,7 +21,7 @@ const LOCATIONS = ['USER', 'PRODUCTION'].map(
 
 export interface CardWorld extends TestWorld {
   registry: ObjectRegistry;
-  /** A parcel as a tap finds it: no more than its key and its number. */
+  /** A parcel as a tap finds it: no more than its key, its bucket and its number. */
   tappedParcel(apn: string): Promise<Record>;
   /** Puts a file on the service, in place of the one that is there. */
   putFile(path: string, text: string): Promise<void>;
@@ -43,10 +43,12 @@ export async function openCardWorld(): Promise<CardWorld> {
   return Object.assign(world, {
     registry,
     async tappedParcel(apn: string) {
-      const query = { datasource: PARCELS, fields: '_QEL_ID', query: `APN = '${apn}'` };
+      const query = { datasource: PARCELS, fields: '_QEL_ID,_CFTID', query: `APN = '${apn}'` };
       const answer = await world.ask('GetQuery.aspx', query);
       const record = new Record('_QEL_ID', PARCELS);
-      record.val('_QEL_ID', answer.Response.Results.Data.Row._QEL_ID, FieldTypes.String);
+      const { _QEL_ID, _CFTID } = answer.Response.Results.Data.Row;
+      record.val('_QEL_ID', _QEL_ID, FieldTypes.String);
+      record.val('_CFTID', _CFTID, FieldTypes.String);
       record.val('APN', apn, FieldTypes.String);
       return record;
     },

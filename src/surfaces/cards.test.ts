@@ -39,6 +39,8 @@ test('a tapped parcel shows what is known, then all of it, and keeps up with its
   const widget = await showCard(await tappedParcel());
   await vi.waitFor(() => expect(text()).toContain('Parcel 11-114-18'));
   await vi.waitFor(() => expect(text()).toMatch(/Owner.+Land use/));
+  const { requests } = await world.state();
+  expect(JSON.stringify(requests)).toMatch(/_CFTID,_QEL_ID/i);
 
   widget.recordSet.getByIndex(0)!.val('OWNER_NAME_1', 'Elldottir & <b>Sons</b>');
   await vi.waitFor(() => expect(text()).toContain('Elldottir & <b>Sons</b>'));

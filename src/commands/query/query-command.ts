@@ -120,11 +120,14 @@ export class QueryCommand extends AbstractCommand {
   /** A streamed record is found by its bucket and its key together. */
   private keyOf(record: DataRecord): RequestParameters {
     const { KeyFields, KeyValues } = this.params;
-    if (KeyFields) return { keyName: KeyFields, keyValue: KeyValues || record.val(KeyFields) };
-    const [bucket, field, key] = [record.val('_CFTID'), record.getKeyField(), record.getKey()];
-    return bucket
-      ? { keyName: `_CFTID,${field}`, keyValue: `${bucket}:${key}` }
-      : { keyName: field, keyValue: key };
+    if (KeyFields && KeyValues) return { keyName: KeyFields, keyValue: KeyValues };
+    const names = KeyFields ? String(KeyFields).split(',') : record.getCompositeKeyField();
+    const wanted = !KeyFields && record.val('_CFTID') ? ['_CFTID', ...names] : names;
+    return {
+      keyName: wanted.join(','),
+      keyValue:
+        wanted.length === 1 ? record.val(wanted[0]) : wanted.map((name) => record.val(name)).join(':'),
+    };
   }
 
   private queryConnection() {
@@ -174,7 +177,7 @@ export class QueryCommand extends AbstractCommand {
     const follows = Boolean(params.WatchPosition);
     const geometry = params.IgnoreRecord || follows ? null : passed?.getByIndex(0)?.val('GEOMETRY');
     const take = (fix: PositionFix) => {
-      if (!this.accept(fix)) return;
+      if (!this.accept(fix) && follows) return;
       const { longitude, latitude } = fix.coords;
       const number = ++this.asked;
       const around = {

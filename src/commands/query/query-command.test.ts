@@ -1,0 +1,131 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { readWkt } from '../../geometry/wkt.ts';
+import { Record } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import { QueryCommand } from './query-command.ts';
+
+const getJson = vi.fn();
+const asked = () => getJson.mock.calls.map(([page, params]) => [page, params]);
+
+function setWith(values: object, keyFields = ['_QEL_ID']): RecordSet {
+  const record = new Record(keyFields, 'Acct/Parcels');
+  for (const [name, value] of Object.entries(values)) record.val(name, value);
+  const set = new RecordSet(keyFields);
+  set.setRecord(record);
+  return set;
+}
+
+const answerWith = (...rows: object[]) => ({ Response: { Results: { Data: { Row: rows } } } });
+
+beforeEach(() => {
+  getJson.mockReset();
+  Connections.MX = { getJson } as any;
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(() => {
+  delete Connections.MX;
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+function makeCommand(params: object): QueryCommand {
+  return new QueryCommand({ ResourceName: 'Acct/Parcels', ConnectionId: 'MX', ...params }, {} as any);
+}
+
+test.each([
+  ['its own', {}, { _QEL_ID: 17 }, ['_QEL_ID'], { keyName: '_QEL_ID', keyValue: 17 }],
+  [
+    'of a streamed one',
+    {},
+    { _QEL_ID: 17, _CFTID: '023' },
+    ['_QEL_ID'],
+    { keyName: '_CFTID,_QEL_ID', keyValue: '023:17' },
+  ],
+  ['of several fields', {}, { A: 1, B: 2 }, ['A', 'B'], { keyName: 'A,B', keyValue: '1:2' }],
+  [
+    'that is configured',
+    { KeyFields: 'APN', KeyValues: '5' },
+    { _QEL_ID: 17 },
+    ['_QEL_ID'],
+    { keyName: 'APN', keyValue: '5' },
+  ],
+  [
+    'in another field',
+    { KeyFields: 'APN' },
+    { _QEL_ID: 17, APN: '11-1' },
+    ['_QEL_ID'],
+    { keyName: 'APN', keyValue: '11-1' },
+  ],
+])('a record is asked for by the key %s', (_which, params, values, keyFields, key) => {
+  const command = makeCommand({ Service: 'GETBYKEY', Fields: '*', Label: 'x', ...params });
+  command.exec(setWith(values, keyFields));
+  const [page, request] = asked()[0];
+  expect(page).toBe('GETBYKEY.aspx');
+  expect(request).toMatchObject({ ...key, dataSource: 'Acct/Parcels', fields: '*', label: 'x' });
+  expect(Object.keys(request)).not.toContain('KeyFields');
+  // The next record is asked for by its own key.
+  command.exec(setWith({ ...values, _QEL_ID: 18, A: 9 }, keyFields));
+  if (!('KeyFields' in params)) expect(asked()[1][1].keyValue).not.toBe(key.keyValue);
+});
+
+test('what is known already is not asked for; a failure gives an empty set with its reason', () => {
+  const callback = vi.fn();
+  const known = setWith({ _QEL_ID: 1, APN: '11-1', OWNER: 'Ida' });
+  makeCommand({ Service: 'GETBYKEY', RequiredFields: 'APN, OWNER' }).exec(known, callback);
+  expect(callback).toHaveBeenCalledExactlyOnceWith(known);
+  expect(getJson).not.toHaveBeenCalled();
+
+  getJson.mockImplementation((_page, _params, _success, fail) => fail(new Error('offline')));
+  makeCommand({ Service: 'GETBYKEY' }).exec(known, callback);
+  const [set, failure] = callback.mock.lastCall!;
+  expect([set.getCount(), failure.message]).toEqual([0, 'offline']);
+});
+
+test('around the device it asks where it is, each time anew; following it, only when it has moved', () => {
+  vi.useFakeTimers();
+  const fixAt = (longitude: number) => ({ coords: { longitude, latitude: 38, accuracy: 5 }, timestamp: 0 });
+  let move: (fix: object) => void = () => {};
+  const { geolocation } = navigator;
+  vi.spyOn(geolocation, 'getCurrentPosition').mockImplementation((take) => take(fixAt(-98) as any));
+  vi.spyOn(geolocation, 'watchPosition').mockImplementation((take) => {
+    move = take as any;
+    return 1;
+  });
+  const command = makeCommand({ Service: 'GETBYGEOMETRY' });
+  for (let run = 1; run <= 2; run++) {
+    command.exec();
+    vi.advanceTimersByTime(1000);
+    expect(getJson).toHaveBeenCalledTimes(run);
+  }
+  expect(asked()[0][1]).toMatchObject({ geo: 'POINT(-98 38)', geoBufferDist: 100, geoBufferUnit: 3 });
+
+  getJson.mockClear();
+  const follower = makeCommand({ Service: 'GETBYGEOMETRY', WatchPosition: true });
+  follower.exec();
+  vi.advanceTimersByTime(1000);
+  // About 4 and 12 metres from the first.
+  for (const longitude of [-98, -97.99995, -97.99986]) move(fixAt(longitude));
+  expect(asked().map(([, { geo }]) => geo)).toEqual(['POINT(-98 38)', 'POINT(-97.99986 38)']);
+
+  vi.mocked(geolocation.watchPosition).mockClear();
+  follower.exec();
+  follower.clearWatches();
+  vi.advanceTimersByTime(2000);
+  expect(geolocation.watchPosition).not.toHaveBeenCalled();
+});
+
+test('what lies ahead comes before what is nearer behind', () => {
+  vi.useFakeTimers();
+  vi.spyOn(navigator.geolocation, 'getCurrentPosition').mockImplementation((take) =>
+    take({ coords: { longitude: 0, latitude: 0, accuracy: 5 }, timestamp: 0 } as any),
+  );
+  const place = (_QEL_ID: string, wkt: string) => ({ _QEL_ID, GEOMETRY: readWkt(wkt) });
+  // Without a compass the heading counts as 220 degrees, towards the south-west.
+  const rows = [place('behind', 'POINT(0.001 0.001)'), place('ahead', 'POINT(-0.002 -0.002)')];
+  getJson.mockImplementation((_page, _params, success) => success(answerWith(...rows)));
+  const command = makeCommand({ Service: 'GETBYGEOMETRY' });
+  command.exec();
+  vi.advanceTimersByTime(1000);
+  expect(command.getRecords().map((record) => record.val('_QEL_ID'))).toEqual(['ahead', 'behind']);
+});
