@@ -26,7 +26,9 @@ const TYPES: Record<string, string> = {
 /** Answers as text, unless the caller wants JSON and the file has such a form. */
 export const getFile: Page = (request) => {
   const path = request.path(request.need('file'));
-  const file = request.world.files.read(path);
+  const { files } = request.world;
+  // Symbols are named as in styles, which begin at the app's own folder.
+  const file = files.read(path) ?? (/\.svg$/i.test(path) ? files.read(`App.Vantu/${path}`) : undefined);
   if (!file) throw new Failure(`File not found: ${path}`, 'FILE_NOT_FOUND');
   const format = request.get('outputFormat')?.toLowerCase();
   const output = request.get('output')?.toLowerCase() ?? 'json';

@@ -1,0 +1,184 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { BasicSymbolizer } from '../../drawing/symbolizers/basic-symbolizer.ts';
+import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
+import { LabelSymbolizer } from '../../drawing/symbolizers/label-symbolizer.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { latLongToPix } from '../../geometry/quadkeys.ts';
+import { buildJsonResponse } from '../../records/answer-rows.ts';
+import { Record } from '../../records/record.ts';
+import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
+import type { Bucket, BucketRow } from '../bucket-row.ts';
+import { SFLResourceReference } from '../reference/sfl-resource-reference.ts';
+import { CanvasRenderer, type RecordCanvas } from './canvas-renderer.ts';
+import { getContour, getStart } from './image-outline.ts';
+import { colourSvg } from './symbol-images.ts';
+
+const ZOOM = 17;
+/** Degrees of longitude in one pixel. */
+const PIXEL = 360 / (256 * 2 ** ZOOM);
+
+afterEach(() => {
+  delete Connections.MX;
+  vi.restoreAllMocks();
+});
+
+/** A reference whose rows say themselves how they are drawn, in `symbolizer`. */
+function referenceOf(answers: { [page: string]: unknown } = {}): SFLResourceReference {
+  Connections.MX = {
+    getBaseUrl: () => '/nowhere/',
+    finalizeUrl: (url: string) => url,
+    isReady: () => true,
+    getJson: vi.fn((page: string, _params: unknown, success: any, failure: any) =>
+      answers[page] === undefined ? failure(new Error('offline')) : success(answers[page]),
+    ),
+  };
+  const reference = new SFLResourceReference('P', 'MX');
+  reference.getResource = () => null;
+  reference.allocateSymbolizer = (row, _overrides, callback) => callback!(row.symbolizer);
+  return reference;
+}
+
+/** A square of ten pixels on the equator, beginning at a pixel. */
+const square = (x: number, type = 'POLYGON', size = 10): string => {
+  const [left, right, bottom] = [x * PIXEL, (x + size) * PIXEL, -size * PIXEL];
+  const ring = `(${left} 0,${right} 0,${right} ${bottom},${left} ${bottom},${left} 0)`;
+  return type === 'LINESTRING' ? `LINESTRING${ring}` : `${type}(${ring})`;
+};
+
+async function draw(
+  rows: { GEOMETRY?: string; symbolizer?: Symbolizer; [name: string]: unknown }[],
+  reference = referenceOf(),
+): Promise<{ alpha: (x: number, y: number) => number; drawn: unknown[]; calls: number }> {
+  const canvas = document.createElement('canvas') as RecordCanvas;
+  canvas.width = canvas.height = 100;
+  canvas.context = canvas.getContext('2d', { willReadFrequently: true })!;
+  const pixel = latLongToPix(0, 0, ZOOM);
+  const corner = { x: pixel.x - 0.5, y: pixel.y - 0.5 };
+  const finished = vi.fn();
+  const bucket = buildJsonResponse('P', rows as any) as Bucket;
+  new CanvasRenderer().renderCanvas(
+    bucket,
+    reference,
+    '0',
+    null,
+    canvas,
+    ZOOM,
+    corner,
+    finished,
+    undefined,
+    true,
+  );
+  await vi.waitFor(() => expect(finished).toHaveBeenCalled());
+  await new Promise((resolve) => setTimeout(resolve));
+  return {
+    alpha: (x, y) => canvas.context.getImageData(x, y, 1, 1).data[3],
+    drawn: (rows as BucketRow[]).map(({ _qel_visible }) => _qel_visible ?? false),
+    calls: finished.mock.calls.length,
+  };
+}
+
+test('areas and lines are drawn where they lie, with what their style says', async () => {
+  const filled = new BasicSymbolizer({ FILL_COLOR: '#80ff0000' });
+  const outlined = new BasicSymbolizer({ STROKE_COLOR: '#ff0000ff', SIZE: 4 });
+  const hole = square(53, 'POLYGON', 4).replace('POLYGON(', '').slice(0, -1);
+  const reversed = `(${hole.slice(1, -1).split(',').reverse().join(',')})`;
+  const { alpha, drawn, calls } = await draw([
+    { GEOMETRY: square(0), symbolizer: filled, _GEO_TYPE: 3 },
+    { GEOMETRY: square(20), symbolizer: outlined, _GEO_TYPE: 3 },
+    { GEOMETRY: square(50).replace(/\)$/, `,${reversed})`), symbolizer: filled },
+    { GEOMETRY: `POINT(${70 * PIXEL} 0)`, symbolizer: filled },
+    { symbolizer: filled },
+    { GEOMETRY: square(80) },
+  ]);
+  expect(drawn).toEqual([true, true, true, false, false, false]);
+  expect([alpha(5, 5), alpha(15, 5), alpha(25, 5), alpha(20, 5)]).toEqual([128, 0, 0, 255]);
+  // The courtyard stays open.
+  expect([alpha(51, 5), alpha(55, 2), alpha(85, 5)]).toEqual([128, 0, 0]);
+  expect(calls).toBe(1);
+});
+
+test('display filters hide records, and change how one record is drawn, not its neighbours', async () => {
+  const symbolizer = new BasicSymbolizer({ FILL_COLOR: '#ffff0000' });
+  const reference = referenceOf();
+  const rows = [0, 20, 40].map((x) => ({ _QEL_ID: String(x), GEOMETRY: square(x), symbolizer })) as any[];
+  for (const { _QEL_ID } of rows.slice(0, 2)) {
+    const record = new Record(['_QEL_ID'], 'P');
+    record.val('_QEL_ID', _QEL_ID);
+    record.val('symbolizer', symbolizer);
+    reference.getDataManager().addRecordCA(null, record);
+  }
+  const filter = (record: Record, properties: any) => {
+    if (record.val('_QEL_ID') === '0') return false;
+    properties.FILL_COLOR = '#40ff0000';
+    return true;
+  };
+  reference.displayFilters = [{ filter }];
+  const { alpha, drawn } = await draw(rows, reference);
+  // Without a record there is nothing to decide on.
+  expect(drawn).toEqual([false, true, false]);
+  expect(rows.map((row) => row._qel_passedDisplayFilter)).toEqual([false, true, false]);
+  expect([alpha(5, 5), alpha(25, 5), alpha(45, 5)]).toEqual([0, 64, 0]);
+  expect(symbolizer.renderingProperty.FILL_COLOR).toBe('#ffff0000');
+});
+
+test('labels tell the ground that they cover', async () => {
+  const properties = { FILL_COLOR: '#000000', FONT_SIZE: 12, LABEL_FIELD: 'NAME' };
+  const row: BucketRow = { GEOMETRY: `POINT(${50 * PIXEL} ${-50 * PIXEL})` as any, NAME: 'HHHH\nHH' };
+  const { drawn, alpha } = await draw([
+    Object.assign(row, { symbolizer: new LabelSymbolizer(properties) }) as any,
+  ]);
+  expect(drawn).toEqual([true]);
+  const painted = Array.from({ length: 100 }, (_, y) => alpha(36, y)).filter(Boolean).length;
+  expect(painted).toBeGreaterThan(5);
+  const { xMin, xMax, yMin, yMax } = row.RENDERING_PROPS!;
+  expect([(xMin + xMax) / 2 / PIXEL, (yMin + yMax) / 2 / PIXEL].map(Math.round)).toEqual([50, -50]);
+  expect(Math.round((yMax - yMin) / PIXEL)).toBe(16);
+});
+
+test('a symbol is fetched once and takes its colour; one that is lost holds nobody up', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const svg =
+    '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 8 8"><path overrides="fill;fill-opacity" style="" d="M0 0h8v8H0z"/></svg>';
+  const reference = referenceOf({ 'getfile.aspx': svg });
+  const symbol = (IMAGE: string) => new ImageSymbolizer({ IMAGE, SIZE: 10, FILL_COLOR: '#80ff0000' });
+  const at = (x: number) => `POINT(${x * PIXEL} ${-20 * PIXEL})`;
+  const { alpha, drawn, calls } = await draw(
+    [
+      { GEOMETRY: at(20), symbolizer: symbol('Symbols/Box.svg') },
+      { GEOMETRY: at(40), symbolizer: symbol('Symbols/Box.svg') },
+      { GEOMETRY: at(60), symbolizer: symbol('Symbols/Missing.png') },
+    ],
+    reference,
+  );
+  expect([drawn, calls]).toEqual([[true, true, false], 1]);
+  expect([alpha(20, 20), alpha(40, 20), alpha(60, 20)]).toEqual([128, 128, 0]);
+  expect(reference.connectionObj!.getJson).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['fill-opacity:.5;fill:#000', '#ff0000', 'fill-opacity:.5;fill:#ff0000'],
+  ['fill-opacity:.5;fill:#000', '#ffff0000', 'fill-opacity:1;fill:#ff0000'],
+  ['stroke:#fff', '#ff0000', 'stroke:#fff;fill:#ff0000'],
+])('the style "%s" with the colour %s becomes "%s"', (style, FILL_COLOR, expected) => {
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg"><path overrides="fill;fill-opacity" style="${style}"/></svg>`;
+  expect(colourSvg(svg, { FILL_COLOR })).toContain(`style="${expected}"`);
+});
+
+test.each([
+  [['..', '..'], null, []],
+  [
+    ['##', '##'],
+    [0, 0],
+    ['0,0', '0,2', '2,2', '2,0'],
+  ],
+  [
+    ['.#', '##'],
+    [1, 0],
+    ['1,0', '1,1', '0,1', '0,2', '2,2', '2,0'],
+  ],
+])('the outline of %j', (lines, start, outline) => {
+  const isInside = (x: number, y: number) => lines[y]?.[x] === '#';
+  const found = getStart(isInside, 2, 2);
+  expect(found).toEqual(start);
+  expect(found ? getContour(isInside, found).map(String) : []).toEqual(outline);
+});
