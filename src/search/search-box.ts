@@ -22,7 +22,7 @@ import { NamedEvents } from './event-lists.ts';
 import { tellFailure } from './notices.ts';
 import { isSearchingParcelNumbers } from './search-filter.ts';
 import type { LocateOutcome, LocateResult } from './types.ts';
-import { showWaiting } from './waiting.ts';
+import { readOut, showWaiting } from './waiting.ts';
 
 /** What the map and the card need of a parcel; the card fetches the rest itself. */
 const PARCEL_FIELDS = ['_QEL_ID', '_DESCRIPTOR', 'GEOMETRY'];
@@ -149,6 +149,7 @@ export class VantuLocateUI extends NamedEvents {
     else hiliteFeature(recordSet, Boolean(geometry));
     const isLoaded = record.getResourceName() === this.genericName;
     StoreManager.getStore().dispatch(show(recordSet, connectionId, { isLoaded }));
+    readOut(this.searchBox, `The card of ${this.text} is open.`);
   }
 
   /** Builds the record of a located item: a parcel as the data service has it, anything else from what was found. */

@@ -40,6 +40,7 @@ test('a few letters of an address, and Enter: the first suggestion opens its par
   await userEvent.keyboard('{Enter}');
   expect([box().value, lines().length, document.activeElement === box()]).toEqual([first, 0, false]);
   await vi.waitFor(() => expect(shown()?.getResourceName()).toBe('Wrenford.Public.Property/Parcels'));
+  expect(document.querySelector('.search-news')?.textContent).toBe(`The card of ${first} is open.`);
   expect(await requestsOf('locate.ashx')).toEqual([]);
   const datasource = 'Wrenford.Public.Property/Parcels';
   const keyValue = shown().val('_QEL_ID');

@@ -67,7 +67,7 @@ const asPlace = ([x, y]: number[]): Place => ({ x, y });
 function locate(text: string, sources: string[], near: Place): Found[] {
   const county = sampleCounty();
   const hasParcels = sources.includes('PARCELS');
-  const number = /^(?:apn\s*:?\s*)?(\d{2}-\d{3}-\d{2})$/i.exec(text.trim())?.[1];
+  const number = /^(?:apn\s*:?\s*)?(\d{2,}-\d{3}-\d{2})$/i.exec(text.trim())?.[1];
   const parcels = hasParcels ? addressIndex(county, PARCELS)! : undefined;
   if (number && parcels) {
     const parcel = county.parcels.find((candidate) => candidate.number === number);

@@ -173,6 +173,7 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
   render({ apnFilter = false, addressFilter = true, enableSearch, setFilter }: SearchToolbarProps) {
     const { lines } = this;
     const { active } = this.state;
+    const request = apnFilter ? 'Enter APN' : 'Enter Address';
     const count = lines.length === 1 ? '1 suggestion' : `${lines.length} suggestions`;
     return (
       // biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the search box inside
@@ -185,7 +186,8 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
               ref={this.input}
               type="search"
               name="search"
-              placeholder={apnFilter ? 'Enter APN' : 'Enter Address'}
+              placeholder={request}
+              aria-label={request}
               autocomplete="off"
               autocorrect="off"
               spellcheck={false}
@@ -228,9 +230,11 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
             ))}
           </ul>
         </section>
-        <p class="search-count" role="status">
+        <p class="only-read-out" role="status">
           {lines.length > 0 && count}
         </p>
+        {/* The search itself writes into it. */}
+        <p class="search-news only-read-out" role="status" />
       </div>
     );
   }
