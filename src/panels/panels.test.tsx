@@ -1,6 +1,7 @@
 import { h, render } from 'preact';
 import { combineReducers } from 'redux';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { publish, resolveName } from '../foundation/names/names.ts';
 import { asynchronousActions } from '../foundation/store/store.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
@@ -198,8 +199,8 @@ describe('what the user does', () => {
     opener.focus();
     open('WorkflowPanel', { id: 'p' });
     await vi.waitFor(() => expect(document.activeElement).toBe(find('p')));
-    cross('p').focus();
-    cross('p').click();
+    await userEvent.keyboard('{Escape}');
+    expect(find('p')).toBeNull();
     await vi.waitFor(() => expect(document.activeElement).toBe(opener));
     opener.remove();
   });

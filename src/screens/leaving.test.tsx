@@ -88,6 +88,26 @@ test('logging out says that edits wait, and keeps them for the next login', asyn
   expect([countEdits('ida').waiting, await loginToken.read()]).toEqual([2, null]);
 });
 
+test.each([
+  ['log-out', () => new Logout().exec()],
+  ['full log-out', () => new RWKLogout().exec()],
+])('a %s asks before it ends a form that is being filled in', async (_name, leave) => {
+  const form = document.createElement('form');
+  const field = form.appendChild(document.createElement('input'));
+  const panel = new (resolveName('Qel.Toolkit.UI.Surfaces.WorkflowPanel' as string))({ id: 'visit' });
+  panel.render(form, () => panel.show());
+  field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  leave();
+  await press('Keep editing');
+  await vi.waitFor(() => expect(document.querySelector('dialog[open]')).toBeNull());
+  expect([reloads, form.checkVisibility(), document.querySelector('.logout-notice')]).toEqual([
+    0,
+    true,
+    null,
+  ]);
+  panel.remove();
+});
+
 test('a full log-out loses edits only when the user goes on without saving, and never those of others', async () => {
   const dropTable = vi.fn((_tables: object[], done: (failure?: unknown) => void) => done(new Error('busy')));
   publish('Qel.Core.LocalCache', {

@@ -12,6 +12,7 @@ import { within } from '../../foundation/util/within.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { currentUser } from '../../state/application-context.ts';
 import { loginToken } from '../../state/login-token.ts';
+import { mayLeaveForms } from '../../state/open-entries.ts';
 import type { SurfaceContainer } from '../../surfaces/container.ts';
 import { editsAre, restart } from './log-out.ts';
 
@@ -205,8 +206,10 @@ export class RWKLogout {
     }
     if (this.isRunning) return;
     this.isRunning = true;
-    let progress = openProgress();
+    let progress: SurfaceContainer | null = null;
     try {
+      if (!(await mayLeaveForms())) return;
+      progress = openProgress();
       let unsaved: Unsaved = { edits: countUnsavedEdits(), tables: await countUnsavedTables() };
       if (unsaved.edits + unsaved.tables > 0) {
         const canSave = isDeviceOnline();

@@ -5,6 +5,7 @@ import { showSplashScreen } from '../../platform/shell/screen.ts';
 import { showAlert, showConfirm } from '../../platform/widgets/alert.ts';
 import { currentUser } from '../../state/application-context.ts';
 import { loginToken } from '../../state/login-token.ts';
+import { mayLeaveForms } from '../../state/open-entries.ts';
 import { tellWhenSlow } from './slow-notice.ts';
 
 /** Milliseconds that a last try to send edits may take. */
@@ -53,7 +54,7 @@ export async function logOut(): Promise<void> {
   if (isLeaving) return;
   isLeaving = true;
   try {
-    if (!(await isSureToLeave())) return;
+    if (!(await mayLeaveForms()) || !(await isSureToLeave())) return;
     await loginToken.forget();
     restart();
   } catch (failure) {

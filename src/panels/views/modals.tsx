@@ -9,7 +9,7 @@ import { CommandBar, join, pagesWith } from './command-bar.tsx';
 import { askBeforeClosingNewest, useEntries } from './entries.ts';
 import { ExternalWrapper } from './external-wrapper.tsx';
 import { useFocus } from './focus.ts';
-import { LoadingWheel, TitleBar } from './panel-parts.tsx';
+import { closeOnEscape, LoadingWheel, TitleBar } from './panel-parts.tsx';
 import { keyOf, Panels, type PanelsProps } from './panels.tsx';
 
 /** The command bars of all pages; only those of the current page show. */
@@ -91,6 +91,7 @@ function Room({ modal: { id, title, isHidden }, isSmall, className, children }: 
       aria-modal="true"
       aria-label={title || undefined}
       aria-hidden={isHidden ? 'true' : 'false'}
+      onKeyDown={closeOnEscape}
       style={{
         display: isHidden ? 'none' : 'flex',
         opacity: isHidden ? 0 : 1,

@@ -6,7 +6,7 @@ import type { CommandBarName, OnClose, SurfacePanel } from '../state/types.ts';
 import { CommandBar, join, pagesWith } from './command-bar.tsx';
 import { useEntries } from './entries.ts';
 import { useFocus } from './focus.ts';
-import { LoadingWheel, TitleBar } from './panel-parts.tsx';
+import { closeOnEscape, LoadingWheel, TitleBar } from './panel-parts.tsx';
 import { keyOf, Panels } from './panels.tsx';
 
 const BARS: [name: CommandBarName, className: string][] = [
@@ -65,6 +65,7 @@ const PanelFrame = memo(function PanelFrame(props: PanelFrameProps) {
       role="dialog"
       aria-label={title || undefined}
       aria-hidden={isHidden ? 'true' : 'false'}
+      onKeyDown={closeOnEscape}
       onInput={entries.note}
       onChange={entries.note}
     >
