@@ -128,11 +128,14 @@ export class BucketSource {
     take: TakeOutcome,
   ): void {
     const connection = this.connection as IRemoteConnection;
-    const token = connection._candy ?? '';
+    // Configuration may send a layer's connection to another host, which must not see the token.
+    const findToken = () =>
+      new URL(connection.finalizeUrl(layer.pmx_jsonUrl), document.baseURI).searchParams.get('MX_CANDY') ?? '';
+    const token = findToken();
     this.reader.ask([bucket, params.fields ?? '', { ...layer, MX_CANDY: token }, null], (reply) => {
       // The thread asks by itself, so the connection doesn't learn that its session has ended.
       const error = reply && reply !== 'broken' && reply.error;
-      if (isSessionExpired(error) && token === connection._candy) {
+      if (isSessionExpired(error) && token === findToken()) {
         connection.sessionExpired?._notify(error as ServerJSON);
       }
       taking(take)(reply);

@@ -6,6 +6,7 @@ import { Connections } from '../foundation/registries/connections.ts';
 import { loadPlanarLibrary } from '../geometry/planar.ts';
 import { readWkt } from '../geometry/wkt.ts';
 import { type BucketRow, rowsOf, shapeOf } from './bucket-row.ts';
+import { BucketSource } from './bucket-source.ts';
 import { StreamingDataManager } from './data-manager.ts';
 import type { ViewBox, ViewRequest } from './types.ts';
 
@@ -111,6 +112,21 @@ test('an ended session fails the buckets and is announced; with the next one the
   const third = look();
   await vi.waitFor(() => expect(third.at(-1)).toMatchObject({ end: true, error: null }));
   expect(third.flatMap(({ ids }) => ids ?? []).length).toBeGreaterThan(10);
+});
+
+test.each([
+  ['elsewhere', 'https://elsewhere.test/', false],
+  ['on the data service', null, true],
+])('published buckets that lie %s get the session token: %s', async (_where, address, isToldTheToken) => {
+  const { _candy: token } = await connect(await openWorld());
+  const source = new BucketSource('MX');
+  source.connection = Connections.getConnectionObject('MX', address) ?? null;
+  const asked = vi.spyOn(Worker.prototype, 'postMessage').mockReturnValue();
+  source.fetchBucket({ resourceName: 'A/B', metadata: { Pmx: {} } } as any, { cftid: '0' } as any, () => {});
+  expect(asked).toHaveBeenCalledOnce();
+  expect(JSON.stringify(asked.mock.calls[0]).includes(token!)).toBe(isToldTheToken);
+  asked.mockRestore();
+  source.close();
 });
 
 // Against a service whose answers wait until the test gives them.
