@@ -17,6 +17,8 @@ export interface StoredEdit extends TransactionRequest {
   isKnown?: boolean;
   /** Where its photos and recordings are. */
   media?: MediaSources;
+  /** Contents of those that the picture store has not taken yet, by their ids. */
+  unkept?: Record<string, string>;
 }
 
 /** An edit that the service doesn't take. It stays until it is sent again or thrown away. */
@@ -59,6 +61,11 @@ export class EditJournal {
       logError(failure);
       return false;
     }
+  }
+
+  /** Where there is no room for its photos too, the edit is kept without them. */
+  private writeEdit(key: string, edit: StoredEdit): boolean {
+    return textsOf(edit).some((text) => this.write(key, text));
   }
 
   private counter(key: string): number {
@@ -104,7 +111,7 @@ export class EditJournal {
   /** The number under which the edit is kept; undefined when the storage doesn't take it. */
   add(edit: StoredEdit): number | undefined {
     const number = this.counter(END);
-    if (!this.write(ITEM + number, JSON.stringify(edit))) return undefined;
+    if (!this.writeEdit(ITEM + number, edit)) return undefined;
     if (this.storage!.getItem(START) === null) this.write(START, '0');
     if (this.write(END, String(number + 1))) return number;
     this.storage!.removeItem(ITEM + number);
@@ -112,7 +119,13 @@ export class EditJournal {
   }
 
   replace(number: number, edit: StoredEdit): boolean {
-    return this.write(ITEM + number, JSON.stringify(edit));
+    return this.writeEdit(ITEM + number, edit);
+  }
+
+  /** Whether all that the edit needs is on the device, its photos included. */
+  holdsAll(number: number | undefined, { unkept }: StoredEdit): boolean {
+    if (number === undefined) return false;
+    return !unkept || Boolean(this.storage?.getItem(ITEM + number)?.includes('"unkept":'));
   }
 
   remove(number: number): void {
@@ -130,19 +143,24 @@ export class EditJournal {
       .sort((one, other) => (one.savedAt ?? 0) - (other.savedAt ?? 0));
   }
 
-  /** Keeps the edit among those set aside, where it stood before or in the place of the waiting item. */
-  keepAside(edit: SetAsideEdit, number?: number): void {
-    const text = JSON.stringify(edit);
-    if (!this.write(SET_ASIDE + edit.id, text) && number !== undefined) {
-      // There is no room for both.
-      const former = this.storage!.getItem(ITEM + number);
-      this.storage!.removeItem(ITEM + number);
-      if (!this.write(SET_ASIDE + edit.id, text)) {
+  /**
+   * Keeps the edit among those set aside, where it stood before or in the place of the waiting item. False when there is no
+   * room: then the waiting item stays.
+   */
+  keepAside(edit: SetAsideEdit, number?: number): boolean {
+    const key = SET_ASIDE + edit.id;
+    const texts = textsOf(edit);
+    if (!this.write(key, texts[0])) {
+      // There may be room for one of the two.
+      const former = number === undefined ? null : this.storage!.getItem(ITEM + number);
+      if (former !== null) this.storage!.removeItem(ITEM + number);
+      if (!texts.some((text) => this.write(key, text))) {
         if (former !== null) this.write(ITEM + number, former);
-        return;
+        return false;
       }
     }
     if (number !== undefined) this.remove(number);
+    return true;
   }
 
   forgetAside(id: string): void {
@@ -153,6 +171,12 @@ export class EditJournal {
   mentions(text: string): boolean {
     return this.keysWith(EDIT_KEYS).some((key) => this.storage!.getItem(key)!.includes(text));
   }
+}
+
+/** The whole edit and, when it has photos of its own, the edit without them. */
+function textsOf(edit: StoredEdit): string[] {
+  const { unkept, ...rest } = edit;
+  return unkept ? [JSON.stringify(edit), JSON.stringify(rest)] : [JSON.stringify(edit)];
 }
 
 function readEdit(text: string | null): StoredEdit | null {

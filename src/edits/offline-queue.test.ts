@@ -215,19 +215,23 @@ test('a photo file is found again when an update of the app has moved its folder
   expect(service.records.get('s_1')?.PHOTO).toBe(`data:application/octet-stream;base64,${btoa('photo')}`);
 });
 
-test('where a large edit finds no room, a small one does, and whoever saved the large one knows', async () => {
-  const storage = new Proxy(localStorage, {
+/** Local storage that refuses what its owner says. */
+function storageRefusing(isRefused: (key: string, text: string) => boolean): Storage {
+  return new Proxy(localStorage, {
     get(target, name) {
       const member = Reflect.get(target, name);
       if (typeof member !== 'function') return member;
       return (...values: string[]) => {
-        if (name === 'setItem' && values[1].length > 5000)
+        if (name === 'setItem' && isRefused(values[0], values[1]))
           throw new DOMException('full', 'QuotaExceededError');
         return member.apply(target, values);
       };
     },
   });
-  app = await app.restart({ storage });
+}
+
+test('where a large edit finds no room, a small one does, and whoever saved the large one knows', async () => {
+  app = await app.restart({ storage: storageRefusing((_key, text) => text.length > 5000) });
   service.trouble = () => 'cut before';
   const [large, small] = [app.addNote(1, 'x'.repeat(6000)), app.addNote(2)];
   expect([await large, await small]).toEqual(['not yet safe', 'offline']);
@@ -235,6 +239,25 @@ test('where a large edit finds no room, a small one does, and whoever saved the 
   mend();
   await app.send();
   expect(service.written).toEqual(['Insert s_1', 'Insert s_2']);
+});
+
+test('what is refused while the storage is full is still there after a new start', async () => {
+  app = await app.restart({ storage: storageRefusing((key) => key.startsWith('tqSetAside')) });
+  fail('transaction', 'rows refused', 3);
+  await app.addNote(1);
+  expect(app.queue.setAside()).toHaveLength(1);
+  app = await app.restart();
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
+  expect(texts()).toEqual(['note 1']);
+});
+
+test('a refused row of which the service never tells whether it is there does not hold up what follows', async () => {
+  service.trouble = (page) => (page === 'getbykey' ? {} : undefined);
+  const rows = { _RECSEQ: '9', TEXT: 'gone' };
+  app.save('remove', rows);
+  await app.addNote(1);
+  await app.send();
+  await vi.waitFor(() => expect(texts()).toEqual(['note 1']));
 });
 
 test('a second window sends nothing until the first is closed, and says so', async () => {

@@ -51,8 +51,6 @@ interface Entry {
   edit: StoredEdit;
   /** Its number in the journal; none as long as the storage doesn't take it. */
   number?: number;
-  /** Photos that only this page has. */
-  contents: Map<string, string>;
   /** Under way while the photos are being kept. */
   keeping?: Promise<void>;
   /** Its photos have been copied, as far as that is possible. */
@@ -134,8 +132,7 @@ export class OfflineQueue {
       ({ number, edit }): Entry => ({
         edit,
         number,
-        contents: new Map(),
-        hasCopies: true,
+        hasCopies: !edit.unkept,
         isTold: true,
         written: 0,
       }),
@@ -143,7 +140,12 @@ export class OfflineQueue {
     this.aside.load();
     this.isOwner = true;
     const own = this.entries;
-    this.entries = [...kept, ...own];
+    this.entries = kept;
+    // They come after what was kept, whatever the device's clock has done since.
+    for (const entry of own) {
+      entry.edit.savedAt = Math.max(entry.edit.savedAt ?? 0, this.nextTime());
+      this.entries.push(entry);
+    }
     for (const entry of own) this.keep(entry);
     this.forgetOldPictures().catch(logError);
     if (own.length > 0) this.run();
@@ -191,7 +193,7 @@ export class OfflineQueue {
     const connection = this.connections[request.connectionId];
     const edit: StoredEdit = { ...request, savedAt: this.nextTime() };
     if (connection?.userId) edit.user = connection.userId;
-    const entry: Entry = { edit, contents: new Map(), onSuccess, onError, isTold: false, written: 0 };
+    const entry: Entry = { edit, onSuccess, onError, isTold: false, written: 0 };
     if (connection?.getTransactionClient?.()?.params?.resolveLocalFileURIs) this.detachMedia(entry);
 
     const mustWait = this.entries.some((other) => other.isTold && this.isOwn(other.edit));
@@ -212,7 +214,7 @@ export class OfflineQueue {
     const { xml, media, contents } = detachMedia(entry.edit.xml);
     if (Object.keys(media).length === 0) return;
     entry.edit.media = { ...entry.edit.media, ...media };
-    for (const [id, content] of contents) entry.contents.set(id, content);
+    if (contents.size > 0) entry.edit.unkept = { ...entry.edit.unkept, ...Object.fromEntries(contents) };
     entry.edit.xml = xml;
   }
 
@@ -222,25 +224,30 @@ export class OfflineQueue {
     if (entry.keeping || !entry.edit.media || entry.hasCopies) return;
     entry.keeping = this.keepMedia(entry).finally(() => {
       entry.keeping = undefined;
-      entry.hasCopies = entry.contents.size === 0;
+      entry.hasCopies = !entry.edit.unkept;
     });
   }
 
-  /** Files are copied too: the system may empty the folder that the camera leaves them in. */
-  private async keepMedia({ edit, contents }: Entry): Promise<void> {
+  /**
+   * Files are copied too: the system may empty the folder that the camera leaves them in. Until the picture store has them,
+   * photos without a file are kept with their edit: the page may end at any moment.
+   */
+  private async keepMedia(entry: Entry): Promise<void> {
+    const { edit } = entry;
     for (const [id, source] of Object.entries(edit.media ?? {})) {
+      const content = edit.unkept?.[id];
+      if (!content && !source.address) continue;
       try {
-        await this.pictures.put(id, contents.get(id) ?? (await readMedia(source)));
-        contents.delete(id);
+        await this.pictures.put(id, content ?? (await readMedia(source)));
       } catch (failure) {
         logError(failure);
+        continue;
       }
+      if (!content) continue;
+      const { [id]: _kept, ...unkept } = edit.unkept ?? {};
+      edit.unkept = Object.keys(unkept).length > 0 ? unkept : undefined;
+      this.change(entry, edit.xml);
     }
-  }
-
-  /** When all photos lie on the device, as far as it takes them. */
-  async whenKept(): Promise<void> {
-    await Promise.all(this.entries.map(({ keeping }) => keeping));
   }
 
   private async tellThatItWaits(entry: Entry): Promise<void> {
@@ -250,7 +257,7 @@ export class OfflineQueue {
     entry.onSuccess = undefined;
     entry.onError = undefined;
     if (entry.keeping) await entry.keeping;
-    const isSafe = entry.number !== undefined && entry.contents.size === 0;
+    const isSafe = this.journal.holdsAll(entry.number, entry.edit);
     if (isSafe) this.isWarned = false;
     else if (this.isOwner && !this.isWarned) {
       this.isWarned = true;
@@ -348,7 +355,7 @@ export class OfflineQueue {
     const { answer } = reply;
     const outcomes = readOutcomes(rowsOf(root), answer);
     if (!outcomes) return this.weigh(entry, client, UNCLEAR);
-    return this.settle(entry, connection, answer, outcomes);
+    return this.settle(entry, client, connection, answer, outcomes);
   }
 
   private async openVersion(client: TransactionClient): Promise<boolean> {
@@ -370,18 +377,20 @@ export class OfflineQueue {
     const { edit } = entry;
     if (client.params.resolveLocalFileURIs) this.detachMedia(entry);
     const ids = mediaIdsIn(edit.xml);
-    if (ids.length === 0) return edit;
+    if (ids.length === 0) return this.entries.includes(entry) ? edit : null;
     const contents = new Map<string, string>();
     let failure: unknown;
     for (const id of ids) {
       try {
-        const kept = entry.contents.get(id) ?? (await this.pictures.get(id).catch(logError));
+        const kept = edit.unkept?.[id] ?? (await this.pictures.get(id).catch(logError));
         contents.set(id, kept ?? (await readMedia(edit.media?.[id] ?? {})));
       } catch (reason) {
         logError(reason);
         failure = reason;
       }
     }
+    // Meanwhile the user may have thrown the edit away.
+    if (!this.entries.includes(entry)) return null;
     if (failure === undefined) return { ...edit, contents };
 
     const isComplete = ({ row }: RequestRow) =>
@@ -392,6 +401,7 @@ export class OfflineQueue {
       const incomplete = requestOf(edit.xml, (row) => !isComplete(row))!;
       this.aside.add({ ...edit, xml: incomplete }, errorMessage(failure));
       this.change(entry, complete);
+      this.aside.keepAll();
     }
     return null;
   }
@@ -430,6 +440,7 @@ export class OfflineQueue {
   /** The service has named an outcome for each row: only those that it refused stay. */
   private async settle(
     entry: Entry,
+    client: TransactionClient,
     connection: IConnection,
     answer: unknown,
     outcomes: (string | null)[],
@@ -444,7 +455,13 @@ export class OfflineQueue {
     const areDone: boolean[] = [];
     for (const row of rows) {
       const isDone = await hasArrived(row, connection, entry.edit.temporaryResourceName);
-      if (isDone === null) return false;
+      // Whoever never answers this question must not hold up what follows.
+      if (isDone === null)
+        return this.weigh(
+          entry,
+          client,
+          outcomes.find((words) => words !== null),
+        );
       areDone.push(isDone);
     }
     if (entry.edit.hasTakenIn && areDone.includes(true)) {
@@ -497,7 +514,10 @@ export class OfflineQueue {
   // What the service doesn't take.
 
   private putAside(entry: Entry, words: string, isUnsent = false): void {
-    if (this.entries.includes(entry)) this.aside.add(entry.edit, words, isUnsent, entry.number);
+    if (!this.entries.includes(entry)) return;
+    this.aside.add(entry.edit, words, isUnsent, entry.number);
+    // What is written there belongs to the edit that is set aside.
+    entry.number = undefined;
   }
 
   private giveUp(entry: Entry, failure: unknown, isUnsent = false): true {
@@ -518,8 +538,11 @@ export class OfflineQueue {
 
   /** Edits that only this page has: they are lost when it goes. */
   notKept(): StoredEdit[] {
-    const isKept = ({ number, contents }: Entry) => number !== undefined && contents.size === 0;
-    return this.entries.filter((entry) => !isKept(entry)).map(({ edit }) => edit);
+    const waiting = this.entries.map(({ number, edit }) => ({
+      isKept: this.journal.holdsAll(number, edit),
+      edit,
+    }));
+    return [...waiting.filter(({ isKept }) => !isKept).map(({ edit }) => edit), ...this.aside.ofPageAlone()];
   }
 
   /** Throws away all that the user has made and the service has not taken, for good. */
@@ -536,8 +559,7 @@ export class OfflineQueue {
     const { id: _id, words: _words, isUnsent: _isUnsent, ...stored } = edit;
     const entry: Entry = {
       edit: { ...stored, savedAt: this.nextTime(), ...(isKnown && { isKnown }) },
-      contents: new Map(),
-      hasCopies: true,
+      hasCopies: !stored.unkept,
       isTold: true,
       written: 0,
     };

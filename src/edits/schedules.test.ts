@@ -54,8 +54,6 @@ async function spendDay(seed: number): Promise<void> {
       app.save('remove', { _RECSEQ: String(known) });
       texts.delete(known);
     }
-    // Whoever closes the app within the blink of an eye loses no more than the photo.
-    await app.queue.whenKept();
     if (random() < 0.5) await rest();
     if (random() < 0.4) app = await app.restart();
     if (random() < 0.3) app.send();

@@ -8,6 +8,8 @@ import { joinRequests } from './request-rows.ts';
 export class SetAsideEdits {
   private edits: SetAsideEdit[] = [];
   private news: SetAsideEdit[] = [];
+  /** Those that found no room among the ones set aside, with the number of the waiting item that may still hold them. */
+  private readonly unkept = new Map<SetAsideEdit, number | undefined>();
 
   constructor(private readonly journal: EditJournal) {}
 
@@ -29,12 +31,28 @@ export class SetAsideEdits {
     const { tries: _tries, isKnown, ...rest } = edit;
     const setAside: SetAsideEdit = { ...rest, id: getGuid(), words, ...(isUnsent && { isUnsent }) };
     this.edits.push(setAside);
-    this.journal.keepAside(setAside, number);
+    this.unkept.set(setAside, number);
+    this.keepAll();
     if (!isKnown || !isUnsent) this.news.push(setAside);
     logError(`An edit is set aside. ${words}\n${edit.xml.slice(0, 2000)}`);
   }
 
+  /** Writes down what has found no room so far. */
+  keepAll(): void {
+    for (const [edit, number] of this.unkept) {
+      if (this.journal.keepAside(edit, number)) this.unkept.delete(edit);
+    }
+  }
+
+  /** Edits that are on no storage: they are lost when the page goes. */
+  ofPageAlone(): SetAsideEdit[] {
+    return this.edits.filter((edit) => this.unkept.has(edit) && this.unkept.get(edit) === undefined);
+  }
+
   forget(edit: SetAsideEdit): void {
+    const number = this.unkept.get(edit);
+    if (number !== undefined) this.journal.remove(number);
+    this.unkept.delete(edit);
     this.edits = this.edits.filter((other) => other !== edit);
     this.journal.forgetAside(edit.id);
   }
@@ -51,6 +69,7 @@ export class SetAsideEdits {
       edit.xml = joined.xml;
       edit.hasTakenIn = true;
       if (older.media) edit.media = { ...older.media, ...edit.media };
+      if (older.unkept) edit.unkept = { ...older.unkept, ...edit.unkept };
       if (older.useStagingFolder) edit.useStagingFolder = true;
       const isKept = keep();
       if (joined.rest === null) this.forget(older);
