@@ -12,12 +12,16 @@ type EditAppOptions = OfflineQueueOptions & { user?: string };
 type Action = 'insert' | 'update' | 'remove';
 
 /** A storage that the page can't reach any more once it is closed, though its code may still run here. */
-function whileOpen<Target extends object>(page: { isOpen: boolean }, storage: Target): Target {
+function whileOpen<Target extends object>(
+  page: { isOpen: boolean },
+  storage: Target,
+  answerAfterwards: unknown,
+): Target {
   return new Proxy(storage, {
     get(target, name) {
       const member = Reflect.get(target, name);
       if (typeof member !== 'function') return member;
-      return (...values: unknown[]) => (page.isOpen ? member.apply(target, values) : new Promise(() => {}));
+      return (...values: unknown[]) => (page.isOpen ? member.apply(target, values) : answerAfterwards);
     },
   });
 }
@@ -40,8 +44,8 @@ export class EditApp {
       claim: (granted) => granted(),
       pauses: [0, 0],
       ...options,
-      storage: whileOpen(page, options.storage ?? localStorage),
-      pictures: whileOpen(page, new BrowserPictureStore()),
+      storage: whileOpen(page, options.storage ?? localStorage, null),
+      pictures: whileOpen(page, new BrowserPictureStore(), new Promise(() => {})),
     });
     return new EditApp(service, queue, connection, () => {
       close();

@@ -6,6 +6,7 @@ import {
 } from '../foundation/undo/operation-manager.ts';
 import type { OperationGroup } from '../foundation/undo/operations.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
+import { EditWaits } from './edit-waits.ts';
 
 /** Milliseconds until a group that an observer has kept open is closed again. */
 const PATIENCE = 250;
@@ -49,8 +50,8 @@ function countReporters(group: OperationGroup | null): number {
 
 /**
  * Closes the open operation group and calls back exactly once: when every connection has told how its changes ended, at
- * once when there are none, and with the first failure if there was one. After the error "offline" the changes wait on the
- * device for the network.
+ * once when there are none, and with the first failure if there was one. Changes that wait on the device for the network
+ * are saved: whoever took that for a failure would save them a second time.
  */
 export function closeOperationGroup(callback: (failure?: unknown) => void): void {
   let open = countReporters(OperationManager.getCurrentGroup());
@@ -73,7 +74,10 @@ export function closeOperationGroup(callback: (failure?: unknown) => void): void
         const refused = attempted - written;
         report(refused > 0 ? new Error(`${refused} of ${attempted} changes were refused.`) : undefined);
       },
-      (failure) => report(failure ?? new Error('The changes could not be sent.')),
+      (failure) =>
+        report(
+          failure instanceof EditWaits ? undefined : (failure ?? new Error('The changes could not be sent.')),
+        ),
     );
     if (!isClosed) firstFailure = new Error('The operation group was kept open.');
     if (!isClosed || open === 0) finish();

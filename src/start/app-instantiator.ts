@@ -146,8 +146,7 @@ function finish({ applicationObjects }: Start): void {
   setupCssToggler();
   setupGeoLocationManager();
   setupAppMenu();
-  const map = applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
-  if (map) prepareCards(map);
+  prepareCards(applicationObjects);
 }
 
 const STEPS: Step[] = [

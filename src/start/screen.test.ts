@@ -9,6 +9,8 @@ import type { QelMap } from '../map/object/types.ts';
 import { getJSONRow } from '../records/answer-rows.ts';
 import type { SFLResourceReference } from '../streaming/reference/sfl-resource-reference.ts';
 import { startApp } from './entry.ts';
+// Loaded before the start: in a test it comes in a thousand files, and the login would wait behind them.
+import './rooms.ts';
 import { settings } from './settings.ts';
 
 /** Milliseconds, on a busy machine. */

@@ -8,6 +8,8 @@ import { mapControl } from '../platform/map-control/map-control.ts';
 import { loginToken } from '../state/login-token.ts';
 import { AppInstantiator } from './app-instantiator.ts';
 import { startApp } from './entry.ts';
+// Loaded before the start: in a test it comes in a thousand files, and the login would wait behind them.
+import './rooms.ts';
 import { settings } from './settings.ts';
 
 /** The whole way from the loaded page to the usable app, against the data service. */

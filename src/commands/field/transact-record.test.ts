@@ -129,7 +129,7 @@ test.each([
     'the network is gone',
     () => setOf(newRecord(NOTES, 'x')),
     { operation: 'Insert' },
-    /^offline$/,
+    /^stored$/,
     { offline: true },
   ],
 ])(

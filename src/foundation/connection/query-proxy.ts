@@ -1,5 +1,6 @@
 import { resolveName } from '../names/names.ts';
 import { clone } from '../util/basics.ts';
+import { callSafely } from '../util/call-safely.ts';
 import { isSwitchedOnline } from './connectivity.ts';
 import { responseCache } from './response-cache.ts';
 import type {
@@ -59,6 +60,8 @@ export class QueryProxy implements IQueryProxy {
   protected readonly cache: IResponseCache;
   /** How often a file was forgotten: what was asked for before that is not kept afterwards. */
   private changes = 0;
+  /** Who waits for the answer to a read that is under way. */
+  private readonly readers = new Map<string, { success?: SuccessCallback; error?: ErrorCallback }[]>();
 
   constructor(connection: ProxiedConnection) {
     this.connection = connection;
@@ -157,6 +160,7 @@ export class QueryProxy implements IQueryProxy {
     });
   }
 
+  /** Whoever asks for what is on its way gets a copy of the same answer. */
   private readService(
     read: CachedRead,
     context: RequestParameters,
@@ -166,6 +170,14 @@ export class QueryProxy implements IQueryProxy {
   ): void {
     const { userId } = this.connection;
     const { changes } = this;
+    const question = JSON.stringify([read.page, context, outputType, userId, changes]);
+    const known = this.readers.get(question);
+    if (known) {
+      known.push({ success, error });
+      return;
+    }
+    const readers = [{ success, error }];
+    this.readers.set(question, readers);
     const keep = (content: any, marks?: CacheMarks) => {
       // An answer that was asked for by the previous user is not for the next.
       const isCurrent = this.connection.userId === userId && this.changes === changes;
@@ -176,11 +188,13 @@ export class QueryProxy implements IQueryProxy {
       read.params,
       (answer) => {
         keep(answer);
-        success?.(clone(answer));
+        this.readers.delete(question);
+        for (const reader of readers) callSafely(reader.success, clone(answer));
       },
       (failure) => {
         if (read.keepsError(failure)) keep(failure, { isError: true });
-        error?.(failure);
+        this.readers.delete(question);
+        for (const reader of readers) callSafely(reader.error, failure);
       },
       outputType,
     );

@@ -329,6 +329,17 @@ test('a file that is read while it is being written is not kept', async () => {
   expect(await read()).toBe('new');
 });
 
+test('who asks for a file that is on its way shares the request, and gets a copy of its own', async () => {
+  const connection = await startedConnection();
+  const answer = vi.fn(() => ({ list: [] }));
+  service.answers['getfile.aspx'] = answer;
+  const read = () => new Promise((resolve) => connection.getFile({ file: 'a.json' }, resolve));
+  const [one, other] = await Promise.all([read(), read()]);
+  expect([one, other]).toEqual([{ list: [] }, { list: [] }]);
+  expect(one).not.toBe(other);
+  expect(answer).toHaveBeenCalledOnce();
+});
+
 test('an expired session is announced once per session, and renewed on the same object', async () => {
   const connection = await startedConnection();
   const announced = vi.fn();

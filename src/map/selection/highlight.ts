@@ -14,6 +14,7 @@ import type { IMapLayer } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
 import type { ResourceReference } from '../resources/resource-reference.ts';
 import { SmartSelector } from './smart-selector.ts';
+import { showWaitingTaps } from './waiting-mark.ts';
 import { zoomToParcel } from './zoom.ts';
 
 const PIXEL_TOLERANCE = 'PixelTolerance';
@@ -34,6 +35,7 @@ export function setupSmartSelector({
   applicationObjects.addObject(PIXEL_TOLERANCE, tolerance);
   const selector = new SmartSelector(mapObject, applicationObjects);
   selector.init(true);
+  showWaitingTaps(mapObject, selector);
   applicationObjects.addObject(ApplicationObjectNames.SMARTSELECTOR, selector);
   return selector;
 }

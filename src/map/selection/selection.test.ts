@@ -94,6 +94,7 @@ describe('a tap', () => {
     selector.addCallback('rlsOutlined', (recordSet) => heard.push(`outlined ${keyOf(recordSet)}`));
     selector.addCallback('rlsFound', (recordSet) => heard.push(`found ${keyOf(recordSet)}`));
     selector.addCallback('rlsWithdrawn', () => heard.push('withdrawn'));
+    selector.addCallback('rlsAwaited', (position) => heard.push(position ? 'waits' : 'waits no more'));
     return heard;
   }
 
@@ -135,9 +136,9 @@ describe('a tap', () => {
     vi.advanceTimersByTime(1000);
     parcels.isLoaded = true;
     vi.advanceTimersByTime(100);
-    expect(heard).toEqual(['searching', 'found Parcels 0']);
+    expect(heard).toEqual(['waits', 'searching', 'waits no more', 'found Parcels 0']);
     vi.advanceTimersByTime(20_000);
-    expect(heard).toHaveLength(2);
+    expect(heard).toHaveLength(4);
   });
 
   test('keeps the records of every layer, drawn or not', () => {

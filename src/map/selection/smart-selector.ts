@@ -28,6 +28,8 @@ interface Tap {
   hits: Hit[][];
   /** What the tap means among them, with the records made of it. */
   chosen?: { hits: Hit[]; recordSet: RecordSet };
+  /** How many layers have still to load the place, or to be answered for by the data service. */
+  awaited: number;
 }
 
 interface SelectorEvents {
@@ -37,6 +39,8 @@ interface SelectorEvents {
   rlsFound: (recordSet: RecordSet) => void;
   /** A tap has these records outlined. They are the ones to come, if no second tap follows: time to prepare. */
   rlsOutlined: (recordSet: RecordSet) => void;
+  /** Nothing is known yet of a tapped place, because it is still being loaded. Null when no tap waits any more. */
+  rlsAwaited: (position: PointerPosition | null) => void;
   /** A second tap followed: what was selected before stays, and the outline is to go. */
   rlsWithdrawn: () => void;
   /** All that lies at the tapped place, one list for each layer. It comes again whenever more of it is known. */
@@ -70,6 +74,8 @@ export class SmartSelector {
   /** The tap of which the selection comes. */
   private selected: Tap | null = null;
   private secondTap?: ReturnType<typeof setTimeout>;
+  /** The tap that waits for a place to be loaded. */
+  private awaiting: Tap | null = null;
   /** Where the last tap was that has been answered. */
   private answered: PointerPosition | null = null;
 
@@ -117,7 +123,7 @@ export class SmartSelector {
 
   private answer(event: PointerPosition): void {
     const references = this.askedReferences();
-    const tap: Tap = { event, hits: references.map(() => []) };
+    const tap: Tap = { event, hits: references.map(() => []), awaited: 0 };
     this.lastPosition = event;
     this.pending = tap;
     let isAsking = true;
@@ -134,6 +140,7 @@ export class SmartSelector {
     });
     isAsking = false;
     this.choose(tap);
+    this.awaitAnswer(tap.awaited > 0 && !tap.chosen ? tap : null);
     this.awaitSecondTap();
   }
 
@@ -141,6 +148,18 @@ export class SmartSelector {
   private awaitSecondTap(): void {
     clearTimeout(this.secondTap);
     if (this.pending) this.secondTap = setTimeout(() => this.select(), DOUBLE_TAP_PAUSE);
+  }
+
+  private awaitAnswer(tap: Tap | null): void {
+    if (tap === this.awaiting) return;
+    this.awaiting = tap;
+    this.tell('rlsAwaited', tap?.event ?? null);
+  }
+
+  private tellUnanswered(tap: Tap): void {
+    if (tap !== this.awaiting) return;
+    this.awaitAnswer(null);
+    showToast('The data service can not be reached.');
   }
 
   /** Decides anew with each answer. */
@@ -152,6 +171,7 @@ export class SmartSelector {
     const hits = meantHits(tap.hits);
     if (!hits || hits[0] === tap.chosen?.hits[0]) return;
     tap.chosen = { hits, recordSet: recordSetOf(hits) };
+    if (tap === this.awaiting) this.awaitAnswer(null);
     if (isSelected) this.announce(tap);
     else {
       this.outline(hits[0], tap.event);
@@ -287,22 +307,31 @@ export class SmartSelector {
         take(hits ?? []);
         return;
       }
+      tap.awaited += 1;
+      let isOpen = true;
+      const finish = (found: Hit[] | null) => {
+        if (!isOpen) return;
+        isOpen = false;
+        clearInterval(waiting);
+        tap.awaited -= 1;
+        if (found) take(found);
+        if (tap.awaited > 0) return;
+        if (!found) this.tellUnanswered(tap);
+        else if (tap === this.awaiting) this.awaitAnswer(null);
+      };
       const end = Date.now() + LONGEST_WAIT;
       const waiting = setInterval(() => {
-        const isLoaded = reference.isLoadedAt?.(question);
-        const isOver = (tap !== this.pending && tap !== this.selected) || Date.now() > end;
-        if (isLoaded || isOver) clearInterval(waiting);
-        if (isLoaded && !isOver) reference.search?.(question, (_question, found) => takeFirst(found));
+        const isWanted = tap === this.pending || tap === this.selected;
+        if (!isWanted) {
+          if (tap === this.awaiting) this.awaitAnswer(null);
+          finish(null);
+        } else if (reference.isLoadedAt?.(question)) {
+          clearInterval(waiting);
+          reference.search?.(question, (_question, found) => finish(found ?? []));
+        } else if (Date.now() > end) finish(null);
       }, LOADING_CHECK);
-      let isAnswered = false;
-      const takeFirst = (found: Hit[] | null) => {
-        // Without an answer of the data service, the layer may still get there.
-        if (!found) return;
-        clearInterval(waiting);
-        if (!isAnswered) take(found);
-        isAnswered = true;
-      };
-      this.askService(reference, tap.event, takeFirst);
+      // Without an answer of the data service, the layer may still get there.
+      this.askService(reference, tap.event, (found) => (found ? finish(found) : this.tellUnanswered(tap)));
     });
   }
 

@@ -1,16 +1,31 @@
-import type { QelMap } from '../../map/object/types.ts';
+import {
+  ApplicationObjectNames,
+  type ObjectRegistry,
+} from '../../foundation/registries/application-objects.ts';
+import { Resource } from '../../map/resources/resource.ts';
 import type { ResourceReference } from '../../map/resources/resource-reference.ts';
 import { prepareSurface } from '../../surfaces/transformer/prepare-surface.ts';
 
-/** Brings the cards of all records that can be tapped to the device, so that the first tap needn't wait for them. */
-export function prepareCards(map: QelMap): void {
-  const references = map.qelLayers
+/** The kind of card that the detail panel shows. */
+const SURFACE = 'summary';
+
+/**
+ * Brings the cards of all records that can be tapped to the device, so that the first tap needn't wait for them. What is
+ * still missing when a record is outlined, as for a layer that came later, is asked for then, and not when it is selected.
+ */
+export function prepareCards(applicationObjects: ObjectRegistry): void {
+  const { MAP, SMARTSELECTOR, CONNECTION_ID } = ApplicationObjectNames;
+  const references = (applicationObjects.getObjectByName(MAP)?.qelLayers ?? [])
     .flatMap((layer) => layer.getResourceReferences() as ResourceReference[])
     .filter((reference) => reference.identifiablePreference);
   for (const reference of references) {
     const resource = reference.getResource();
     resource?.loadResourceMetadata(() => {
-      if (reference.isIdentifiable()) prepareSurface(resource, 'summary');
+      if (reference.isIdentifiable()) prepareSurface(resource, SURFACE);
     });
   }
+  applicationObjects.getObjectByName(SMARTSELECTOR)?.addCallback('rlsOutlined', (recordSet) => {
+    const name = recordSet.getByIndex(0)?.getResourceName() ?? '';
+    prepareSurface(Resource.getResource(name, applicationObjects.getObjectByName(CONNECTION_ID)), SURFACE);
+  });
 }

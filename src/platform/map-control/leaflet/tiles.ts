@@ -49,16 +49,40 @@ const libraryGrid = L.GridLayer.prototype as unknown as GridParts;
 /** Milliseconds of each frame for sending requests for tiles. A new level has a hundred of them, on all layers. */
 const SENDING_TIME = 8;
 const waiting: (() => void)[] = [];
+let isSending = false;
+
+/**
+ * A browser may open no more than six connections to a host. Where tiles come from the page's own host, which also answers
+ * what lies under a tap, this many of them are under way at once, and the other connections stay free.
+ */
+const MOST_FROM_OWN_HOST = 4;
+let fromOwnHost = 0;
 
 /** Runs a request when its turn has come, so that no gesture waits until all are sent. */
 function sendInTurn(request: () => void): void {
-  if (waiting.push(request) === 1) requestAnimationFrame(sendSome);
+  waiting.push(request);
+  goOnSending();
 }
 
-function sendSome(): void {
-  const end = performance.now() + SENDING_TIME;
-  while (waiting.length > 0 && performance.now() < end) waiting.shift()!();
-  if (waiting.length > 0) requestAnimationFrame(sendSome);
+function goOnSending(): void {
+  if (isSending || waiting.length === 0 || fromOwnHost >= MOST_FROM_OWN_HOST) return;
+  isSending = true;
+  requestAnimationFrame(() => {
+    const end = performance.now() + SENDING_TIME;
+    while (waiting.length > 0 && fromOwnHost < MOST_FROM_OWN_HOST && performance.now() < end)
+      waiting.shift()!();
+    isSending = false;
+    goOnSending();
+  });
+}
+
+/** Counts a request until it has ended in some way. */
+async function countIfOwn({ src }: HTMLImageElement, end: Promise<void>): Promise<void> {
+  if (!src.startsWith(`${location.origin}/`)) return;
+  fromOwnHost += 1;
+  await end.catch(() => {});
+  fromOwnHost -= 1;
+  goOnSending();
 }
 
 interface MissingTile {
@@ -225,7 +249,9 @@ export class TileGrid extends L.GridLayer {
     }, this.supply.downloadTimeout);
     this.missing.delete(image);
     image.src = address;
-    image.decode().then(
+    const decoded = image.decode();
+    countIfOwn(image, decoded);
+    decoded.then(
       () => finish(),
       () => finish(new Error(`No tile at ${address}`)),
     );
