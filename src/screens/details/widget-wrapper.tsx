@@ -37,8 +37,6 @@ export interface CardProperties {
   style?: string | Record<string, string>;
   maxNumOfThreadsForCardList?: number | string;
   maxTimeoutForCardList?: number | string;
-  /** Hears when the card shows its record, and again when the rest of the record has come. */
-  onDrawn?(recordSet: RecordSet): void;
 }
 
 const NO_ANSWER = 'There is no connection right now. This card comes by itself as soon as there is one.';
@@ -174,9 +172,6 @@ export class WidgetWrapper extends Component<CardProperties> implements QueuedCa
       this.fail(reason);
     }
     finishCard(this);
-    const { onDrawn } = this.props;
-    onDrawn?.(widget.recordSet);
-    if (onDrawn) widget.onDisplay.addCallback(() => onDrawn(widget.recordSet));
   }
 
   private fail(reason: unknown): void {
