@@ -6,6 +6,7 @@ import { ShowMoreResults } from './classic/more-results.ts';
 import { Page } from './classic/page.ts';
 import { Summary } from './classic/summary.ts';
 import { AddContactCommand } from './commands/add-contact-command.ts';
+import { CopyGeometryCommand } from './commands/copy-geometry-command.ts';
 import { OpenUrl } from './commands/open-url.ts';
 import { ShowInSurfaceCommand } from './commands/show-in-surface.ts';
 import { SurfaceContainerFactory } from './container-factory.ts';
@@ -56,6 +57,7 @@ publishAll('Qel.Toolkit.UI.Widgets', {
 publishAll('Qel.Toolkit.UI', { DisambiguationDialog, Tooltip, TooltipList, VerdelWidget });
 publishAll('Qel.Util', { Templates, SurfaceTransformer, SurfaceTransformerV2, TransformSurface });
 publishAll('Qel.Toolkit.Commands', {
+  CopyGeometryCommand,
   EditTooltipFields,
   EditTooltipPicker,
   OpenUrl,

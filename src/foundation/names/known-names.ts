@@ -102,6 +102,9 @@ export interface SharedObjects {
   tooltipPicker?: { load(reference: ResourceReference, recordKey?: string): void };
   /** Identifies with one layer before all others. Nobody registers one yet. */
   identifyCommand?: { setPreferredResource(kind: 'USER', reference: ResourceReference): void };
+  /** Tools that draw, with the properties of what they would draw next. */
+  drawCommand?: { renderingProperties: Record<string, unknown> };
+  placeIconCommand?: { renderingProperties: Record<string, unknown> };
   /** What streamed layers have drawn at each place. */
   displayCache?: { removeLayer(layer: IMapLayer): void };
   /** Factories of surfaces that a page around the app offers. */
