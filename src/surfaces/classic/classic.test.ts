@@ -172,6 +172,9 @@ test('a page covers the others until the user goes back', async () => {
   const second = open('Page', { title: 'Second' });
   await vi.waitFor(() => expect(isSeen(second.contents) && !find('.pt-page-fadeIn')).toBe(true), 3000);
   expect([isSeen(first.contents), isSeen(second.contents)]).toEqual([false, true]);
+  expect(
+    second.contents.contains(document.elementFromPoint(20, second.contents.getBoundingClientRect().top + 5)),
+  ).toBe(true);
   expect(first.contents.closest('.pt-page')!.textContent).toMatch(/First\s+Contents/);
 
   second.contents.closest('.pt-page')!.querySelector<HTMLElement>('#close-list-view')!.click();

@@ -166,7 +166,7 @@ class ContextHelp {
 
 function makeBalloon({ markup }: HelpEntry, params?: Partial<BalloonOptions>): Balloon {
   const content = document.createElement('div');
-  content.className = 'help-text';
+  content.className = 'context-help-text';
   content.append(toElements(markup));
   return new Balloon({ content, sides: ['bottom', 'top'], className: 'is-dark', ...params });
 }
