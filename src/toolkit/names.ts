@@ -3,6 +3,12 @@ import { ApplicationLog } from './application-log.ts';
 import { Factory, getClassFromString, getCommand } from './command-configuration.ts';
 import { Battery, isPhoneShell, Mode } from './device-mode.ts';
 import { ImageResampler } from './image-resampler.ts';
+import {
+  CreateTransformersFromTemplates,
+  setTooltipFieldFromBase,
+  UpdateSymbolizers,
+} from './layer-scripts.ts';
+import { DrawShape, getMaxZIndex, ResetShape } from './map-highlight.ts';
 import { RecentList } from './recent-list.ts';
 import {
   loadDisplayScripts,
@@ -14,6 +20,12 @@ import { ShakeEvent } from './shake-event.ts';
 import { TTSService } from './tts-service.ts';
 
 publishAll('Qel.Util', {
+  CreateTransformersFromTemplates,
+  DrawShape,
+  getMaxZIndex,
+  ResetShape,
+  setTooltipFieldFromBase,
+  UpdateSymbolizers,
   Factory,
   getClassFromString,
   getCommand,

@@ -91,6 +91,10 @@ export interface SharedObjects {
   listObject?: VantuList;
   /** Shows the one point that a search has found. */
   pushpinLayer?: StreamingFeatureLayer;
+  /** The control's own entities of a search result. */
+  locateLayer?: any;
+  /** Tells whether what is chosen is to be measured. */
+  drawingtools?: { isMeasureOn?(): boolean };
 
   /** The parts of each surface, which configuration registers: by surface, then by part. */
   stMap?: Record<string, any>;
