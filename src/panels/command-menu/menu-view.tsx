@@ -57,7 +57,13 @@ function useTap({ menu, path, selectCommandMenuItem }: CommandMenuProps) {
   const shown = useRef<[Menu?, MenuPath?]>([]);
   shown.current = [menu, path];
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const entries = useRef<HTMLDivElement>(null);
   useEffect(() => () => clearTimeout(timer.current), []);
+  // The entry that had the keyboard is gone with its list.
+  useLayoutEffect(() => {
+    if (timer.current === undefined || document.activeElement !== document.body) return;
+    entries.current?.querySelector('button')?.focus({ preventScroll: true });
+  }, [path]);
 
   const tap = (selected: string) => {
     if (tapped !== undefined) return;
@@ -68,13 +74,13 @@ function useTap({ menu, path, selectCommandMenuItem }: CommandMenuProps) {
       if (isSame) selectCommandMenuItem({ selected });
     }, TAP);
   };
-  return { tapped, tap };
+  return { tapped, tap, entries };
 }
 
 /** One list of the menu of what can be started, with the way to it. Without a menu it draws nothing. */
 export function CommandMenu(props: CommandMenuProps) {
   const { menu, path = [], selectionKey, id, containerId, recordSet, atKeyField, ConnectionId } = props;
-  const { tapped, tap } = useTap(props);
+  const { tapped, tap, entries } = useTap(props);
   const list: Menu = GetProperty(menu, path) ?? {};
   const chosen = selectionKey === undefined ? null : GetProperty(list, [selectionKey]);
 
@@ -89,7 +95,7 @@ export function CommandMenu(props: CommandMenuProps) {
   if (!menu || Object.keys(menu).length === 0) return null;
   return [
     <Crumbs key="crumbs" path={path} setPath={props.setPath} />,
-    <div key="list" id={id} class="command-menu">
+    <div key="list" ref={entries} id={id} class="command-menu">
       {Object.entries(typeof list === 'object' ? list : {}).map(([label, value]) => (
         <button
           key={label}

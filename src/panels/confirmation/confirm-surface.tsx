@@ -68,6 +68,7 @@ export class ConfirmSurface implements SurfaceContainer {
       staysOnClose: true,
       onClose: ({ isOpen }) => isOpen || this.leave(),
     });
+    dialog.element.ariaLabel = this.params.title || this.params.text;
     render(<ConfirmContainer />, dialog.content);
     const endWatching = StoreManager.subscribe(CONFIRM_BRANCH, (state: ConfirmState | null) => {
       if (state && !state.isHidden) dialog.open();

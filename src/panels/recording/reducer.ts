@@ -106,7 +106,7 @@ export const STOPPED: RecordingDetail = {
 };
 
 const withoutMark = (panel: RecordingPanel): RecordingPanel =>
-  panel.actionType == null ? panel : { ...panel, actionType: null };
+  panel.actionType === null ? panel : { ...panel, actionType: null };
 
 function create(state: RecordingState, panel: RecordingPanel): RecordingState {
   const { aalPanels } = state;
