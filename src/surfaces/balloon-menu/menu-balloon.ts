@@ -119,9 +119,9 @@ export class MenuBalloon {
     for (const surface of this.surfaces) {
       if (this.bound.has(surface)) continue;
       this.bound.add(surface);
-      surface.addEventListener(this.settings.trigger, () => {
-        if (this.isOpen()) this.close();
-        else this.openAt(surface);
+      surface.addEventListener(this.settings.trigger, ({ type }) => {
+        if (!this.isOpen()) this.openAt(surface);
+        else if (type === 'click') this.close();
       });
     }
     this.mark(this.settings.selected);

@@ -87,11 +87,7 @@ test.each([
     { DestinationResourceName: ADDRESSES },
     'You do not have write access to this layer.',
   ],
-  [
-    'a record that is gone',
-    { DestinationResourceName: SITES, KeyValues: 'x' },
-    'There is no record to copy.',
-  ],
+  ['no record at all', { DestinationResourceName: SITES, KeyValues: '' }, 'There is no record to copy.'],
 ])('nothing is made of %s', async (_what, params, message) => {
   makeCommand(params).exec();
   await vi.waitFor(() => expect(toasts()).toContain(message), 10_000);
