@@ -204,6 +204,22 @@ test('a record shows in a modal, whose cards end with it', async () => {
   expect(page.querySelector('.reveal-modal.open')).toBeNull();
 });
 
+test('a modal that waits for its contents says so; closed meanwhile, it leaves nothing behind', async () => {
+  const record = await world.tappedParcel('11-114-18');
+  const command = createCommand('Qel.Toolkit.Commands.ShowInSurfaceCommand', {
+    SurfaceName: 'summary',
+    SurfaceType: 'modal',
+  })! as any;
+  const executed = vi.fn();
+  command.commandExecuted.addCallback(({ executed: isShown }: any) => executed(isShown));
+  await world.control({ delay: 500 });
+  command.exec(setOf(record));
+  await expect.poll(() => read('.reveal-modal.open')).toContain('Loading...');
+  page.querySelector<HTMLElement>('[id^=close_button_]')!.click();
+  await expect.poll(() => executed.mock.calls).toEqual([[false]]);
+  expect(Object.keys(activeWidgets)).toHaveLength(0);
+});
+
 test('a list is ordered by numbers, whatever spells them', () => {
   const records = [10, '9', '', 2].map((value, index) => {
     const record = new Record('_QEL_ID', 'List');

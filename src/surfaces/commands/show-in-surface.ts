@@ -232,8 +232,12 @@ export class ShowInSurfaceCommand extends AbstractCommand {
     finish: (parts: SubSurface[]) => void,
   ): void {
     const drawn: SubSurface[] = [];
-    const draw = (part: string, surface: string, done: () => void) => {
-      const element = content.appendChild(document.createElement('div'));
+    const draw = (
+      part: string,
+      surface: string,
+      done: () => void,
+      element: HTMLElement = content.appendChild(document.createElement('div')),
+    ) => {
       const params = {
         connectionId: this.connectionId(),
         isLoaded: lower(this.params.IsLoaded) === 'true',
@@ -247,7 +251,11 @@ export class ShowInSurfaceCommand extends AbstractCommand {
     };
     const table: SurfaceTable | undefined = this.context.applicationObjects.getObjectByName('stMap');
     const parts = Object.entries(table?.[lower(surfaceName)] ?? {});
-    const drawWhole = () => draw('', surfaceName, () => finish(drawn));
+    // A panel says "Loading..." as long as its contents are an empty element, without others in it.
+    const drawWhole = () => {
+      content.replaceChildren();
+      draw('', surfaceName, () => finish(drawn), content);
+    };
     if (parts.length === 0) {
       drawWhole();
       return;
