@@ -49,7 +49,7 @@ test('each rendering of a card can be folded', () => {
     document.querySelector('b')!.click();
     document.querySelector('i')!.click();
     expect(collapsed()).toBe(2);
-    document.querySelector('b')!.click();
+    document.querySelector('b')!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
     expect(collapsed()).toBe(1);
   }
   rendered._notify({ htmlDom: null });

@@ -65,8 +65,21 @@ function onTap(elements: Iterable<Element>, run: (element: Element) => void): vo
   }
 }
 
+/** A title that folds its card is no button by itself. */
+function openToKeyboard(title: HTMLElement): void {
+  if (title.matches('button, a, [tabindex]')) return;
+  title.tabIndex = 0;
+  title.setAttribute('role', 'button');
+  title.addEventListener('keydown', (event) => {
+    if (event.target !== title || (event.key !== 'Enter' && event.key !== ' ')) return;
+    event.preventDefault();
+    title.click();
+  });
+}
+
 function addToggles({ htmlDom }: { htmlDom?: Element | null }): void {
   if (!htmlDom) return;
+  for (const title of htmlDom.querySelectorAll<HTMLElement>(CARD_TOGGLES)) openToKeyboard(title);
   onTap(htmlDom.querySelectorAll(CARD_TOGGLES), (title) =>
     title.parentElement?.closest('.card_list-block')?.classList.toggle(COLLAPSED),
   );

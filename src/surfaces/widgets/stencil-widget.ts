@@ -206,6 +206,7 @@ export class StencilClassWidget extends IWidget {
     // Whoever only wants the records may leave out what draws them.
     if (!path && this.params.waitForRecords) return;
     const retry = this.retryWith(() => ask());
+    let isTold = false;
     const ask = () =>
       Templates.getTemplate(name, path, this.context.mapName, (template) => {
         if (this.isDisposed) return;
@@ -214,7 +215,8 @@ export class StencilClassWidget extends IWidget {
           callback(template);
           return;
         }
-        error(`The template "${path}" of the card "${name}" can not be used.`);
+        if (!isTold) error(`The template "${path}" of the card "${name}" can not be used.`);
+        isTold = true;
         if (this.drawn.length === 0) this.put(noticeMarkup(NOT_DRAWN), this.htmlDom!, false);
         if (path) retry.failed();
       });
