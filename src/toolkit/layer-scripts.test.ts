@@ -1,16 +1,20 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { connect, SampleConnection } from '../../testing/sample-map.ts';
-import { appRegistry } from '../foundation/registries/application-objects.ts';
+import { publishGlobal } from '../foundation/names/names.ts';
+import { ApplicationObjects, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { ResourceReference } from '../map/resources/resource-reference.ts';
 import { CreateTransformersFromTemplates, setTooltipFieldFromBase } from './layer-scripts.ts';
 
-vi.mock(import('../foundation/registries/application-objects.ts'), async (original) => {
-  const actual = await original();
-  const objects: { [name: string]: unknown } = { connectionID: 'MX', map: { qelLayers: [] } };
-  const registry = { getObjectByName: (name: string) => objects[name] } as any;
-  return { ...actual, registryOf: () => registry, appRegistry: () => registry };
-});
+/** The registry of a map without layers. */
+function registryOfMap(): ObjectRegistry {
+  ApplicationObjects.addMap('map');
+  const registry = ApplicationObjects.map;
+  registry.addObject('connectionID', 'MX');
+  registry.addObject('map', { qelLayers: [] } as any);
+  publishGlobal('applicationObjects', registry);
+  return registry;
+}
 
 afterEach(() => {
   delete Connections.MX;
@@ -20,6 +24,7 @@ afterEach(() => {
 test('templates are copied under the names of the user and the layer, from the last folder that has them', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const connection = connect(new SampleConnection());
+  registryOfMap();
   const copies: any[] = [];
   const files = (...names: string[]) => ({ Files: { File: names.map((name) => ({ name })) } });
   connection.answers = {
@@ -58,7 +63,7 @@ test('tooltips follow those of the map’s own layer', () => {
   base.tooltipCalcFields = { AREA: { value: 'return 1' } } as any;
   const target = new ResourceReference('A/Parcels', 'MX', { fields: 'OWNER' });
   const layer: any = { id: 'Parcels', getResourceReferences: () => [base] };
-  appRegistry()!.getObjectByName('map')!.qelLayers.push(layer);
+  registryOfMap().getObjectByName('map')!.qelLayers.push(layer);
   const state = {};
   for (const _ of [1, 2]) setTooltipFieldFromBase(state, target);
   expect([target.tooltipFields, target.fields]).toEqual(['OWNER,AREA', 'OWNER,SIZE']);
