@@ -62,7 +62,9 @@ export class RecordEdits {
     if (!reference) return;
     if (!this.resource && !reference.disableResourceListener) {
       this.resource = reference.getResource();
-      const change = (records: Record[], action: RecordAction) => this.take(records[0], action);
+      const change = ([record]: Record[], action: RecordAction) => {
+        if (this.isShownHere(record)) this.take(record, action);
+      };
       this.changeHandle = this.resource?.addCallback('recordChanged', change) ?? null;
       reference.getDataManager().isReplaced = (row) => this.isReplaced(row);
     }
@@ -92,6 +94,14 @@ export class RecordEdits {
   private stopAwaiting(): void {
     if (this.transactionHandle) this.client?.removeCallback('transactionComplete', this.transactionHandle);
     this.transactionHandle = undefined;
+  }
+
+  /** A layer that shows what the app gives it, such as a highlight, takes no other records on its own. */
+  private isShownHere(record: Record): boolean {
+    const { reference } = this;
+    if (!reference?.disableServerCalls) return true;
+    const field = reference.getKeyField();
+    return reference.getDataManager().isOnDevice(field, record.val(field));
   }
 
   private isReplaced(row: ServerRow): boolean {

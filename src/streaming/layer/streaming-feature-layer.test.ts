@@ -169,6 +169,13 @@ test('a highlight layer shows the records that it is given at once, and no other
   await vi.waitFor(() => expect(opacityAt(layer, 150, 100)).toBe(64), PATIENCE);
   show(-98.1206, PARCELS);
   expect(hitsAt(layer, 150, 100)).toEqual([]);
+  // An edit of another parcel is nothing that is to be marked.
+  const other = new Record(['_QEL_ID'], PARCELS);
+  other.val('_QEL_ID', 'other');
+  other.val('GEOMETRY', readWkt('POINT(-98.12 38.42)'));
+  inOperationGroup('Edit', () => reference.getResource()!.addRecord(other));
+  expect(reference.getDataManager().getCatchAll().Response.Results.totalRecords).toBe(1);
+  requests.mockClear();
   show(-98.1201, 'Another/Resource');
   expect(reference.getDataManager().getCatchAll().Response.Results.totalRecords).toBe(0);
   expect(requests).not.toHaveBeenCalled();

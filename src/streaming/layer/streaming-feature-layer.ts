@@ -218,6 +218,7 @@ export class StreamingFeatureLayer extends WmsLayer {
   override _removeEntity(map?: QelMap): boolean {
     const wasThere = super._removeEntity(map);
     this.clearEvents();
+    this._renderer.setMapObj(null);
     this._edits.stop();
     if (wasThere && !isMarkLayer(this)) {
       this._resourceReferences[0]?.getDataManager().closeWebWorker();

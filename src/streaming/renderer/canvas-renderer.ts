@@ -5,8 +5,9 @@ import type { ObjectRegistry } from '../../foundation/registries/application-obj
 import { debug } from '../../foundation/util/log.ts';
 import type { Box } from '../../geometry/quadkeys.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
-import { addCallback } from '../../map/facade/callbacks.ts';
+import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
 import type { QelMap } from '../../map/object/types.ts';
+import type { HandlerId } from '../../platform/map-control/types.ts';
 import { hexToRgba } from '../../styles/colours.ts';
 import { type RenderingProperties, Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { type Bucket, type BucketRow, rowsOf, shapeOf } from '../bucket-row.ts';
@@ -121,6 +122,7 @@ export class CanvasRenderer {
   /** A symbol couldn't be loaded. It is asked for again at the next drawing. */
   whenSymbolIsLost?: () => void;
   private map: QelMap | null = null;
+  private mapHandler?: HandlerId;
   private applicationObjects: ObjectRegistry | null = null;
   private view: FixedView | null = null;
   private readonly jobs: Job[] = [];
@@ -128,9 +130,12 @@ export class CanvasRenderer {
   private round = 0;
   private readonly waiting = new WaitingSymbols(() => this.whenSymbolIsLost?.());
 
-  setMapObj(map: QelMap): void {
-    if (this.map !== map) addCallback(map, 'viewchangestart', () => this.cancel());
+  /** Follows the map, or with null none any more. */
+  setMapObj(map: QelMap | null): void {
+    if (this.map === map) return;
+    if (this.mapHandler !== undefined) removeCallback(this.mapHandler);
     this.map = map;
+    this.mapHandler = map ? addCallback(map, 'viewchangestart', () => this.cancel()) : undefined;
   }
 
   setAppObj(applicationObjects: ObjectRegistry | null): void {
