@@ -13,6 +13,7 @@ export interface Section {
   /** Id of the element that the section shows. */
   legacyId: string;
   name: string;
+  /** Markup. */
   title: string;
 }
 

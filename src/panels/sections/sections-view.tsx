@@ -1,6 +1,8 @@
+import './sections.css';
 import { connected } from '../../foundation/store/connected.tsx';
 import { ForeignElements } from '../../foundation/store/foreign-elements.tsx';
 import { memo } from '../../foundation/store/memo.tsx';
+import { toElements } from '../../surfaces/templates/markup.ts';
 import { join } from '../views/command-bar.tsx';
 import { useFocus } from '../views/focus.ts';
 import { TitleBar } from '../views/panel-parts.tsx';
@@ -18,13 +20,14 @@ const PanelWithSections = memo(function PanelWithSections(props: {
 }) {
   const { panel, close } = props;
   const { id, isCollapsed, activeSection, sections, panelProperty, toolBarProperty, sectionProperty } = panel;
-  const title = sections.find((section) => section.id === activeSection)?.title;
+  const active = sections.find((section) => section.id === activeSection);
+  const title = active && (toElements(active.title).textContent ?? '');
   return (
     <div
       ref={useFocus<HTMLDivElement>(isCollapsed)}
       id={id}
       tabIndex={-1}
-      class={join('panel stack-4', panelProperty)}
+      class={join('panel stack-4 section-panel', panelProperty)}
       role="dialog"
       aria-label={title || undefined}
       aria-hidden={isCollapsed ? 'true' : 'false'}

@@ -18,7 +18,7 @@ const make = (params: object): SurfaceContainer =>
 function contentsOf(id: string): HTMLElement {
   const element = document.createElement('div');
   element.id = id;
-  element.innerHTML = `<b class="title">Title of ${id}</b>`;
+  element.innerHTML = `<b class="title">Title &amp; of ${id}</b>`;
   return element;
 }
 
@@ -38,7 +38,7 @@ test('a panel shows the section that was rendered last, and each only once', () 
   expect(panels()[0].sections.map(({ id }: any) => id)).toEqual(['two_section', 'one_section']);
   expect(shown).toHaveBeenCalledTimes(3);
   expect([one, two].map((each) => each.checkVisibility())).toEqual([true, false]);
-  expect(find('h2')!.textContent).toBe('Title of one');
+  expect(find('h2')!.textContent).toBe('Title & of one');
   find('#close_button_DetailPanel')!.click();
   expect(find('#DetailPanel')!.ariaHidden).toBe('true');
 });
