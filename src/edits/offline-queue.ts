@@ -6,6 +6,7 @@ import {
   isSessionExpired,
   isTooLarge,
 } from '../foundation/connection/types.ts';
+import { QelEvent } from '../foundation/events/event.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import type { PersistError, PersistSuccess } from '../foundation/undo/operation-manager.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
@@ -90,6 +91,8 @@ export interface OfflineQueueOptions {
  */
 export class OfflineQueue {
   private readonly connections: { [id: string]: any };
+  /** Notified when a run has ended. */
+  readonly runEnded = new QelEvent<SendReport>();
   private readonly journal: EditJournal;
   private readonly aside: SetAsideEdits;
   private readonly pictures: PictureStore;
@@ -301,6 +304,7 @@ export class OfflineQueue {
     this.aside.tellNews();
     const report = this.report(isEmpty);
     for (const callback of this.waiting.splice(0)) callSafely(callback, report);
+    this.runEnded._notify(report);
   }
 
   private letAllWait(): void {

@@ -44,6 +44,12 @@ export function belongsToEdits(storageKey: string): boolean {
   return storageKey.startsWith(EDIT_KEYS) || storageKey === SEQUENCE_KEY;
 }
 
+/** Calls back each time that edits have been sent, or could not be. Gives the way to end that. */
+export function watchSending(callback: () => void): () => void {
+  const handle = editQueue.runEnded.addCallback(() => callback());
+  return () => editQueue.runEnded.removeCallback(handle);
+}
+
 /** Sends what waits, without publishing it. */
 export function sendEdits(): Promise<SendReport> {
   return new Promise((resolve) => editQueue.send(resolve));

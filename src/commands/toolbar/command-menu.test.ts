@@ -33,6 +33,7 @@ class ConfiguredCommand {
 }
 
 const Class = '<Class>Qel.Cookbook.TestCommand</Class>';
+const toasts = () => [...document.querySelectorAll('.toast')].map(({ textContent }) => textContent);
 
 function start(file = '') {
   const answer = (_params: object, onSuccess: (text: string) => void) => setTimeout(onSuccess, 0, file);
@@ -93,7 +94,7 @@ test('a toolbar file becomes buttons that build their command with the first tap
 
   for (const button of [...buttons, ...lists.children!]) button.callback();
   expect(heard).toEqual(['filterIcon', 'undoIcon', 'redoIcon_Custom', 'sites', 'gone', 'sites']);
-  expect(document.querySelector('.toast')?.textContent).toContain('Gone is not available');
+  expect(toasts()).toContain('Gone is not available in this version of the app.');
   expect(undo).toHaveBeenCalledOnce();
   expect(made.map(({ parameters, runs }) => [parameters.commandId, runs])).toEqual([
     ['redoIcon_Custom', 1],
@@ -117,7 +118,6 @@ test('checking in publishes once no edit waits any more, and a second tap meanwh
   client.setVersionId('7');
   connection.getTransactionClient = () => client;
   let isEmpty = false;
-  const toasts = () => [...document.querySelectorAll('.toast')].map(({ textContent }) => textContent);
   vi.spyOn(OperationManager, 'dequeue').mockImplementation((callback) => callback?.(isEmpty, 0));
   const checkIn = new DefaultCommands.CheckIn();
   checkIn.exec();

@@ -34,13 +34,14 @@ const findMap = (): ComposedMap | undefined =>
 
 class Undo {
   exec(): void {
-    OperationManager.undo();
+    // The menu covers the map, and nobody would see it there.
+    if (OperationManager.undo()) showToast('The last change is undone.');
   }
 }
 
 class Redo {
   exec(): void {
-    OperationManager.redo();
+    if (OperationManager.redo()) showToast('The change is back.');
   }
 }
 

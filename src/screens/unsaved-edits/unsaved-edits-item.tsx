@@ -1,12 +1,13 @@
-import { useReducer } from 'preact/hooks';
-import { countEdits } from '../../edits/waiting-edits.ts';
+import { useEffect, useReducer } from 'preact/hooks';
+import { countEdits, watchSending } from '../../edits/waiting-edits.ts';
 import { connected } from '../../foundation/store/connected.tsx';
 import { currentUser } from '../../state/application-context.ts';
 import { showUnsavedEdits } from './unsaved-edits.tsx';
 
-/** The way to the edits that the data service doesn't have. It is counted anew each time the menu opens. */
+/** The way to the edits that the data service doesn't have. They are counted anew each time the menu opens, and when some were sent. */
 function Item() {
   const [, countAgain] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => watchSending(() => countAgain(undefined)), []);
   const { waiting, setAside } = countEdits(currentUser());
   if (waiting + setAside === 0) return null;
   const text = setAside > 0 ? `Not accepted edits: ${setAside}` : `Edits waiting for the network: ${waiting}`;

@@ -85,6 +85,7 @@ test('each menu stands in the store with one object for each of its commands, wh
   expect(undo).toHaveBeenCalledOnce();
   for (const id of ['broken', 'gone']) actions.Settings[id]();
   expect([...document.querySelectorAll('.toast')].map(({ textContent }) => textContent)).toEqual([
+    'The last change is undone.',
     expect.stringContaining('Broken is not available'),
     expect.stringContaining('This is not available'),
   ]);
