@@ -96,7 +96,8 @@ export class EditVersions {
     const { sessionId } = this.connection;
     if (!sessionId) return;
     try {
-      pageStorage()?.setItem(SEQUENCE_KEY, `${sessionId} ${sequence}`);
+      // A text that never grows finds room in a full storage too. A number used twice would cost a record.
+      pageStorage()?.setItem(SEQUENCE_KEY, `${sessionId} ${String(sequence).padStart(9, '0')}`);
     } catch (failure) {
       logError(failure);
     }
@@ -206,10 +207,15 @@ export class EditVersions {
    */
   private endVersion(action: string, onSuccess?: SuccessCallback, onError?: ErrorCallback): void {
     const versionid = this.versionId;
-    this.askVersionService({ action, versionid }, onSuccess, (error) => {
+    const fail: ErrorCallback = (error) => {
       if (!this.hasActiveVersion()) this.versionId = versionid;
       onError?.(error);
-    });
+    };
+    const take = (answer: any) => {
+      if (answer?.Response === undefined) fail('version.aspx: the answer says nothing about the version.');
+      else onSuccess?.(answer);
+    };
+    this.askVersionService({ action, versionid }, take, fail);
     this.versionId = null;
   }
 
