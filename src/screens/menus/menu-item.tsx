@@ -1,5 +1,7 @@
 import '../icons.ts';
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
+import { error } from '../../foundation/util/log.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
 import type { MenuEntry, MenuItem, MenuSection } from '../../state/branches/menu.ts';
 
 /** What a menu view gets from the store: every loaded menu by its type. */
@@ -21,7 +23,13 @@ export const idOf = (item: MenuItem): string => item.Id ?? item.id ?? '';
 export function runItem(menuType: string, item: MenuItem): void {
   const commands = appRegistry()?.getObjectByName(ApplicationObjectNames.MENU_COMMANDS);
   const run = commands?.[menuType]?.[idOf(item)] ?? item.callback;
-  if (typeof run === 'function') run();
+  if (typeof run !== 'function') return;
+  try {
+    run();
+  } catch (failure) {
+    error(failure);
+    showToast('This did not work. Please try again.', { header: item.Label || item.Help });
+  }
 }
 
 /** An icon of the icon font by its class; none without a name. */

@@ -72,6 +72,11 @@ test('menus appear when their file has come, and a tap runs the command of the i
   tap('#one');
   tap('#two');
   expect(run).toHaveBeenCalledOnce();
+  run.mockImplementationOnce(() => {
+    throw new Error('not now');
+  });
+  tap('#one');
+  expect(document.querySelector('.toast')?.textContent).toContain('This did not work');
 });
 
 test('a title bar has the buttons of its menu, and a cross of its own while it has none', () => {
