@@ -14,6 +14,8 @@ export class AreaGrid {
   private readonly starts: Uint32Array;
   private readonly items: Uint32Array;
 
+  /** The rules of a style that draws areas where they lie. Of such a bucket, a tap elsewhere hits nothing. */
+  plainRules: object | null = null;
   /** How many rows there were. */
   readonly count: number;
 
@@ -64,10 +66,16 @@ export class AreaGrid {
     });
   }
 
+  /** Whether the place lies among the areas at all. */
+  reaches(x: number, y: number): boolean {
+    const { xMin, yMin, xMax, yMax } = this.extent;
+    return x >= xMin && x <= xMax && y >= yMin && y <= yMax;
+  }
+
   /** Calls for each area whose box may hold the place, in the order of the rows. */
   eachAt(x: number, y: number, visit: (row: BucketRow, shape: ShapeRef) => void): void {
     const { xMin, yMin, xMax, yMax } = this.extent;
-    if (!(x >= xMin && x <= xMax && y >= yMin && y <= yMax)) return;
+    if (!this.reaches(x, y)) return;
     const cell = this.cellOf(y, yMin, yMax) * this.side + this.cellOf(x, xMin, xMax);
     for (let i = this.starts[cell]; i < this.starts[cell + 1]; i++) {
       const { row, shape } = this.areas[this.items[i]];

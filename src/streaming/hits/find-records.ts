@@ -44,6 +44,11 @@ export function findRecords(
   const found: BucketRow[] = [];
   const rows = rowsOf(bucket);
   if (rows.length === 0) return found;
+  const known = grids.get(rows);
+  const isPlain = known?.count === rows.length && known.others.length === 0;
+  if (isPlain && owner._ldr && known.plainRules === owner._ldr && !known.reaches(Number(lon), Number(lat))) {
+    return found;
+  }
   const place = placeAtPixel(WORLD, getZoomLevel(map), 1);
   const finger = { x: Number(lon), y: Number(lat), place, ...toPixel(place, Number(lon), Number(lat)) };
   owner.getLdr((rules) => {
@@ -72,6 +77,7 @@ export function findRecords(
         return;
       }
       const grid = gridOf(rows);
+      grid.plainRules = rules;
       grid.eachAt(finger.x, finger.y, testRow);
       testAll(grid.others);
     });
