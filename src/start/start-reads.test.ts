@@ -32,6 +32,15 @@ test('what was asked early is not asked again, until the start is over', async (
   expect(await ask(reads)).toBe('second');
 });
 
+test('a question that is left in silence is sent once more', async () => {
+  const service = serviceWith();
+  service.getJson.mockImplementationOnce(() => {});
+  service.getJson.mockImplementationOnce((_page, _params, success) => success('second'));
+  const answer = ask(new StartReads(service));
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(await answer).toBe('second');
+});
+
 test('a question without an answer is asked again for 15 seconds, a refused one is not', async () => {
   const lost = new Error(TIMEOUT_MESSAGE);
   const service = serviceWith(lost, lost, 'late');

@@ -14,7 +14,34 @@ export const START_PATIENCE = 15_000;
 /** Milliseconds between two tries. */
 const PAUSE = 1000;
 
+/** Milliseconds of silence after which a question is sent a second time: one lost packet must not end the start. */
+const SILENCE = 6000;
+
 type Ask = (success: SuccessCallback, error: ErrorCallback) => void;
+
+/** Takes whatever answer comes first. */
+function askInsistently(ask: Ask): Promise<any> {
+  return new Promise((resolve, reject) => {
+    let open = 0;
+    const askOnce = () => {
+      open += 1;
+      ask(
+        (answer) => {
+          clearTimeout(second);
+          resolve(answer);
+        },
+        (failure) => {
+          open -= 1;
+          if (open > 0 && isUnanswered(failure)) return;
+          clearTimeout(second);
+          reject(failure);
+        },
+      );
+    };
+    const second = setTimeout(askOnce, SILENCE);
+    askOnce();
+  });
+}
 
 /**
  * The connection as the app's start reads its files through it. What is known before its turn is sent early, so that on
@@ -67,7 +94,7 @@ export class StartReads implements FileSource {
     const end = performance.now() + START_PATIENCE;
     for (;;) {
       try {
-        return await new Promise(ask);
+        return await askInsistently(ask);
       } catch (failure) {
         if (!isUnanswered(failure)) throw failure;
         const isOver = performance.now() + PAUSE > end || !isDeviceOnline();

@@ -54,13 +54,16 @@ interface CachedRead {
   keepsError: (error: RequestError) => boolean;
 }
 
+/** Milliseconds for which others may join a read. */
+const SHARING_TIME = 3000;
+
 /** Picks the service page that answers a query, and serves files and folder listings from the response cache. */
 export class QueryProxy implements IQueryProxy {
   protected readonly connection: ProxiedConnection;
   protected readonly cache: IResponseCache;
   /** How often a file was forgotten: what was asked for before that is not kept afterwards. */
   private changes = 0;
-  /** Who waits for the answer to a read that is under way. */
+  /** Who waits for the answer to a read that has begun a moment ago. */
   private readonly readers = new Map<string, { success?: SuccessCallback; error?: ErrorCallback }[]>();
 
   constructor(connection: ProxiedConnection) {
@@ -160,7 +163,7 @@ export class QueryProxy implements IQueryProxy {
     });
   }
 
-  /** Whoever asks for what is on its way gets a copy of the same answer. */
+  /** Those who ask for the same thing at the same time share a request, and each gets a copy of the answer. */
   private readService(
     read: CachedRead,
     context: RequestParameters,
@@ -178,6 +181,9 @@ export class QueryProxy implements IQueryProxy {
     }
     const readers = [{ success, error }];
     this.readers.set(question, readers);
+    // On a weak line a request may never be answered. Who asks again later sends one of its own.
+    const endSharing = () => this.readers.get(question) === readers && this.readers.delete(question);
+    setTimeout(endSharing, SHARING_TIME);
     const keep = (content: any, marks?: CacheMarks) => {
       // An answer that was asked for by the previous user is not for the next.
       const isCurrent = this.connection.userId === userId && this.changes === changes;
@@ -188,12 +194,12 @@ export class QueryProxy implements IQueryProxy {
       read.params,
       (answer) => {
         keep(answer);
-        this.readers.delete(question);
+        endSharing();
         for (const reader of readers) callSafely(reader.success, clone(answer));
       },
       (failure) => {
         if (read.keepsError(failure)) keep(failure, { isError: true });
-        this.readers.delete(question);
+        endSharing();
         for (const reader of readers) callSafely(reader.error, failure);
       },
       outputType,

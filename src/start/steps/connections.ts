@@ -1,6 +1,8 @@
 import type { ActionEntry } from '../../edits/edit-versions.ts';
 import type { TransactionClient } from '../../edits/transaction-client.ts';
 import { keepSendingEdits } from '../../edits/waiting-edits.ts';
+import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
+import { isUnanswered } from '../../foundation/connection/types.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
@@ -16,6 +18,9 @@ import { startSession } from '../login/session.ts';
 import { findOptional } from './optional.ts';
 
 const YES = 1;
+
+/** Milliseconds until the data service is asked once more for an edit version. */
+const PAUSE = 1000;
 
 /**
  * Asks the user for a new login whenever the session has expired, one question at a time.
@@ -128,10 +133,17 @@ export function setupTransactions(
     keepSendingEdits();
     successCallback();
   };
-  client.createVersion('Quarro App', description, start, (failure: unknown) => {
-    logError('fail to create new version');
-    // The first edit that goes out opens one.
-    keepSendingEdits();
-    errorCallback(failure);
-  });
+  const open = (isSecondTry: boolean) => {
+    client.createVersion('Quarro App', description, start, (failure: unknown) => {
+      if (!isSecondTry && isUnanswered(failure) && isDeviceOnline()) {
+        setTimeout(open, PAUSE, true);
+        return;
+      }
+      logError('fail to create new version');
+      // The first edit that goes out opens one.
+      keepSendingEdits();
+      errorCallback(failure);
+    });
+  };
+  open(false);
 }
