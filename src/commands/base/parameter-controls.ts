@@ -1,5 +1,6 @@
 import { error } from '../../foundation/util/log.ts';
 import { openDialog } from '../../platform/widgets/dialog.ts';
+import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { AbstractCommand } from './abstract-command.ts';
 import { InputValidator } from './input-validator.ts';
@@ -44,9 +45,6 @@ export function isParameterControl(control: any): control is ParameterControl {
   );
 }
 
-/** Milliseconds after which a tap without any effect looks like one that was missed. */
-const NOTICEABLE = 700;
-
 /** What both standard controls do: they show the dialog of the command's parameter file, when it has one. */
 abstract class FileControl implements ParameterControl {
   readonly className = 'Qel.Toolkit.UI.InputValidator';
@@ -57,15 +55,15 @@ abstract class FileControl implements ParameterControl {
 
   load(): void {
     // The first search takes several requests.
-    const wait = setTimeout(() => showToast('One moment…', { header: this.command.label }), NOTICEABLE);
+    const endNotice = tellWhenSlow('One moment…', this.command.label);
     try {
       findParameterFile(this.command, this.surface, (path) => {
-        clearTimeout(wait);
+        endNotice();
         if (path) this.openDialog(path);
         else this.announce(this.command.params);
       });
     } catch (failure) {
-      clearTimeout(wait);
+      endNotice();
       error(failure);
     }
   }

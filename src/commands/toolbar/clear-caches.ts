@@ -1,8 +1,8 @@
 import { responseCache } from '../../foundation/connection/response-cache.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { openDatabase } from '../../platform/database/database.ts';
+import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
-import { tellWhenSlow } from './slow-notice.ts';
 
 /** Databases with tables that can be had again from the data service. The user's own tables lie elsewhere. */
 const CACHES = [

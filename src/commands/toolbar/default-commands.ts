@@ -10,6 +10,7 @@ import { autoPanning } from '../../map/facade/device-position.ts';
 import { setView } from '../../map/facade/view.ts';
 import { getPosition, hasPositionService } from '../../platform/shell/position.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
+import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { type CommandContext, remoteConnectionOf } from '../../state/application-context.ts';
 import { showAbout } from './about-window.ts';
@@ -17,7 +18,6 @@ import { clearCaches } from './clear-caches.ts';
 import { exportMapImage } from './export-image.ts';
 import { RWKLogout } from './full-logout.ts';
 import { logOut } from './log-out.ts';
-import { tellWhenSlow } from './slow-notice.ts';
 
 const POSITION_ZOOM = 17;
 

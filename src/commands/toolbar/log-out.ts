@@ -3,10 +3,10 @@ import { debug, error as logError } from '../../foundation/util/log.ts';
 import { within } from '../../foundation/util/within.ts';
 import { showSplashScreen } from '../../platform/shell/screen.ts';
 import { showAlert, showConfirm } from '../../platform/widgets/alert.ts';
+import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { currentUser } from '../../state/application-context.ts';
 import { loginToken } from '../../state/login-token.ts';
 import { mayLeaveForms } from '../../state/open-entries.ts';
-import { tellWhenSlow } from './slow-notice.ts';
 
 /** Milliseconds that a last try to send edits may take. */
 const PATIENCE = 5000;

@@ -7,6 +7,7 @@ import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error, warn } from '../../foundation/util/log.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { Resource } from '../../map/resources/resource.ts';
+import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
@@ -108,10 +109,6 @@ interface ListParameters extends CommandParameters {
   ConnectionId: string;
 }
 
-/** Milliseconds after which the user is told that the list is on its way. */
-const PATIENCE = 600;
-const LONGEST_WAIT = 120_000;
-
 function readOptions(options: ListParameters['ListOptions']): Record<string, any> {
   if (typeof options !== 'string') return options;
   try {
@@ -154,13 +151,9 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
     const { ConnectionId, ListId, ListOptions, OrderBy } = this.params;
     const options = readOptions(ListOptions);
     const header = options.title ?? this.label;
-    let endNotice = () => {};
-    const waiting = setTimeout(() => {
-      endNotice = showToast('Loading...', { header, duration: LONGEST_WAIT });
-    }, PATIENCE);
+    const endNotice = tellWhenSlow('Loading...', header);
     const inquiry = new InquiryCommand(this.params);
     inquiry.commandExecuted.addCallback((found) => {
-      clearTimeout(waiting);
       endNotice();
       if (!found) {
         const isUnanswered = inquiry.failure !== undefined;
