@@ -4,8 +4,11 @@ import { error } from '../foundation/util/log.ts';
 import { ResourceReference } from '../map/resources/resource-reference.ts';
 import { JSON2RecordSet } from '../records/answer-reader.ts';
 import type { Record as DataRecord } from '../records/record.ts';
+import { followNewest } from './newest-question.ts';
+import { tellFailure } from './notices.ts';
 import { textLiteral } from './query-text.ts';
 import type { LocateOutcome, LocateResult, Suggestion } from './types.ts';
+import { showWaiting } from './waiting.ts';
 
 type SelectLocated = (outcome: LocateOutcome) => void;
 
@@ -50,10 +53,10 @@ export interface ListParameters {
 /** Reads a list that the data service keeps, as entries for the search bar. */
 export class VantuList {
   readonly listChanged = new QelEvent<Suggestion[]>();
-  readonly params: object;
+  readonly params: { locateBoxId?: string };
 
   constructor(
-    params: object,
+    params: { locateBoxId?: string },
     private readonly handleLocateSelected: SelectLocated,
   ) {
     this.params = { ...params };
@@ -65,13 +68,26 @@ export class VantuList {
       error('List Resource is invalid.');
       return;
     }
-    const ask = (question: object, failure: string, take: (records: DataRecord[]) => void) =>
+    const isNewest = followNewest();
+    const searchBox = document.getElementById(this.params.locateBoxId ?? '');
+    const ask = (question: object, failure: string, take: (records: DataRecord[]) => void) => {
+      showWaiting(searchBox, true);
       connection.getJson(
         'GetQuery.aspx',
         { ...question, showSchema: 'false' },
-        (answer: ServerJSON) => take(JSON2RecordSet(answer)[0]?.toArray() ?? []),
-        (cause) => error(`${failure}: ${errorMessage(cause)}`),
+        (answer: ServerJSON) => {
+          if (!isNewest()) return;
+          showWaiting(searchBox, false);
+          take(JSON2RecordSet(answer)[0]?.toArray() ?? []);
+        },
+        (cause) => {
+          error(`${failure}: ${errorMessage(cause)}`);
+          if (!isNewest()) return;
+          showWaiting(searchBox, false);
+          tellFailure(cause);
+        },
       );
+    };
     const listed = { datasource: listResourceName, fields: '_DESCRIPTOR,_QEL_ID_FK,GEOMETRY' };
     ask(listed, 'Fail to get list', (rows) => {
       // The empty text keeps the condition valid when the list is empty.

@@ -11,6 +11,7 @@ import { zoomToLocation } from '../map/selection/zoom.ts';
 import { JSON2RecordSet } from '../records/answer-reader.ts';
 import type { Record as DataRecord } from '../records/record.ts';
 import { RecordSet } from '../records/record-set.ts';
+import { withSessionNames } from '../records/resource-names.ts';
 import { show } from '../state/branches/detail-panel.ts';
 import {
   enableSearch,
@@ -19,6 +20,7 @@ import {
   setAutocompleteResult,
 } from '../state/branches/search-toolbar.ts';
 import { NamedEvents } from './event-lists.ts';
+import { askNewest, followNewest } from './newest-question.ts';
 import { tellFailure } from './notices.ts';
 import { isSearchingParcelNumbers } from './search-filter.ts';
 import type { LocateOutcome, LocateResult } from './types.ts';
@@ -49,19 +51,29 @@ export class VantuLocateUI extends NamedEvents {
     this.handlelocatesloaded = this.handlelocatesloaded.bind(this);
     this.handlelocatecompleted = this.handlelocatecompleted.bind(this);
     this.searchBox = document.getElementById(this.params.locateBoxId) as HTMLInputElement | null;
-    const type = () => {
-      this.isTyping = true;
-    };
     this.searchBox?.addEventListener('keydown', (event) => this.takeKey(event));
-    this.searchBox?.addEventListener('input', type);
+    this.searchBox?.addEventListener('input', () => {
+      this.isTyping = true;
+      this.forgetQuestion();
+    });
     this.searchBox?.addEventListener('focus', () => {
-      type();
+      this.isTyping = true;
       deselectFeature();
+    });
+    // A late answer must not replace the card that somebody has opened meanwhile.
+    StoreManager.subscribe('QEL.OVV.DetailPanel.recordSet', (recordSet) => {
+      if (recordSet) this.forgetQuestion();
     });
     document.getElementById(this.params.locateButtonId)?.addEventListener('click', () => {
       this.request();
       deselectFeature();
     });
+  }
+
+  /** Whatever is still on its way belongs to a text that is no longer wanted. */
+  private forgetQuestion(): void {
+    askNewest();
+    showWaiting(this.searchBox, false);
   }
 
   // From the search bar to the search.
@@ -124,13 +136,14 @@ export class VantuLocateUI extends NamedEvents {
     showWaiting(this.searchBox, true);
   }
 
-  handlelocatecancelled(): void {
-    showWaiting(this.searchBox, false);
+  handlelocatecancelled({ isOvertaken }: LocateOutcome = {}): void {
+    if (!isOvertaken) showWaiting(this.searchBox, false);
   }
 
   // From the search to the map.
 
-  handlelocatecompleted({ error: hasFailed, results }: LocateOutcome): void {
+  handlelocatecompleted({ error: hasFailed, results, isOvertaken }: LocateOutcome): void {
+    if (isOvertaken) return;
     showWaiting(this.searchBox, false);
     if (hasFailed || !Array.isArray(results)) return;
     deselectFeature();
@@ -157,7 +170,7 @@ export class VantuLocateUI extends NamedEvents {
     if (typeof callback !== 'function') return;
     const recordType = result.resource;
     if (typeof recordType !== 'string' || recordType.toLowerCase() !== 'parcels') {
-      callback({ record: this.constructGenericRecord(result), recordType });
+      callback({ record: recordOfLayer(result) ?? this.constructGenericRecord(result), recordType });
       return;
     }
     const record = result.record!;
@@ -175,7 +188,9 @@ export class VantuLocateUI extends NamedEvents {
   ): void {
     const id = connectionId || appRegistry()?.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
     const keyname = located.getKeyField()!;
+    const isNewest = followNewest();
     const fail = (failure: unknown) => {
+      if (!isNewest()) return;
       showWaiting(this.searchBox, false);
       error('Cannot get the record');
       tellFailure(failure);
@@ -196,6 +211,7 @@ export class VantuLocateUI extends NamedEvents {
           fail({ Response: { Error: { message: 'There is no such parcel.' } } });
           return;
         }
+        if (!isNewest()) return;
         showWaiting(this.searchBox, false);
         callback(record);
       },
@@ -210,4 +226,27 @@ export class VantuLocateUI extends NamedEvents {
     if (!result.transformRecord) record.setResourceName(this.genericName);
     return record;
   }
+}
+
+/** What a layer of the map shows gets the card that a tap on it opens, however it was found. Null for anything else. */
+function recordOfLayer({ record: found, row, geometry, transformRecord, connectionId }: LocateResult) {
+  const id = found?.val('_QEL_ID') ?? row?._QEL_ID;
+  const registry = appRegistry();
+  if (!found || !id || transformRecord || !registry) return null;
+  const connection = getConnectionObject(
+    connectionId || registry.getObjectByName(ApplicationObjectNames.CONNECTION_ID),
+  );
+  const wanted = withSessionNames(found.getResourceName() ?? '', connection).toLowerCase();
+  const layers = registry.getObjectByName(ApplicationObjectNames.MAP)?.qelLayers ?? [];
+  const resourceName = layers
+    .flatMap((layer) => layer.getResourceReferences())
+    .map((reference) => reference.getDataResourceName())
+    .find((name) => name.toLowerCase() === wanted);
+  if (!resourceName) return null;
+  const record = found.clone();
+  record.setResourceName(resourceName);
+  record.setKeyField('_QEL_ID');
+  record.val('_QEL_ID', id);
+  if (!record.val('GEOMETRY')) record.val('GEOMETRY', readWkt(geometry));
+  return record;
 }

@@ -113,6 +113,8 @@ export interface LocateResult {
 export interface LocateOutcome {
   results?: LocateResult[];
   error?: boolean;
+  /** Somebody looks for something else by now. */
+  isOvertaken?: boolean;
 }
 
 /** An entry of the list under the search box. */

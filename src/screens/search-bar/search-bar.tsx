@@ -155,9 +155,9 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
       const next = active < 0 && step < 0 ? lines.length - 1 : (active + step + lines.length) % lines.length;
       this.setState({ active: next }, () => this.line(next)?.scrollIntoView({ block: 'nearest' }));
     } else if (event.key === 'Escape' && !this.list.current!.classList.contains('is-collapsed')) {
-      // The first time only the list goes, and not the text.
+      // The first time only the list goes, and not the text; Enter then searches for what was typed.
       event.preventDefault();
-      this.showList(false);
+      this.props.enableSearch();
     }
   };
 
@@ -166,7 +166,10 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
   }
 
   private clear = () => {
-    this.input.current!.value = '';
+    const input = this.input.current!;
+    input.value = '';
+    // Whoever listens to the box sees it as if the text had been deleted by hand.
+    input.dispatchEvent(new Event('input', { bubbles: true }));
     this.props.disableSearch();
   };
 

@@ -4,9 +4,10 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { getMapView } from '../../foundation/util/basics.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { NamedEvents } from '../event-lists.ts';
+import { askNewest } from '../newest-question.ts';
 import { tellFailure, tellNothingFound } from '../notices.ts';
 import { getBoundsForDisplayResults } from '../result-bounds.ts';
-import type { AddressEntry, LocateRequest, LocateResult, LocateService } from '../types.ts';
+import type { AddressEntry, LocateOutcome, LocateRequest, LocateResult, LocateService } from '../types.ts';
 import { rowsOfAnswer } from './answer-rows.ts';
 
 /** The geocode sources that are searched, in this order. */
@@ -124,27 +125,29 @@ export class AddressLocate extends NamedEvents {
       .filter(([, value]) => value !== undefined)
       .map(([name, value]) => `${name}=${encodeURIComponent(value!)}`)
       .join('&');
+    const isNewest = askNewest();
+    const complete = (outcome: LocateOutcome) =>
+      this.notify('locateCompleted', isNewest() ? outcome : { ...outcome, isOvertaken: true });
     this.notify('locateStarted', {});
     connection.getJson(
       `${base}apputils/locate.ashx?${query}`,
-      (answer: ServerJSON) => this.takeAnswer(answer, params, connectionId),
+      (answer: ServerJSON) => {
+        const results = resultsIn(answer, params, connectionId);
+        if (!results.length && isNewest()) tellNothingFound(params.userInput, params.keywords);
+        complete(results.length ? { results } : {});
+      },
       (failure: unknown) => {
-        tellFailure(failure);
-        this.notify('locateCompleted', {});
+        if (isNewest()) tellFailure(failure);
+        complete({});
       },
     );
   }
+}
 
-  private takeAnswer(answer: ServerJSON, params: AddressRequest, connectionId: string): void {
-    const { rows, isList } = rowsOfAnswer(answer);
-    if (!rows.length) {
-      tellNothingFound(params.userInput, params.keywords);
-      this.notify('locateCompleted', {});
-      return;
-    }
-    const toResult = isList ? severalResult : onlyResult;
-    this.notify('locateCompleted', { results: rows.map((row) => toResult(row, params, connectionId)) });
-  }
+function resultsIn(answer: ServerJSON, params: AddressRequest, connectionId: string): LocateResult[] {
+  const { rows, isList } = rowsOfAnswer(answer);
+  const toResult = isList ? severalResult : onlyResult;
+  return rows.map((row) => toResult(row, params, connectionId));
 }
 
 function recordsFor({ own, data }: { own: Key; data?: Key }) {

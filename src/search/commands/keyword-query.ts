@@ -5,9 +5,10 @@ import { fieldReplace } from '../../foundation/util/texts.ts';
 import { JSON2RecordSet } from '../../records/answer-reader.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { NamedEvents } from '../event-lists.ts';
+import { askNewest } from '../newest-question.ts';
 import { tellFailure, tellNothingFound } from '../notices.ts';
 import { inLiteral, textLiteral } from '../query-text.ts';
-import type { LocateEntry, LocateRequest, LocateResult, LocateService } from '../types.ts';
+import type { LocateEntry, LocateOutcome, LocateRequest, LocateResult, LocateService } from '../types.ts';
 import { rowsOfAnswer } from './answer-rows.ts';
 
 export interface KeywordRequest extends Partial<LocateEntry>, LocateRequest {
@@ -42,29 +43,35 @@ export class KeywordQuery extends NamedEvents {
   exec(params: KeywordRequest, _context?: unknown): void {
     const connection = Connections[resolveName('connectionID')!];
     const address = addressOf(connection.getBaseUrl(), params.service, params.userInput);
+    const isNewest = askNewest();
     this.notify('locateStarted', {});
     connection.getJson(
       address,
-      (recordSet: ServerJSON) => this.onFoundResults({ recordSet, params, mapName: params.mapName }),
+      (recordSet: ServerJSON) =>
+        this.onFoundResults({ recordSet, params, mapName: params.mapName }, !isNewest()),
       (failure: unknown) => {
-        tellFailure(failure);
-        this.notify('locateCompleted', { error: true });
+        if (isNewest()) tellFailure(failure);
+        this.complete({ error: true }, !isNewest());
       },
     );
   }
 
-  onFoundResults(found?: FoundResults): void {
+  private complete(outcome: LocateOutcome, isOvertaken: boolean): void {
+    this.notify('locateCompleted', isOvertaken ? { ...outcome, isOvertaken } : outcome);
+  }
+
+  onFoundResults(found?: FoundResults, isOvertaken = false): void {
     if (!found) return;
     const { rows, isList } = rowsOfAnswer(found.recordSet);
     if (!rows.length) {
-      tellNothingFound(found.params?.userInput ?? '');
-      this.notify('locateCompleted', {});
+      if (!isOvertaken) tellNothingFound(found.params?.userInput ?? '');
+      this.complete({}, isOvertaken);
       return;
     }
     const results = isList
       ? rows.map((row) => severalResult(row, found.params))
       : [completeResult(found, rows[0])];
-    this.notify('locateCompleted', { results });
+    this.complete({ results }, isOvertaken);
   }
 }
 
@@ -83,17 +90,13 @@ function severalResult(row: ServerRow, { keyField = '', label, service }: Keywor
 }
 
 function completeResult(found: FoundResults, row: ServerRow): LocateResult {
-  const { keyField = '', service, dataService } = found.params;
+  const { keyField = '', service } = found.params;
   const record = JSON2RecordSet(found.recordSet)[0]?.getByIndex(0);
   record?.setKeyField(keyField);
   record?.setResourceName(service.datasource);
-  // A search that names the resource behind it has the record shown as what it is there.
-  const transformRecord = dataService ? record?.clone() : undefined;
-  transformRecord?.setResourceName((dataService as LocateService).datasource);
   return Object.assign(found, {
     geometry: row.GEOMETRY,
     record,
-    ...(transformRecord && { transformRecord }),
     row,
     keyValue: row[keyField.toUpperCase()],
   });

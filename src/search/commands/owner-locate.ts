@@ -19,8 +19,9 @@ import { JSON2RecordSet } from '../../records/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { eventLists, notify } from '../event-lists.ts';
+import { askNewest } from '../newest-question.ts';
 import { textLiteral } from '../query-text.ts';
-import type { LocateResult } from '../types.ts';
+import type { LocateOutcome, LocateResult } from '../types.ts';
 import { type ContextQueryParameters, contextQuery } from './context-query.ts';
 
 interface OwnerParameters extends ContextQueryParameters {
@@ -54,6 +55,7 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
   observers: NamedCallbacks = eventLists('locateStarted', 'locateCompleted', 'locateCancelled');
   private isReady = false;
   private hasStarted = false;
+  private isNewest = () => true;
 
   constructor(params?: OwnerParameters | null, context?: CommandContext | null, label?: string) {
     super(params, context, label);
@@ -93,6 +95,7 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
     delete params.OwnerIn;
     delete params.DialogID;
     this.hasStarted = true;
+    this.isNewest = askNewest();
     notify(this, 'locateStarted', {});
     const question = { query: `OWNER_NAME_1 LIKE ${textLiteral(`${owner}%`)}`, fields: params.Fields };
     contextQuery(
@@ -106,6 +109,10 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
 
   private takeAnswer(answer: ServerJSON | undefined): void {
     debug('OwnerLocate: Context query completed successfully.');
+    if (!this.isNewest()) {
+      this.end('locateCancelled', {});
+      return;
+    }
     if (!answer) {
       // Nobody has said that there are none.
       this.report('No answer has come in time. Please search again.');
@@ -122,8 +129,12 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
     else this.findNearest(cachedName, answer);
   }
 
+  private end(eventName: 'locateCompleted' | 'locateCancelled', outcome: LocateOutcome): void {
+    notify(this, eventName, this.isNewest() ? outcome : { ...outcome, isOvertaken: true });
+  }
+
   private showList(cachedName: string): void {
-    notify(this, 'locateCancelled', {});
+    this.end('locateCancelled', {});
     const resource = new ResourceReference(this.params.ResourceName, this.params.ConnectionId);
     const resourceName = resource.getResourceName();
     this.context.applicationObjects.getObjectByName(ApplicationObjectNames.LIST_OBJECT)?.addList({
@@ -161,7 +172,7 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
     // The note where a result is kept holds no records itself.
     const [recordSet] = CachedAs ? [] : JSON2RecordSet(answer, '_QEL_ID', this.params.ResourceName);
     const results = recordSet?.toArray().map((record) => this.toResult(record)) ?? [];
-    notify(this, 'locateCompleted', results.length ? { results } : {});
+    this.end('locateCompleted', results.length ? { results } : {});
   }
 
   private toResult(record: DataRecord): LocateResult {
@@ -192,7 +203,7 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
       : cause && isUnanswered(cause)
         ? ' The data service does not answer.'
         : '';
-    showToast(message + reason, { header: 'Owner Locate' });
-    if (this.hasStarted) notify(this, 'locateCancelled', {});
+    if (this.isNewest()) showToast(message + reason, { header: 'Owner Locate' });
+    if (this.hasStarted) this.end('locateCancelled', {});
   }
 }

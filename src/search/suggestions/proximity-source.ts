@@ -8,6 +8,7 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { getBounds } from '../../map/facade/view.ts';
 import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import { askNewest } from '../newest-question.ts';
 import { tellFailure, tellNothingFound } from '../notices.ts';
 import {
   ADDRESS_SEARCH,
@@ -129,11 +130,13 @@ export class ProximityAddressAutocomplete implements SuggestionSource {
       keyValue: keyValue || fill(setting.keyValue),
       fields: service?.fields || setting.fields,
     };
+    const isNewest = askNewest();
     showWaiting(this.searchBox, true);
     this.connection.getJson(
       'GetByKey.aspx',
       request,
       (answer) => {
+        if (!isNewest()) return;
         showWaiting(this.searchBox, false);
         const record = JSON2RecordSet(answer)[0]?.getByIndex(0);
         if (!record) {
@@ -161,6 +164,7 @@ export class ProximityAddressAutocomplete implements SuggestionSource {
         this.select({ results: [result] });
       },
       (failure) => {
+        if (!isNewest()) return;
         showWaiting(this.searchBox, false);
         tellFailure(failure);
       },

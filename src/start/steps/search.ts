@@ -30,7 +30,7 @@ export function setupLocate(applicationObjects: ObjectRegistry, given: LocatePar
   const searchBox = new SearchBox(params);
   const dispatcher = new Dispatcher({ mapName: applicationObjects.getObjectByName(names.MAP_NAME) });
   const suggestions = new Suggestions(params);
-  const listSearch = new ListSearch({}, (result) => searchBox.handlelocatecompleted(result));
+  const listSearch = new ListSearch(params, (result) => searchBox.handlelocatecompleted(result));
 
   new Binder(dispatcher, searchBox, ['locatesLoaded'], ['locateRequested']);
   for (const locate of [commands.Query, commands.Address])
