@@ -48,6 +48,8 @@ export class Locate extends NamedEvents {
   private readonly registry: ObjectRegistry;
   private lastLoad = 0;
   private lastBuilt = 0;
+  /** The files as they came last, by path: an earlier one serves until a weak line has brought it again. */
+  private readonly files = new Map<string, unknown>();
   /** A file that a weak line didn't bring would be missed for as long as the app runs. */
   private readonly retry = new Retry(() => this.startLoading());
 
@@ -91,22 +93,27 @@ export class Locate extends NamedEvents {
       getChildNodeByName(getChildNodeByName(settings, 'CustomAddress'), 'DbLayerName'),
     );
     let isComplete = true;
-    /** The answer, or nothing when there is none. */
-    const ask = (page: string, params: object) =>
+    /** The answer; the earlier one when nobody answers, and nothing when there is none. */
+    const ask = (page: string, params: object, earlier?: unknown) =>
       new Promise<any>((resolve) => {
         const fail = (failure: unknown) => {
           if (isUnanswered(failure)) isComplete = false;
-          resolve(undefined);
+          resolve(isUnanswered(failure) ? earlier : undefined);
         };
         Connections[REMOTE].getJson(page, params, resolve, fail);
       });
     if (paths.length || layer) {
-      const files = paths.map((file) => ask('GetFile.aspx', { output: 'jsonxml', file }));
+      const files = paths.map((file) =>
+        ask('GetFile.aspx', { output: 'jsonxml', file }, this.files.get(file)),
+      );
       const custom = layer ? ask('BrowseLayers.aspx', { layers: layer }) : undefined;
       const texts = await Promise.all(files);
       if ((await custom)?.Layers?.Layer) this.editEnabled = true;
       // What a later composition has brought stays.
       if (load < this.lastBuilt) return;
+      paths.forEach((path, i) => {
+        this.files.set(path, texts[i]);
+      });
       this.build(texts);
     } else this.build([]);
     this.lastBuilt = load;

@@ -169,7 +169,8 @@ export class VantuLocateUI extends NamedEvents {
   analyzeRecordObject(result: LocateResult, callback?: (found: FoundRecord) => void): void {
     if (typeof callback !== 'function') return;
     const recordType = result.resource;
-    if (typeof recordType !== 'string' || recordType.toLowerCase() !== 'parcels') {
+    // Without a search file nobody says by which key a parcel is known.
+    if (recordType?.toLowerCase() !== 'parcels' || !result.record?.getKeyField()) {
       callback({ record: recordOfLayer(result) ?? this.constructGenericRecord(result), recordType });
       return;
     }

@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import { resolveName } from '../foundation/names/names.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { startApp } from './entry.ts';
 import { settings } from './settings.ts';
@@ -73,11 +74,28 @@ test('a parcel number and an owner lead to the property', async () => {
   document.getElementById('addres-locate')!.click();
   await type('owner: ell{Enter}');
   await vi.waitFor(() => expect(shown()?.val('OWNER_NAME_1')).toMatch(/^Ell/));
+  expect(shown().getResourceName()).toBe('Wrenford.Public.Property/Parcels');
   await type('nearby: ell{Enter}');
   await vi.waitFor(() => expect(lines().length).toBeGreaterThan(1));
   const number = lines()[1].textContent;
   await userEvent.click(lines()[1]);
   await vi.waitFor(() => expect(shown()?.val('APN')).toBe(number));
+  expect(shown().getResourceName()).toBe('Wrenford.Public.Property/Parcels');
+});
+
+test('on a slow line the newest question wins, whichever is answered last', async () => {
+  const answered = vi.fn();
+  const { Address } = resolveName('Qel.Toolkit.Commands.Locate')!;
+  Address.addCallback('locateCompleted', answered);
+  await world.control({ delay: 4000 });
+  await type('Heron Street{Enter}');
+  await vi.waitFor(async () => expect(await requestsOf('locate.ashx')).not.toEqual([]));
+  await world.control({ delay: 0 });
+  await type('apn: 11-100-01{Enter}');
+  await vi.waitFor(() => expect(shown()?.val('APN')).toBe('11-100-01'));
+  await vi.waitFor(() => expect(answered).toHaveBeenCalled(), 8000);
+  Address.removeCallback(answered);
+  expect(shown()?.val('APN')).toBe('11-100-01');
 });
 
 test.each([
