@@ -75,6 +75,15 @@ describe('the metadata of a resource', () => {
     expect(resource.getCustomProperty('Hot').Layer).toBe('Qel.Layer.StreamingFeatureLayer');
   });
 
+  test('brings the permissions later when the line was down', async () => {
+    const resource = new Resource('Wrenford.ida/Notes', 'MX');
+    await world.control({ offline: true });
+    await new Promise((resolve) => resource.loadResourceMetadata({ Schema: {} }, resolve));
+    expect(resource.isWritable()).toBe(false);
+    await world.control({ mend: true });
+    await vi.waitFor(() => expect(resource.isWritable()).toBe(true));
+  });
+
   test('that the service does not have is null, and is asked for again', async () => {
     const resource = new Resource('Wrenford.Public/Nothing', 'MX');
     expect([await loaded(resource), await loaded(resource)]).toEqual([null, null]);

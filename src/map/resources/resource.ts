@@ -1,12 +1,13 @@
 import { EditedRecords, type RecordAction, TRANSACTION_FIELDS } from '../../edits/edited-records.ts';
 import type { IConnection, RequestParameters, ServerAttribute } from '../../foundation/connection/types.ts';
-import { errorMessage, listOf } from '../../foundation/connection/types.ts';
+import { errorMessage, isUnanswered, listOf } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { Connections, getConnectionObject } from '../../foundation/registries/connections.ts';
 import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
 import type { IStateful, RecordMemento, RecordSetModifiedMemento } from '../../foundation/undo/mementos.ts';
 import { error } from '../../foundation/util/log.ts';
+import { Retry } from '../../platform/shell/retry.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
 import type { Record } from '../../records/record.ts';
@@ -356,24 +357,47 @@ export class Resource implements IStateful {
     }
   }
 
-  /** Adds the user's permissions when the service left them out, then answers everybody who waits. */
-  private completeMetadata(callback?: MetadataCallback): void {
+  /** Until they are known, nothing on the layer can be edited. */
+  private readonly missingPermissions = new Retry(() => {
+    if (this.metadata?.Permissions != null) return;
+    this.requestPermissions(() => this.observers.notify('metadataLoaded', this.metadata));
+  });
+
+  /** Calls back in any case. What got no answer is asked for again. */
+  private requestPermissions(callback: () => void): void {
     const { metadata, connectionObj: connection } = this;
-    if (!metadata || metadata.Permissions != null || !connection) {
-      this.announceMetadata(callback);
+    if (!metadata || !connection) {
+      callback();
       return;
     }
-    this.isLoading = true;
-    const takePermissions = (permissions: unknown) => {
+    const take = (permissions: unknown) => {
       metadata.Permissions = String(permissions ?? '');
-      this.announceMetadata(callback);
+      callback();
     };
     connection.getJson(
       `${connection.getBaseUrl(this.resourceName)}GetDirectories.aspx`,
       { directories: this.resourceName.split('/', 1)[0], showPermissions: true },
-      (answer) => takePermissions(answer?.Response?.Directories?.Directory?.Permissions?.Yours),
-      () => takePermissions(''),
+      (answer) => take(answer?.Response?.Directories?.Directory?.Permissions?.Yours),
+      (failure) => {
+        if (!isUnanswered(failure)) {
+          take('');
+          return;
+        }
+        callback();
+        this.missingPermissions.failed();
+      },
     );
+  }
+
+  /** Adds the user's permissions when the service left them out, then answers everybody who waits. */
+  private completeMetadata(callback?: MetadataCallback): void {
+    const announce = () => this.announceMetadata(callback);
+    if (!this.metadata || this.metadata.Permissions != null) {
+      announce();
+      return;
+    }
+    this.isLoading = true;
+    this.requestPermissions(announce);
   }
 
   private announceMetadata(callback?: MetadataCallback): void {
