@@ -97,7 +97,7 @@ class CheckIn {
     };
     OperationManager.dequeue((isEmpty, notAccepted) => {
       if (!isEmpty) {
-        showResult('Your edits are kept on this device: the data service can not be reached.');
+        showResult('Your edits could not be sent yet. They wait on this device.');
         return;
       }
       // An earlier tap will tell.
