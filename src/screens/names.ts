@@ -1,5 +1,6 @@
 import { publishAll } from '../foundation/names/names.ts';
 import { ClearCache } from './commands/clear-cache.ts';
+import { DisplayMapSelect } from './commands/display-map-select.ts';
 import {
   CloseDetailPanelCommand,
   CloseLegendPanelCommand,
@@ -33,6 +34,7 @@ publishAll('Qel.Cookbook.Commands', {
   ToggleLegendCommand,
 });
 publishAll('Qel.Toolkit.Commands', {
+  DisplayMapSelect,
   InquiryCommand,
   ShowOnMapCommand,
   SlideMenuCommandWrapper,

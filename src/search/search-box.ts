@@ -1,4 +1,3 @@
-import { listOf, type ServerJSON } from '../foundation/connection/types.ts';
 import { ApplicationObjectNames, appRegistry } from '../foundation/registries/application-objects.ts';
 import { getConnectionObject } from '../foundation/registries/connections.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
@@ -8,7 +7,6 @@ import { readWkt } from '../geometry/wkt.ts';
 import { autoPanning } from '../map/facade/device-position.ts';
 import { deselectFeature, hiliteFeature } from '../map/selection/highlight.ts';
 import { zoomToLocation } from '../map/selection/zoom.ts';
-import { JSON2RecordSet } from '../records/answer-reader.ts';
 import type { Record as DataRecord } from '../records/record.ts';
 import { RecordSet } from '../records/record-set.ts';
 import { withSessionNames } from '../records/resource-names.ts';
@@ -20,14 +18,12 @@ import {
   setAutocompleteResult,
 } from '../state/branches/search-toolbar.ts';
 import { NamedEvents } from './event-lists.ts';
+import { completeRecord } from './located-record.ts';
 import { askNewest, followNewest } from './newest-question.ts';
 import { tellFailure } from './notices.ts';
 import { isSearchingParcelNumbers } from './search-filter.ts';
 import type { LocateOutcome, LocateResult } from './types.ts';
 import { readOut, showWaiting } from './waiting.ts';
-
-/** What the map and the card need of a parcel; the card fetches the rest itself. */
-const PARCEL_FIELDS = ['_QEL_ID', '_DESCRIPTOR', 'GEOMETRY'];
 
 interface FoundRecord {
   record: DataRecord;
@@ -174,50 +170,19 @@ export class VantuLocateUI extends NamedEvents {
       callback({ record: recordOfLayer(result) ?? this.constructGenericRecord(result), recordType });
       return;
     }
-    const record = result.record!;
-    if (PARCEL_FIELDS.every((field) => record.val(field) !== undefined)) {
-      callback({ record, recordType });
-      return;
-    }
-    this.fetchParcel(record, result.connectionId, (parcel) => callback({ record: parcel, recordType }));
-  }
-
-  private fetchParcel(
-    located: DataRecord,
-    connectionId: string | undefined,
-    callback: (record: DataRecord) => void,
-  ): void {
-    const id = connectionId || appRegistry()?.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
-    const keyname = located.getKeyField()!;
     const isNewest = followNewest();
-    const fail = (failure: unknown) => {
+    showWaiting(this.searchBox, true);
+    const finish = (record: DataRecord) => {
+      if (!isNewest()) return;
+      showWaiting(this.searchBox, false);
+      callback({ record, recordType });
+    };
+    completeRecord(result.record, result.connectionId, finish, (failure) => {
       if (!isNewest()) return;
       showWaiting(this.searchBox, false);
       error('Cannot get the record');
       tellFailure(failure);
-    };
-    showWaiting(this.searchBox, true);
-    getConnectionObject(id)?.getJson(
-      'getbykey.aspx',
-      {
-        datasource: located.getResourceName(),
-        keyname,
-        keyvalue: located.val(keyname),
-        maxRecords: 1,
-        fields: PARCEL_FIELDS.join(','),
-      },
-      (answer: ServerJSON) => {
-        const record = listOf(JSON2RecordSet(answer))[0]?.getByIndex(0);
-        if (!record) {
-          fail({ Response: { Error: { message: 'There is no such parcel.' } } });
-          return;
-        }
-        if (!isNewest()) return;
-        showWaiting(this.searchBox, false);
-        callback(record);
-      },
-      fail,
-    );
+    });
   }
 
   constructGenericRecord(result: LocateResult): DataRecord {

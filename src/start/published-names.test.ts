@@ -69,9 +69,12 @@ const PUBLISHED = {
   'Qel.Toolkit.UI.Surfaces': `AALPanel Balloon ClassicUIDialog CommandMenu CommandMenuPanel CommandMenuPanelEvents
     Confirm Detail FullScreenPanel Modal ModalV2 Page Panel ShowMoreResults Summary SurfaceContainerFactory WorkflowPanel
     WorkflowPanelEvents`,
-  'Qel.Toolkit.Locate': 'Generic GetBoundsForDisplayResults',
+  'Qel.Toolkit.Commands': 'DetailsCommand DisplayMapSelect',
+  'Qel.Locate': 'displayResult',
+  'Qel.Toolkit.Locate': 'DisplayResult Generic GetBoundsForDisplayResults',
   'Qel.Toolkit.Commands.Locate': 'Address Query',
-  'Qel.Toolkit.UI.Locate': `AddressAutocomplete ContactAutocomplete ProximityAddressAutocomplete
+  'Qel.Toolkit.UI.Locate': `AddressAutocomplete Autocomplete ContactAutocomplete ProximityAddressAutocomplete
+    ProximityAutocomplete
     VantuAutocomplete`,
   'Qel.MXD.Locate': 'OwnerLocate',
   'Qel.Util.Query': 'ContextQuery',

@@ -112,7 +112,7 @@ test.each([
 });
 
 test('suggestions that come late stay away', async () => {
-  await world.control({ delay: 300 });
+  await world.control({ delay: 1000 });
   await type('12 ha');
   await userEvent.clear(box());
   await userEvent.type(box(), '12');
@@ -121,6 +121,6 @@ test('suggestions that come late stay away', async () => {
     expect(last.params.addr).toBe('12 ha');
   };
   await vi.waitFor(isAnswered);
-  await new Promise((resolve) => setTimeout(resolve, 600));
+  await new Promise((resolve) => setTimeout(resolve, 1500));
   expect(lines()).toEqual([]);
 });

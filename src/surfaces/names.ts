@@ -58,6 +58,7 @@ publishAll('Qel.Toolkit.UI', { DisambiguationDialog, Tooltip, TooltipList, Verde
 publishAll('Qel.Util', { Templates, SurfaceTransformer, SurfaceTransformerV2, TransformSurface });
 publishAll('Qel.Toolkit.Commands', {
   CopyGeometryCommand,
+  DetailsCommand: ShowInSurfaceCommand,
   EditTooltipFields,
   EditTooltipPicker,
   OpenUrl,

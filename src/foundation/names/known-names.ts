@@ -20,6 +20,8 @@ import type { ProcessorChain } from '../../offline/pipeline/processor-chain.ts';
 import type { SpatialFilter } from '../../offline/pipeline/spatial-filter.ts';
 import type { UserScript } from '../../offline/pipeline/user-script.ts';
 import type { DefaultWriter } from '../../offline/pipeline/writers.ts';
+import type { DisplayMapSelect } from '../../screens/commands/display-map-select.ts';
+import type { DisplaySettings } from '../../search/classic/display-result.ts';
 import type { AddressLocate } from '../../search/commands/address-locate.ts';
 import type { KeywordQuery } from '../../search/commands/keyword-query.ts';
 import type { Locate } from '../../search/dispatcher.ts';
@@ -89,6 +91,11 @@ export interface SharedObjects {
   /** The search box, and the list that searches may fill. */
   locateUI?: VantuLocateUI;
   listObject?: VantuList;
+  /** The layer of the account's own addresses, and the name under which it is published. */
+  customAddressLayer?: string;
+  publishedCustomAddressLayer?: string;
+  /** What taps on the map have found, where a page around the app shows it in a list. */
+  mapObservers?: { selectObserver?: { getMoreResults?(): { hide(): void } | null | undefined } };
   /** Shows the one point that a search has found. */
   pushpinLayer?: StreamingFeatureLayer;
   /** The control's own entities of a search result. */
@@ -120,8 +127,8 @@ export interface SharedObjects {
   /** Limits of streamed layers, which configuration registers. */
   SFLConfig?: { maxCftidNumPerRequest?: number | string };
 
-  // Their rooms are still to be built.
-  selectStyleOverrides?: any;
+  /** How a found place is zoomed to and shown, where configuration registers it. */
+  selectStyleOverrides?: DisplaySettings;
 }
 
 /**
@@ -170,7 +177,8 @@ export interface PublishedNames {
   'Qel.Cookbook.Action'?: any;
   'Qel.Toolkit.AALProcessMode'?: { STOP: unknown };
   'Qel.Toolkit.Commands.CommandLogger'?: any;
-  'Qel.Toolkit.Commands.DisplayMapSelect'?: any;
+  'Qel.Toolkit.Commands.DisplayMapSelect'?: typeof DisplayMapSelect;
+  'Qel.Toolkit.Commands.EditLocation'?: any;
   'Qel.Toolkit.Commands.Locate'?: { Address: AddressLocate; Query: KeywordQuery };
   'Qel.Toolkit.FileCacheManager'?: any;
   'Qel.Toolkit.Locate'?: typeof Locate;

@@ -19,6 +19,9 @@ interface ZoomWish extends CommandParameters {
   zoomCallback(isViewChanging: boolean): void;
 }
 
+/** As close as the map comes without a limit of its own: the surroundings tell where a place or a parcel is. */
+const CLOSEST = { place: 17, parcel: 19 };
+
 const isZoomWish = (given: any): given is ZoomWish => typeof given?.zoomCallback === 'function';
 
 /** Fits the map to a box in degrees. */
@@ -42,11 +45,15 @@ export class ZoomToLocation extends AbstractCommand {
       setBounds(map, this.bounds);
       return;
     }
+    const box = boxOf(wish);
+    const isPlace = box.xMin === box.xMax && box.yMin === box.yMax;
+    const { MinZoom = this.params.MinZoom, MaxZoom = this.params.MaxZoom } = wish;
     const viewOf = () => [map.getZoom(), map.getCenter().latitude, map.getCenter().longitude].join();
     const former = viewOf();
-    setBounds(map, boxOf(wish));
+    setBounds(map, box);
     const zoom = map.getZoom();
-    const [least, most] = [Number(wish.MinZoom) || 0, Number(wish.MaxZoom) || Number.POSITIVE_INFINITY];
+    const least = Number(MinZoom) || 0;
+    const most = Number(MaxZoom) || (isPlace ? CLOSEST.place : CLOSEST.parcel);
     const allowed = Math.min(Math.max(zoom, least), most);
     if (allowed !== zoom) setView(map, { zoom: allowed });
     wish.zoomCallback(viewOf() !== former);

@@ -1,15 +1,9 @@
 import { Qel } from '../../foundation/names/names.ts';
-import { getClass } from '../../foundation/util/basics.ts';
 import { NamedEvents } from '../event-lists.ts';
 import { isSearchingParcelNumbers } from '../search-filter.ts';
-import {
-  ADDRESS_SEARCH,
-  type LocateTable,
-  type SelectCallback,
-  type Suggestion,
-  type SuggestionSource,
-} from '../types.ts';
+import type { LocateTable, SelectCallback, Suggestion, SuggestionSource } from '../types.ts';
 import { ProximityAddressAutocomplete } from './proximity-source.ts';
+import { addressKeyOf, makeSources, mergeSuggestions, trimExtraWhiteSpace } from './sources.ts';
 
 /** Suggestions by the ids of their place and address, in the order in which they are shown. */
 export type SuggestionTable = Record<string, Suggestion>;
@@ -49,22 +43,8 @@ export class VantuAutocomplete extends NamedEvents {
     this.listening?.abort();
     this.autocompleteObjs = [];
     const { searchBox } = this;
-    const { mapName } = Qel.CommandContext;
-    for (const [keyword, { autocompletes, className }] of Object.entries(locateConfig)) {
-      if (!autocompletes) continue;
-      if (keyword === ADDRESS_SEARCH) {
-        const Source = getClass(className ?? '') ?? ProximityAddressAutocomplete;
-        this.autocompleteObjs.push(
-          new Source(mapName, searchBox, locateConfig, this.handlelocateSelected as SelectCallback),
-        );
-        continue;
-      }
-      for (const setting of autocompletes) {
-        const Source = getClass(setting.className ?? '');
-        if (!Source) throw new Error(`The autocomplete class '${setting.className}' was not found.`);
-        this.autocompleteObjs.push(new Source(mapName, setting));
-      }
-    }
+    const select = this.handlelocateSelected as SelectCallback;
+    this.autocompleteObjs = makeSources(Qel.CommandContext.mapName, searchBox, locateConfig, select);
     this.listen(searchBox);
   }
 
@@ -87,7 +67,7 @@ export class VantuAutocomplete extends NamedEvents {
     let answers = 0;
     const take = (suggestions: Suggestion[] | null) => {
       answers++;
-      merge(merged, suggestions);
+      mergeSuggestions(merged, suggestions);
       // The list belongs to a text that is no longer there.
       if (answers < sources.length || this.searchBox?.value !== textInBox) return;
       this.returnRecords = tableOf(merged);
@@ -102,19 +82,7 @@ export class VantuAutocomplete extends NamedEvents {
   }
 
   trimExtraWhiteSpace(inputString: string): string {
-    return inputString.trimStart().replace(/\s{2,}/g, ' ');
-  }
-}
-
-/** Adds what is new. The first answer is taken as it is. */
-function merge(merged: Suggestion[], suggestions: Suggestion[] | null): void {
-  if (!Array.isArray(suggestions)) return;
-  if (!merged.length) {
-    merged.push(...suggestions);
-    return;
-  }
-  for (const suggestion of suggestions) {
-    if (!merged.some(({ value }) => value && value === suggestion.value)) merged.push(suggestion);
+    return trimExtraWhiteSpace(inputString);
   }
 }
 
@@ -123,8 +91,7 @@ function tableOf(merged: Suggestion[]): SuggestionTable {
   const table: SuggestionTable = Object.create(null);
   for (const suggestion of merged) {
     if (!(suggestion.locateObj instanceof ProximityAddressAutocomplete)) continue;
-    const { LOCATION_ID, ADDRESS_ID } = suggestion.row;
-    table[`${LOCATION_ID}_${ADDRESS_ID}`] ??= suggestion;
+    table[addressKeyOf(suggestion)] ??= suggestion;
   }
   return table;
 }
