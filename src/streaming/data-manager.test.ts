@@ -326,6 +326,23 @@ test('rows outside of the layer’s own area are left out, also after the area h
   expect(inspectors).toHaveLength(1);
 });
 
+test('rows whose processors fail are not shown unchecked, and come when they work again', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const held = holdService();
+  let isBroken = true;
+  const process = (record: unknown, next: (record: unknown) => void) => {
+    if (isBroken) throw new Error('no such field');
+    next(record);
+  };
+  const inspectors = [{ process, signal: (_total: number, done: () => void) => done() }];
+  const news = loadBucket(held, { inspectors });
+  expect(news.at(-1)).toMatchObject({ ids: null, end: true, error: 'Retry search.' });
+  isBroken = false;
+  const next = lookAt(BOX, { ...SETTINGS, inspectors });
+  held.shift()!.answer([parcel('1')]);
+  expect(next.at(-1)).toMatchObject({ ids: ['1'], end: true, error: null });
+});
+
 test('a failed directory is asked again, each tile by its level', () => {
   const held = holdService();
   const settings = { queryLevel: 11, metadata: { DataBoundsMinZoom: 9 } };

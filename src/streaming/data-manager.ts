@@ -2,6 +2,7 @@ import type { IConnection, ServerJSON } from '../foundation/connection/types.ts'
 import { listOf } from '../foundation/connection/types.ts';
 import type { ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
+import { error } from '../foundation/util/log.ts';
 import type { Geometry, PlanePoint } from '../geometry/types.ts';
 import { getBounds } from '../map/facade/view.ts';
 import { JSON2RecordSet } from '../records/answer-reader.ts';
@@ -40,6 +41,9 @@ const ERROR_MESSAGE_SERVER = 'Retry search.';
 const ERROR_MESSAGE_BUCKET_LIMIT = 'Zoom in or refine search.';
 
 const KEY_FIELD = '_QEL_ID';
+
+/** An answer that says nothing. */
+const NO_ROWS: ServerJSON = { Response: { Results: { totalRecords: 0 } } };
 
 /** What a layer asked to see. Replies travel with the view that they were asked for. */
 interface View {
@@ -513,34 +517,50 @@ export class StreamingDataManager {
     } else if (outcome === 'dropped') {
       this.countReturned(request);
       this.giveBack(request);
-    } else if (outcome === 'failed' || (outcome.isPart && !hasRows(outcome.answer))) {
-      this.countReturned(request);
-      this.leaveOut(request);
-      this.giveBack(request);
-      this.tellLate(view, { newBucket: true, error: ERROR_MESSAGE_SERVER });
-    } else if (outcome.isPart) {
-      // What came is drawn, and the bucket is asked for again.
-      this.takeAnswer(request, outcome);
-      this.countReturned(request);
-      this.giveBack(request);
-      this.tellLate(view, { newBucket: true, error: ERROR_MESSAGE_SERVER });
     } else {
-      this.countReturned(request);
-      this.takeAnswer(request, outcome);
+      const answer = outcome === 'failed' ? null : this.tryToProcess(outcome, view.params);
+      const isPart = outcome === 'failed' || outcome.isPart;
+      const isEmpty = outcome === 'failed' || !hasRows(outcome.answer);
+      if (!answer || (isPart && isEmpty)) {
+        this.countReturned(request);
+        this.leaveOut(request);
+        this.giveBack(request);
+        this.tellLate(view, { newBucket: true, error: ERROR_MESSAGE_SERVER });
+      } else if (isPart) {
+        // What came is drawn, and the bucket is asked for again.
+        this.takeAnswer(request, answer, isEmpty);
+        this.countReturned(request);
+        this.giveBack(request);
+        this.tellLate(view, { newBucket: true, error: ERROR_MESSAGE_SERVER });
+      } else {
+        this.countReturned(request);
+        this.takeAnswer(request, answer, isEmpty);
+      }
     }
   }
 
-  private takeAnswer(request: BucketRequest, { answer, shapes }: BucketAnswer): void {
+  private takeAnswer(request: BucketRequest, answer: ServerJSON, isEmpty: boolean): void {
     const { bucket, view } = request;
-    const status = answer && hasRows(answer) ? 'LD' : 'NB';
+    const status = isEmpty ? 'NB' : 'LD';
     if (bucket) this.queued.delete(bucket.cftid);
     for (const key of namesOf(request)) this.cache.tree.updateTree(key, status);
-    if (answer && hasRows(answer)) {
-      this.store(request, this.process(answer, shapes, view.params));
+    if (!isEmpty) {
+      this.store(request, answer);
       return;
     }
     this.leaveOut(request);
     this.tellLate(view, { newBucket: true });
+  }
+
+  /** The records that the layer shows; null when its processors have failed, since others must not be seen. */
+  private tryToProcess({ answer, shapes }: BucketAnswer, params: ViewRequest): ServerJSON | null {
+    if (!answer || !hasRows(answer)) return answer ?? NO_ROWS;
+    try {
+      return this.process(answer, shapes, params);
+    } catch (failure) {
+      error(failure);
+      return null;
+    }
   }
 
   /** Gives the rows their geometries, and runs them through the layer's processors. */

@@ -62,7 +62,10 @@ function processorsOf(list: Inspector[]): RecordProcessor[] {
   return ready;
 }
 
-/** Runs records through processors, which all answer at once, and gives what the last writer makes of them. */
+/**
+ * Runs records through processors, which all answer at once, and gives what the last writer makes of them. Throws when
+ * one has failed: nobody knows then which of the records may be shown.
+ */
 export function runProcessors(
   list: Inspector[],
   outputWriters: OutputWriter[] | null | undefined,
@@ -72,10 +75,15 @@ export function runProcessors(
   const writers = outputWriters?.length ? outputWriters : [new DefaultWriter({ datasource: resourceName })];
   const chain = new ProcessorChain(processorsOf(list), writers);
   let output: ServerJSON | null = null;
+  let failure: unknown = new Error(`The record processors of "${resourceName}" have not answered at once`);
   chain.onEnd.addCallback((answer) => {
     output = answer;
   });
+  chain.onError.addCallback((reason) => {
+    failure = reason;
+  });
   chain.runAll(recordSet.toArray());
   chain.end();
-  return output ?? recordSet.toServerJSON();
+  if (!output) throw failure;
+  return output;
 }

@@ -42,6 +42,10 @@ export class RecordEdits {
   private transactionHandle?: string;
   /** Keys of records that were deleted here. */
   private readonly deleted = new Set<string>();
+  /** The edited records that the service doesn't have yet, by key. Nobody would bring them again. */
+  private readonly unsent = new Map<string, Record>();
+  /** A record was committed whose values the service fills in. */
+  private isAwaiting = false;
   /** Keys of committed records whose values the service fills in. */
   private awaited = '';
   private readonly retry = new Retry(() => this.askForCommitted());
@@ -60,6 +64,7 @@ export class RecordEdits {
   start(): void {
     const { reference } = this;
     if (!reference) return;
+    this.showUnsent(reference);
     if (!this.resource && !reference.disableResourceListener) {
       this.resource = reference.getResource();
       const change = ([record]: Record[], action: RecordAction) => {
@@ -87,13 +92,32 @@ export class RecordEdits {
     if (this.changeHandle !== null) this.resource?.removeCallback('recordChanged', this.changeHandle);
     this.resource = null;
     this.changeHandle = null;
-    this.stopAwaiting();
+    this.isAwaiting = false;
+    this.stopListening();
     this.retry.stop();
   }
 
-  private stopAwaiting(): void {
+  /** What is sent after the layer has left the map must not come back with it. */
+  private stopListening(): void {
+    if (this.isAwaiting || this.unsent.size > 0) return;
     if (this.transactionHandle) this.client?.removeCallback('transactionComplete', this.transactionHandle);
     this.transactionHandle = undefined;
+  }
+
+  private listenToCommits(): void {
+    this.transactionHandle ??= this.client?.addCallback('transactionComplete', (items) =>
+      this.takeCommitted(items),
+    );
+  }
+
+  /** The cache may have been emptied since, for instance for another filter. */
+  private showUnsent(reference: SFLResourceReference): void {
+    const field = reference.getKeyField();
+    for (const record of this.unsent.values()) {
+      if (reference.getDataManager().isOnDevice(field, record.val(field))) continue;
+      const copy = this.copyOf(reference, record, true);
+      if (copy) reference.addRecordCA(copy.row, copy.record);
+    }
   }
 
   /** A layer that shows what the app gives it, such as a highlight, takes no other records on its own. */
@@ -125,16 +149,21 @@ export class RecordEdits {
     return reference.removeRecord(field, record.val(field), record.val('_CFTID'));
   }
 
-  take(record: Record, action: RecordAction): void {
+  /** @param isSent the service has told the record as it is */
+  take(record: Record, action: RecordAction, isSent = false): void {
     const { reference } = this;
     if (!reference || !record) return;
     if (record.val(IRowAction.QEL_ROW_ACTION_FIELD)) {
-      this.transactionHandle ??= this.client?.addCallback('transactionComplete', (items) =>
-        this.takeCommitted(items),
-      );
+      this.isAwaiting = true;
+      this.listenToCommits();
       return;
     }
     const key = String(record.val(reference.getKeyField()));
+    if (isSent || action === 'Delete' || reference.disableServerCalls) this.unsent.delete(key);
+    else {
+      this.unsent.set(key, record);
+      this.listenToCommits();
+    }
     let isChanged = false;
     if (action !== 'Insert') isChanged = this.drop(record);
     if (action === 'Delete') {
@@ -156,8 +185,13 @@ export class RecordEdits {
     let [record] = records.toArray();
     if (reference.recordProcessors.length) {
       const name = String(given.getResourceName());
-      const answer = reference.runInspectors(reference.recordProcessors, null, records, name);
-      [record] = JSON2RecordSet(answer, reference.getKeyFields())[0]?.toArray() ?? [];
+      try {
+        const answer = reference.runInspectors(reference.recordProcessors, null, records, name);
+        [record] = JSON2RecordSet(answer, reference.getKeyFields())[0]?.toArray() ?? [];
+      } catch (failure) {
+        // What the user has just entered is rather shown as it is than not at all.
+        error(failure);
+      }
     }
     if (!record) return null;
     // The device can't tell in which bucket it will be.
@@ -178,9 +212,15 @@ export class RecordEdits {
     const name = this.reference?.getDataResourceName().toLowerCase();
     const committed = items.filter(({ resource }) => resource?.toLowerCase() === name);
     if (committed.length === 0) return;
-    this.stopAwaiting();
     const keys = committed.flatMap(({ recordKeys }) => recordKeys ?? []);
-    if (keys.length === 0) return;
+    for (const [key, record] of this.unsent) {
+      const origin = `${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`;
+      if (keys.includes(origin) || keys.includes(String(record.getKey()))) this.unsent.delete(key);
+    }
+    const { isAwaiting } = this;
+    this.isAwaiting = false;
+    this.stopListening();
+    if (!isAwaiting || keys.length === 0) return;
     const texts = keys.map((key) => String(key).replaceAll(KEY_SEPARATOR, SERVICE_KEY_SEPARATOR));
     this.awaited = [this.awaited, ...texts].filter(Boolean).join(',');
     this.askForCommitted();
@@ -219,7 +259,7 @@ export class RecordEdits {
     const [records] = JSON2RecordSet(answer, reference.getKeyFields(), reference.getDataResourceName());
     this.layer.deleteOnEditRefresh = false;
     try {
-      for (const record of records?.toArray() ?? []) this.take(record, 'Update');
+      for (const record of records?.toArray() ?? []) this.take(record, 'Update', true);
       resource.clearEdit();
     } catch (failure) {
       error(failure);

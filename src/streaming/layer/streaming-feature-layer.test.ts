@@ -115,11 +115,11 @@ test('parcels are drawn, stay on their ground while the map moves, and answer a 
 test('a bucket that is lost leaves the others on show, and is asked for again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { layer, endings } = parcels();
-  await world.control({ fail: { page: 'GetQuery.aspx', message: 'Busy', times: 1 } });
+  await world.control({ fail: { page: 'GetQuery.aspx', message: 'Busy', times: 99 } });
   map.addEntity(layer);
   await vi.waitFor(() => expect(endings[0]).toEqual({ success: false, error: 'Retry search.' }), PATIENCE);
+  await world.control({ mend: true });
   await vi.waitFor(() => expect(endings.at(-1)).toEqual({ success: true, error: null }), PATIENCE);
-  expect(endings).toHaveLength(2);
 });
 
 test('the end says why nothing is on show', async () => {
@@ -211,6 +211,10 @@ test('an edited record shows its new form before the service has answered', asyn
   edit(() => resource.addRecord(recordAt(SHIFT)));
   expect([isAt(x), isAt(x + pixels)]).toEqual([false, true]);
   await vi.waitFor(() => expect(opacityAt(layer, x + pixels, y)).toBeGreaterThan(0), PATIENCE);
+  // Another filter empties the cache, but the service could not bring the edit.
+  reference.attr('filter', "LAND_USE = 'Residential'");
+  layer.refresh();
+  expect(isAt(x + pixels)).toBe(true);
   edit(() => resource.removeRecord(recordAt(SHIFT)));
   expect([isAt(x), isAt(x + pixels)]).toEqual([false, false]);
 });

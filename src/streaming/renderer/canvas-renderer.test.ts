@@ -48,7 +48,13 @@ const square = (x: number, type = 'POLYGON', size = 10): string => {
 async function draw(
   rows: { GEOMETRY?: string; symbolizer?: Symbolizer; [name: string]: unknown }[],
   reference = referenceOf(),
-): Promise<{ alpha: (x: number, y: number) => number; drawn: unknown[]; calls: number }> {
+): Promise<{
+  alpha: (x: number, y: number) => number;
+  /** How many pixels have this very colour. */
+  count: (...colour: number[]) => number;
+  drawn: unknown[];
+  calls: number;
+}> {
   const canvas = document.createElement('canvas') as RecordCanvas;
   canvas.width = canvas.height = 100;
   canvas.context = canvas.getContext('2d', { willReadFrequently: true })!;
@@ -72,6 +78,11 @@ async function draw(
   await new Promise((resolve) => setTimeout(resolve));
   return {
     alpha: (x, y) => canvas.context.getImageData(x, y, 1, 1).data[3],
+    count: (...colour) => {
+      const { data } = canvas.context.getImageData(0, 0, 100, 100);
+      return data.filter((_value, i) => i % 4 === 0 && colour.every((part, k) => data[i + k] === part))
+        .length;
+    },
     drawn: (rows as BucketRow[]).map(({ _qel_visible }) => _qel_visible ?? false),
     calls: finished.mock.calls.length,
   };
@@ -133,6 +144,15 @@ test('labels tell the ground that they cover', async () => {
   const { xMin, xMax, yMin, yMax } = row.RENDERING_PROPS!;
   expect([(xMin + xMax) / 2 / PIXEL, (yMin + yMax) / 2 / PIXEL].map(Math.round)).toEqual([50, -50]);
   expect(Math.round((yMax - yMin) / PIXEL)).toBe(16);
+});
+
+test('a label with one colour has letters of that colour, and not only their outline', async () => {
+  const symbolizer = new LabelSymbolizer({ STROKE_COLOR: '#ffff0000', FONT_SIZE: 24, LABEL_FIELD: 'NAME' });
+  const { count } = await draw([
+    { GEOMETRY: `POINT(${50 * PIXEL} ${-50 * PIXEL})`, NAME: 'III', symbolizer },
+  ]);
+  expect(count(255, 0, 0, 255)).toBeGreaterThan(5);
+  expect(count(255, 255, 255, 255)).toBeGreaterThan(5);
 });
 
 test('a symbol is fetched once and takes its colour; one that is lost holds nobody up', async () => {

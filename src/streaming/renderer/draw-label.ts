@@ -47,8 +47,19 @@ function fontSizeOf(
   return size;
 }
 
-function defaultHalo({ STROKE_COLOR }: RenderingProperties): { colour: string; width: number } {
-  return { colour: STROKE_COLOR ? `#${String(STROKE_COLOR).slice(-6)}` : '#ffffff', width: 2 };
+interface LetterColours {
+  fill: string | null;
+  halo: { colour: string; width: number };
+}
+
+/** A style that has one colour only means that of the letters, though it stands where others have their halo. */
+function coloursOf({ FILL_COLOR, STROKE_COLOR, EFFECT }: RenderingProperties): LetterColours {
+  const stroke = STROKE_COLOR ? `#${String(STROKE_COLOR).slice(-6)}` : null;
+  const effect = haloOf(EFFECT);
+  if (typeof FILL_COLOR === 'string') {
+    return { fill: FILL_COLOR, halo: effect ?? { colour: stroke ?? '#ffffff', width: 2 } };
+  }
+  return { fill: stroke, halo: effect ?? { colour: '#ffffff', width: 2 } };
 }
 
 /** Writes a label, and gives the ground that it covers. */
@@ -80,12 +91,12 @@ export function drawLabel(
         draw(line, -width / 2 + 1, (i - (lines.length - 1) / 2) * lineHeight);
       }
     };
-    const halo = haloOf(properties.EFFECT) ?? defaultHalo(properties);
+    const { fill, halo } = coloursOf(properties);
     context.strokeStyle = halo.colour;
     context.lineWidth = halo.width;
     write((line, x, y) => context.strokeText(line, x, y));
-    if (typeof properties.FILL_COLOR === 'string') {
-      context.fillStyle = properties.FILL_COLOR;
+    if (fill) {
+      context.fillStyle = fill;
       write((line, x, y) => context.fillText(line, x, y));
     }
     context.restore();
