@@ -76,13 +76,17 @@ function goOnSending(): void {
   });
 }
 
-/** Counts a request until it has ended in some way. */
-async function countIfOwn({ src }: HTMLImageElement, end: Promise<void>): Promise<void> {
-  if (!src.startsWith(`${location.origin}/`)) return;
+/** Counts a request until its image has come or failed, or another one was put in its place. */
+function countIfOwn(image: HTMLImageElement): void {
+  if (!image.src.startsWith(`${location.origin}/`)) return;
   fromOwnHost += 1;
-  await end.catch(() => {});
-  fromOwnHost -= 1;
-  goOnSending();
+  const ending = new AbortController();
+  const end = () => {
+    ending.abort();
+    fromOwnHost -= 1;
+    goOnSending();
+  };
+  for (const name of ['load', 'error']) image.addEventListener(name, end, { signal: ending.signal });
 }
 
 interface MissingTile {
@@ -249,9 +253,8 @@ export class TileGrid extends L.GridLayer {
     }, this.supply.downloadTimeout);
     this.missing.delete(image);
     image.src = address;
-    const decoded = image.decode();
-    countIfOwn(image, decoded);
-    decoded.then(
+    countIfOwn(image);
+    image.decode().then(
       () => finish(),
       () => finish(new Error(`No tile at ${address}`)),
     );
