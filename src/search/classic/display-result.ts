@@ -29,6 +29,7 @@ import { compileTemplate } from '../../surfaces/templates/engine.ts';
 import { toElements } from '../../surfaces/templates/markup.ts';
 import { ResetShape } from '../../toolkit/map-highlight.ts';
 import { SUMMARY_LINK } from '../located-record.ts';
+import { followNewest } from '../newest-question.ts';
 import type { LocateResult, ZoomSettings } from '../types.ts';
 import { closeResultDialog } from './result-dialog.ts';
 
@@ -99,6 +100,8 @@ class ResultDisplay {
   /** The resource whose description and name count. */
   private readonly datasource: string;
   private target: Target | undefined;
+  /** False as soon as the user looks for something else: then the map stays where that leads. */
+  private readonly isNewest = followNewest();
   /** Whether the record through which the result is shown is there. */
   private hasTransformRecord = true;
 
@@ -161,6 +164,7 @@ class ResultDisplay {
 
   /** The summary waits until the map has come to rest. */
   private zoom(): void {
+    if (!this.isNewest()) return;
     const { map, target, connectionId, registry } = this;
     let isShown = false;
     const show = () => {
@@ -202,6 +206,7 @@ class ResultDisplay {
   }
 
   private showSummary(): void {
+    if (!this.isNewest()) return;
     const { record } = this.result;
     const pos = this.anchor();
     if (this.hasTransformRecord && record?.getKeyField()) this.showRecord(record, pos);
