@@ -146,10 +146,10 @@ export class VantuLocateUI extends NamedEvents {
     const [result] = results;
     if (!result) return;
     result.editEnabled = this.editEnabled;
-    this.analyzeRecordObject(result, ({ record }) => this.showRecord(record, result.connectionId));
+    this.analyzeRecordObject(result, ({ record }) => this.showRecord(record, result));
   }
 
-  private showRecord(record: DataRecord, connectionId: string | undefined): void {
+  private showRecord(record: DataRecord, { connectionId, label, row }: LocateResult): void {
     const recordSet = new RecordSet(['_QEL_ID']);
     recordSet.setRecord(record);
     autoPanning.deactivate();
@@ -158,7 +158,9 @@ export class VantuLocateUI extends NamedEvents {
     else hiliteFeature(recordSet, Boolean(geometry));
     const isLoaded = record.getResourceName() === this.genericName;
     StoreManager.getStore().dispatch(show(recordSet, connectionId, { isLoaded }));
-    readOut(this.searchBox, `The card of ${this.text} is open.`);
+    // What was found may not be what was typed.
+    const found = label || row?.ADDRESS || record.val('APN') || this.text;
+    readOut(this.searchBox, `The card of ${found} is open.`);
   }
 
   /** Builds the record of a located item: a parcel as the data service has it, anything else from what was found. */

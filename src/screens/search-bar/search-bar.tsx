@@ -72,9 +72,12 @@ function Filter({ id, label, choice, isChosen, choose }: FilterProps) {
     item?.setAttribute('value', isChosen ? 'checked' : '');
   };
   const takeKey = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' && event.key !== ' ') return;
+    const isArrow = event.key.startsWith('Arrow');
+    if (!isArrow && event.key !== 'Enter' && event.key !== ' ') return;
     event.preventDefault();
-    choose(choice);
+    const other = FILTERS.find((filter) => filter.id !== id)!;
+    choose(isArrow ? other.choice : choice);
+    if (isArrow) document.getElementById(other.id)?.focus();
   };
   return (
     // biome-ignore lint/a11y/useSemanticElements: others look for list items
@@ -84,7 +87,7 @@ function Filter({ id, label, choice, isChosen, choose }: FilterProps) {
       // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: the lists of the page are such elements
       role="radio"
       aria-checked={isChosen}
-      tabIndex={0}
+      tabIndex={isChosen ? 0 : -1}
       onMouseDown={keepFocus}
       onClick={() => choose(choice)}
       onKeyDown={takeKey}
