@@ -1,3 +1,4 @@
+import { StoreManager } from '../foundation/store/store-manager.ts';
 import { getGuid } from '../foundation/util/basics.ts';
 import type { SurfaceContainerParameters } from '../surfaces/container.ts';
 
@@ -26,3 +27,26 @@ export function park(contents: Element | null | undefined, holderId: string): HT
 
 /** The id itself or, while something else in the page bears it, one like it. */
 export const freeId = (id: string): string => (document.getElementById(id) ? `${id}_${getGuid()}` : id);
+
+/**
+ * Calls back once the entry is no longer in the list that stands at that path of the store, whoever took it out; at once
+ * when it isn't there, and never where nobody keeps such a list. Gives the function that ends the watching.
+ */
+export function whenGone<Entry>(
+  path: string,
+  isEntry: (entry: Entry) => boolean,
+  callback: () => void,
+): () => void {
+  let isOver = false;
+  const stop = () => {
+    isOver = true;
+    endWatching?.();
+  };
+  const endWatching = StoreManager.subscribe(path, (entries: Entry[] | null) => {
+    if (isOver || entries?.some(isEntry)) return;
+    stop();
+    callback();
+  });
+  if (isOver || !StoreManager.get(path)) stop();
+  return stop;
+}

@@ -114,6 +114,18 @@ describe('a question', () => {
     expect(find('dialog')!.textContent).toBe('Three?Second');
   });
 
+  test('gives way to the next one, which its late end does not touch', () => {
+    const first = open('Confirm', { text: 'One?', buttons: [{ id: 'a', label: 'First' }] }).surface;
+    const second = open('Confirm', { text: 'Two?', buttons: [{ id: 'b', label: 'Second' }] }).surface;
+    first.hide!();
+    first.remove!();
+    expect([...document.querySelectorAll('dialog')].map((each) => [each.open, each.textContent])).toEqual([
+      [true, 'Two?Second'],
+    ]);
+    second.remove!();
+    expect(find('dialog')).toBeNull();
+  });
+
   test('left without an answer tells its owner', async () => {
     const closed = vi.fn();
     const { surface } = open('Confirm', { text: 'Sure?', onCloseCallback: closed });

@@ -3,7 +3,7 @@ import { StoreManager } from '../foundation/store/store-manager.ts';
 import { getGuid } from '../foundation/util/basics.ts';
 import { debug } from '../foundation/util/log.ts';
 import type { SurfaceButton, SurfaceContainer, SurfaceContainerParameters } from '../surfaces/container.ts';
-import { freeId, park, withDefaults } from './parking.ts';
+import { freeId, park, whenGone, withDefaults } from './parking.ts';
 import { PANEL_ACTIONS, type PanelActions } from './state/actions.ts';
 import {
   COMMAND_MENU_PANEL,
@@ -61,7 +61,7 @@ abstract class StoreSurface implements SurfaceContainer {
   protected panel: SurfacePanel;
   protected readonly actions: PanelActions;
   private holder: Element | undefined;
-  private endWatching: (() => void) | null = null;
+  private endWatching: (() => void) | undefined;
   private isDisposed = false;
 
   protected constructor(
@@ -151,11 +151,8 @@ abstract class StoreSurface implements SurfaceContainer {
     this.endWatching?.();
     const { panelKey } = this.panel;
     const list = `${this.kind.branch}.${this.kind.list}`;
-    this.endWatching = StoreManager.subscribe(list, (panels: SurfacePanel[] | null) => {
-      if (!panels?.some((panel) => panel.panelKey === panelKey)) this.dispose();
-    });
-    // It was not listed in the first place: its id is taken, or nobody keeps this kind.
-    if (this.isDisposed || !StoreManager.get(list)) this.endWatching?.();
+    const isThis = (panel: SurfacePanel) => panel.panelKey === panelKey;
+    this.endWatching = whenGone(list, isThis, () => this.dispose());
   }
 
   private dispose(): void {

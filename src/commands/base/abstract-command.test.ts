@@ -43,7 +43,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   delete Connections.MX;
-  for (const dialog of document.querySelectorAll('dialog')) dialog.remove();
+  for (const box of document.querySelectorAll('dialog, .toast')) box.remove();
   vi.restoreAllMocks();
 });
 
@@ -159,7 +159,7 @@ test.each([
   expect(recordSet.getByIndex(0).getKey()).toBe('7+*+1');
 });
 
-test('without a record to fetch the command runs at once, and with one that can not be had not at all', async () => {
+test('without a record to fetch the command runs at once; for one that can not be had the user is told why not', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const bare = new NotingCommand();
   bare.exec();
@@ -167,6 +167,11 @@ test('without a record to fetch the command runs at once, and with one that can 
   const failing = new NotingCommand({ ...KEY });
   failing.exec();
   await vi.waitFor(() => expect(log).toHaveBeenCalledWith('Error in AbstractCommand2 getByKey: offline'));
+  const notice = () => document.querySelector('.toast:last-child')?.textContent;
+  expect(notice()).toContain('could not be loaded');
+  answers['GetByKey.aspx'] = () => ({ Response: { Results: { Data: null, totalRecords: '0' } } });
+  failing.exec();
+  await vi.waitFor(() => expect(notice()).toContain('does not exist any more'));
   expect(failing.notes).toEqual([]);
 });
 

@@ -8,6 +8,7 @@ import { fieldReplace, resolveFolderAliases } from '../../foundation/util/texts.
 import { AddLayerToLegend } from '../../map/composition/legend-entries.ts';
 import { GetOnDemandLayer } from '../../map/composition/on-demand-layers.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answer-reader.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
@@ -186,7 +187,11 @@ export class AbstractCommand<Parameters extends CommandParameters = CommandParam
       keyValue: keyValues,
       returnFullWkt: 'true',
     };
-    const fail = (failure: unknown) => error(`Error in AbstractCommand2 getByKey: ${errorMessage(failure)}`);
+    const tell = (reason: string) => showToast(reason, { header: this.label });
+    const fail = (failure: unknown) => {
+      error(`Error in AbstractCommand2 getByKey: ${errorMessage(failure)}`);
+      tell('The record could not be loaded. Check the connection and try again.');
+    };
     const connection = Connections[resourceConnectionId ?? ''];
     if (!connection) {
       fail(`there is no connection "${resourceConnectionId}"`);
@@ -194,7 +199,10 @@ export class AbstractCommand<Parameters extends CommandParameters = CommandParam
     }
     const take = (answer: any) => {
       const { Data, RecordSet: chained } = answer?.Response?.Results ?? {};
-      if (!Data && !chained) return;
+      if (!Data && !chained) {
+        tell('This record does not exist any more.');
+        return;
+      }
       this.executed._notify(CloseWindow);
       this._execute(chained ?? Data.Row, JSON2RecordSet(answer, keyNames, datasource));
     };

@@ -107,11 +107,17 @@ export class CommandMenuWrapper extends AbstractCommand<Parameters> {
     const isForPlan = jobType
       ? `JOB_TYPES LIKE ${quote(`%<${jobType}>%`)} OR JOB_TYPES = '*'`
       : `ACTION_SUBJECT = ${quote(plan.val('ACTION_SUBJECT'))} OR ACTION_SUBJECT = '*'`;
+    // To the query, "_" and "%" within a job type stand for anything.
+    const mark = `<${jobType}>`.toLowerCase();
+    const isMeant = (type: DataRecord) => {
+      const jobTypes = String(type.val('JOB_TYPES') ?? '');
+      return !jobType || jobTypes === '*' || jobTypes.toLowerCase().includes(mark);
+    };
     const takeLookup = (lookup: DataRecord[]) =>
       this.query(
         activityTypeResourceName,
         isForPlan,
-        (types) => callback(activityTypeMenu(types, readPriorities(lookup))),
+        (types) => callback(activityTypeMenu(types.filter(isMeant), readPriorities(lookup))),
         'CommandMenuWrapper: Error in querying activity type: ',
       );
     const failureText = 'CommandMenuWrapper: Error in querying formdatalookup: ';

@@ -252,19 +252,28 @@ describe('the menu of activity types', () => {
 
   test('opens for the plan of a record, and quotes whatever it asks with', async () => {
     const asked = connect({
-      ACTIVITYPLAN: [{ ACTION_TYPE: "O'Hara", AP_PARAMS: '{"plan":7}' }],
+      ACTIVITYPLAN: [{ ACTION_TYPE: "O'Hara_1", AP_PARAMS: '{"plan":7}' }],
       FORMDATALOOKUP: [],
-      ACTIVITYTYPE: [{ ACTION_SUBJECT: 'Site', ACTION_TYPE: 'Visit', ACTION: 'First', AT_KEY: 'AT1' }],
+      // The "_" in the query also finds the second one.
+      ACTIVITYTYPE: ["<Other><O'Hara_1>", "<O'Hara21>", '*'].map((JOB_TYPES, index) => {
+        return {
+          JOB_TYPES,
+          ACTION_SUBJECT: 'Site',
+          ACTION_TYPE: 'Visit',
+          ACTION: index,
+          AT_KEY: `AT${index}`,
+        };
+      }),
     });
     let parameters: object | undefined;
     await whenOpened(() => {
       parameters = run({ KEY2: "4' OR '1'='1" });
     });
-    expect(parameters).toEqual({ plan: 7, AT_KEYS: { Site: { Visit: { First: 'AT1' } } } });
+    expect(parameters).toEqual({ plan: 7, AT_KEYS: { Site: { Visit: { 0: 'AT0', 2: 'AT2' } } } });
     expect(entries()).toEqual(['Site']);
     expect([asked[0], asked[2]]).toEqual([
       "ACTIVITYPLAN: _QEL_ID = '4'' OR ''1''=''1'",
-      "ACTIVITYTYPE: JOB_TYPES LIKE '%<O''Hara>%' OR JOB_TYPES = '*'",
+      "ACTIVITYTYPE: JOB_TYPES LIKE '%<O''Hara_1>%' OR JOB_TYPES = '*'",
     ]);
   });
 

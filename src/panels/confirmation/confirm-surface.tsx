@@ -32,8 +32,8 @@ const DEFAULTS = {
   buttons: [] as ConfirmButton[],
 };
 
-/** Takes the window of the last question out of the page. The next one writes over what it shows. */
-let takeLastAway: (() => void) | undefined;
+/** Whose question the store holds. */
+let asking: ConfirmSurface | undefined;
 
 /** Asks the user to choose between a few answers, over everything else. There is one such question at a time. */
 export class ConfirmSurface implements SurfaceContainer {
@@ -44,6 +44,15 @@ export class ConfirmSurface implements SurfaceContainer {
     debug('Confirm: constructor');
     debug('Summary: Constructing "Confirm" surface container.');
     this.params = withDefaults(DEFAULTS, params as SurfaceContainerParameters);
+    this.ask();
+  }
+
+  /** Puts the question into the store, in place of the last one. The answers to that go with it. */
+  private ask(): void {
+    if (asking === this) return;
+    asking?.hide();
+    asking?.takeAway?.();
+    asking = this;
     const { id, title, text, onCloseCallback } = this.params;
     this.dispatch(confirmSetup({ id, title, text, onCloseCallback }));
   }
@@ -51,7 +60,8 @@ export class ConfirmSurface implements SurfaceContainer {
   /** A question has no contents but its text. */
   render(_contents?: unknown, callback?: () => void): void {
     debug('Confirm: render');
-    takeLastAway?.();
+    this.ask();
+    this.takeAway?.();
     this.params.buttons.forEach(({ id, label, onClick }, index) => {
       this.dispatch(confirmAddButton(id, label || `button${index}`, onClick));
     });
@@ -75,13 +85,11 @@ export class ConfirmSurface implements SurfaceContainer {
       else dialog.close();
     });
     this.takeAway = () => {
+      this.takeAway = undefined;
       endWatching?.();
       render(null, dialog.content);
       dialog.remove();
-      this.takeAway = undefined;
-      takeLastAway = undefined;
     };
-    takeLastAway = this.takeAway;
   }
 
   /** The user has gone back without an answer, by a key of the device. */
@@ -94,20 +102,23 @@ export class ConfirmSurface implements SurfaceContainer {
 
   show(callback?: () => void): void {
     debug('Confirm: show');
-    this.dispatch(confirmOpen());
+    if (asking === this) this.dispatch(confirmOpen());
     callback?.();
   }
 
   hide(callback?: () => void): void {
     debug('Confirm: hide');
-    this.dispatch(confirmClose());
+    if (asking === this) this.dispatch(confirmClose());
     callback?.();
   }
 
   remove(callback?: () => void): void {
     debug('Confirm: remove');
-    this.dispatch(confirmClose());
-    this.dispatch(confirmClear());
+    if (asking === this) {
+      this.dispatch(confirmClose());
+      this.dispatch(confirmClear());
+      asking = undefined;
+    }
     this.takeAway?.();
     callback?.();
   }

@@ -8,7 +8,7 @@ import type {
   SurfaceContainer,
   SurfaceContainerParameters,
 } from '../../surfaces/container.ts';
-import { park, withDefaults } from '../parking.ts';
+import { park, whenGone, withDefaults } from '../parking.ts';
 import {
   addAALPanelCommand,
   closeAALPanel,
@@ -33,7 +33,7 @@ export class RecordingSurface implements SurfaceContainer {
   params: RecordingPanel;
   readonly onDisposeListener = new QelEvent<void>();
   private holder: Element | undefined;
-  private endWatching: (() => void) | null = null;
+  private endWatching: (() => void) | undefined;
 
   constructor(params?: SurfaceContainerParameters) {
     const given: Record<string, any> = withDefaults(DEFAULTS, params);
@@ -83,15 +83,11 @@ export class RecordingSurface implements SurfaceContainer {
   private disposeWithPanel(): void {
     this.endWatching?.();
     const { holder } = this;
-    this.endWatching = StoreManager.subscribe(
-      `${RECORDING_BRANCH}.aalPanels`,
-      (panels: RecordingPanel[] | null) => {
-        if (panels?.some(({ id }) => id === this.params.id)) return;
-        this.endWatching?.();
-        holder?.remove();
-        this.onDisposeListener._notify();
-      },
-    );
+    const isThis = ({ id }: RecordingPanel) => id === this.params.id;
+    this.endWatching = whenGone(`${RECORDING_BRANCH}.aalPanels`, isThis, () => {
+      holder?.remove();
+      this.onDisposeListener._notify();
+    });
   }
 
   private dispatch(action: object): void {

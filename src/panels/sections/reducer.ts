@@ -31,7 +31,8 @@ export interface SectionPanel {
   sections: Section[];
 }
 
-/** The branch "QEL.GC.SectionPanel". */
+export const SECTIONS_BRANCH = 'QEL.GC.SectionPanel';
+
 export interface SectionPanelState {
   panels: SectionPanel[];
 }

@@ -4,7 +4,7 @@ import { getGuid } from '../../foundation/util/basics.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { debug } from '../../foundation/util/log.ts';
 import type { SurfaceContainer, SurfaceContainerParameters } from '../../surfaces/container.ts';
-import { park } from '../parking.ts';
+import { park, whenGone } from '../parking.ts';
 import {
   addPanel,
   addSection,
@@ -13,7 +13,7 @@ import {
   removeSection,
   toggleActiveSection,
 } from './actions.ts';
-import type { Section, SectionPanel } from './reducer.ts';
+import { SECTIONS_BRANCH, type Section, type SectionPanel } from './reducer.ts';
 
 const DEFAULTS: Record<string, any> = {
   location: 'details',
@@ -35,12 +35,16 @@ function given(params: SurfaceContainerParameters | undefined): Record<string, a
 
 const sectionIdOf = (contents: Element) => `${contents.id}_section`;
 
-/** Shows an element as a section of a panel, which it shares with others that name the same panel. */
+/** Shows elements as sections of a panel. The next one that names the same panel takes its place. */
 export class SectionSurface implements SurfaceContainer {
-  /** Heard once for each removal. */
+  /** Heard once, when the contents are gone, whoever took them away. */
   readonly onDisposeListener = new QelEvent<void>();
   private readonly panelId: string;
+  /** What this surface has put into the panel, by the ids of the sections. */
+  private readonly sections = new Map<string, Section>();
   private holder: Element | undefined;
+  private endWatching: (() => void) | undefined;
+  private isDisposed = false;
 
   constructor(params?: SurfaceContainerParameters) {
     debug('Summary: Constructing "panel" surface container.');
@@ -56,12 +60,15 @@ export class SectionSurface implements SurfaceContainer {
     const { panelId } = this;
     contents.id ||= getGuid();
     const id = sectionIdOf(contents);
+    this.endWatching?.();
     this.dispatch(removeSection(panelId, id));
     this.holder?.remove();
     this.holder = park(contents, `${id}_holder`);
     const title = contents.querySelector('.title')?.innerHTML ?? '';
     const section: Section = { id, legacyId: contents.id, name: title, title };
     this.dispatch(addSection(panelId, section));
+    this.sections.set(id, section);
+    this.disposeWithSections();
     // Where no view has taken them, the contents go on waiting.
     if (this.holder.childElementCount === 0) this.holder.remove();
     this.show(callback);
@@ -79,9 +86,24 @@ export class SectionSurface implements SurfaceContainer {
 
   remove(callback?: () => void): void {
     debug('Panel: remove');
-    this.dispatch(removePanel(this.panelId));
-    this.holder?.remove();
+    this.endWatching?.();
+    if (!this.isDisposed) this.dispatch(removePanel(this.panelId));
     callSafely(callback);
+    this.dispose();
+  }
+
+  private disposeWithSections(): void {
+    this.isDisposed = false;
+    const hasOwn = ({ sections }: SectionPanel) =>
+      sections.some((section) => this.sections.get(section.id) === section);
+    this.endWatching = whenGone(`${SECTIONS_BRANCH}.panels`, hasOwn, () => this.dispose());
+  }
+
+  private dispose(): void {
+    if (this.isDisposed) return;
+    this.isDisposed = true;
+    this.holder?.remove();
+    this.sections.clear();
     this.onDisposeListener._notify();
   }
 

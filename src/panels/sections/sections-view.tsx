@@ -7,7 +7,7 @@ import { join } from '../views/command-bar.tsx';
 import { useFocus } from '../views/focus.ts';
 import { TitleBar } from '../views/panel-parts.tsx';
 import { closePanel } from './actions.ts';
-import type { SectionPanel, SectionPanelState } from './reducer.ts';
+import { SECTIONS_BRANCH, type SectionPanel, type SectionPanelState } from './reducer.ts';
 
 function takeElement(id: string): Element[] {
   const element = document.getElementById(id);
@@ -53,6 +53,6 @@ function SectionPanels({ panels = [], close }: Partial<SectionPanelState> & { cl
   return panels.map((panel) => <PanelWithSections key={panel.id} panel={panel} close={close} />);
 }
 
-export const SectionPanelContainer = connected(SectionPanels, 'QEL.GC.SectionPanel', (dispatch) => ({
+export const SectionPanelContainer = connected(SectionPanels, SECTIONS_BRANCH, (dispatch) => ({
   close: (panelId: string) => dispatch(closePanel(panelId, true)),
 }));

@@ -1,6 +1,6 @@
 import { render } from 'preact';
 import { combineReducers } from 'redux';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { resolveName } from '../../foundation/names/names.ts';
 import { asynchronousActions } from '../../foundation/store/store.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
@@ -28,6 +28,7 @@ beforeEach(() => {
   StoreManager.init({ QEL: combineReducers({ GC } as any) }, asynchronousActions);
   render(<SectionPanelContainer />, page);
 });
+afterEach(() => render(null, page));
 
 test('a panel shows the section that was rendered last, and each only once', () => {
   const panel = make({ panelId: '', location: 0, isCollapsed: false });
@@ -41,6 +42,18 @@ test('a panel shows the section that was rendered last, and each only once', () 
   expect(find('h2')!.textContent).toBe('Title & of one');
   find('#close_button_DetailPanel')!.click();
   expect(find('#DetailPanel')!.ariaHidden).toBe('true');
+});
+
+test('a panel gives way to the next one of its name, which its late end does not touch', () => {
+  const disposed = vi.fn();
+  const first = make({});
+  first.onDisposeListener!.addCallback(disposed);
+  first.render(contentsOf('x'));
+  first.render(contentsOf('x'));
+  expect(disposed).not.toHaveBeenCalled();
+  make({}).render(contentsOf('x'));
+  first.remove();
+  expect([disposed.mock.calls.length, find('#DetailPanel #x')?.checkVisibility()]).toEqual([1, true]);
 });
 
 test('opened and closed fifty times, it leaves nothing behind', () => {

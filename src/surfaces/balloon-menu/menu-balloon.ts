@@ -311,6 +311,7 @@ export class MenuBalloon {
     const former = this.items[position];
     if (!former) return false;
     const entry = this.makeEntry({ ...former.params, ...params }, (own) => this.clickItem(own));
+    entry.element.hidden = former.element.hidden;
     former.element.replaceWith(entry.element);
     this.items[position] = entry;
     if (position === this.settings.selected) this.mark(position);

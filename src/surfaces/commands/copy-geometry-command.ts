@@ -210,9 +210,9 @@ export class CopyGeometryCommand extends AbstractCommand<CopyParameters> {
   }
 
   private store(record: DataRecord, destination: Resource): void {
-    if (isTrue(this.params.SuppressEditForm ?? this.params.SupressEditForm)) {
-      this.storeAtOnce(record, destination);
-    } else this.openForm(record, destination);
+    const { SuppressEditForm, SupressEditForm } = this.params;
+    if (isTrue(SuppressEditForm) || isTrue(SupressEditForm)) this.storeAtOnce(record, destination);
+    else this.openForm(record, destination);
   }
 
   private storeAtOnce(record: DataRecord, destination: Resource): void {
@@ -245,6 +245,7 @@ export class CopyGeometryCommand extends AbstractCommand<CopyParameters> {
     const show = (markup: unknown) => {
       if (!markup) {
         error(`CopyGeometryCommand: there is no form for ${destination.getResourceName()}`);
+        if (!dialog) this.tell('The form for the copy could not be loaded. Nothing was copied.');
         return;
       }
       if (dialog) return;
