@@ -48,6 +48,8 @@ export class Locate extends NamedEvents {
   private readonly registry: ObjectRegistry;
   private lastLoad = 0;
   private lastBuilt = 0;
+  /** Whether some search file is still on its way, so that a keyword may be taken for an address. */
+  private isIncomplete = true;
   /** The files as they came last, by path: an earlier one serves until a weak line has brought it again. */
   private readonly files = new Map<string, unknown>();
   /** A file that a weak line didn't bring would be missed for as long as the app runs. */
@@ -117,6 +119,7 @@ export class Locate extends NamedEvents {
       this.build(texts);
     } else this.build([]);
     this.lastBuilt = load;
+    this.isIncomplete = !isComplete;
     if (isComplete) this.retry.succeeded();
     else if (load === this.lastLoad) this.retry.failed();
   }
@@ -189,9 +192,9 @@ export class Locate extends NamedEvents {
   private locateAddress(userInput: string): void {
     const { mapName } = this.params;
     const entry = clone(this.locates[ADDRESS_SEARCH] ?? {});
-    const { defaultZoomParams } = this;
+    const { defaultZoomParams, isIncomplete } = this;
     addressLocate.exec(
-      { ...entry, userInput, defaultZoomParams, mapName, keywords: this.keywords() } as any,
+      { ...entry, userInput, defaultZoomParams, mapName, keywords: this.keywords(), isIncomplete } as any,
       Qel.CommandContext,
     );
   }

@@ -16,6 +16,11 @@ export function tellNothingFound(text: string, keywords: string[] = []): void {
   showToast(what + hint, { header: text ? 'Nothing found' : 'Search' });
 }
 
+/** Says that nobody knows yet what a text with a keyword means. */
+export function tellSearchesMissing(): void {
+  showToast('Not all searches have arrived yet. Please search again in a moment.', { header: 'No answer' });
+}
+
 /** Says why a search has brought nothing, and that it is worth another try. What was typed is still in the box. */
 export function tellFailure(failure: unknown): void {
   error(`The search has failed: ${errorMessage(failure)}`);

@@ -5,7 +5,7 @@ import { getMapView } from '../../foundation/util/basics.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { NamedEvents } from '../event-lists.ts';
 import { askNewest } from '../newest-question.ts';
-import { tellFailure, tellNothingFound } from '../notices.ts';
+import { tellFailure, tellNothingFound, tellSearchesMissing } from '../notices.ts';
 import { getBoundsForDisplayResults } from '../result-bounds.ts';
 import type { AddressEntry, LocateOutcome, LocateRequest, LocateResult, LocateService } from '../types.ts';
 import { rowsOfAnswer } from './answer-rows.ts';
@@ -16,6 +16,8 @@ const SOURCES = 'CUSTOM,PARCELS,STREET_CENTERLINE,ZIP9,ZIP7,ZIP5';
 export interface AddressRequest extends Partial<AddressEntry>, LocateRequest {
   /** Other searches that the user may begin with, named when nothing is found. */
   keywords?: string[];
+  /** Whether more searches are still on their way to the device. */
+  isIncomplete?: boolean;
 }
 
 const fieldsIn = (template: string) =>
@@ -133,7 +135,10 @@ export class AddressLocate extends NamedEvents {
       `${base}apputils/locate.ashx?${query}`,
       (answer: ServerJSON) => {
         const results = resultsIn(answer, params, connectionId);
-        if (!results.length && isNewest()) tellNothingFound(params.userInput, params.keywords);
+        if (!results.length && isNewest()) {
+          if (params.isIncomplete && params.userInput.includes(':')) tellSearchesMissing();
+          else tellNothingFound(params.userInput, params.keywords);
+        }
         complete(results.length ? { results } : {});
       },
       (failure: unknown) => {
