@@ -53,9 +53,9 @@ let isSending = false;
 
 /**
  * A browser may open no more than six connections to a host. Where tiles come from the page's own host, which also answers
- * what lies under a tap, this many of them are under way at once, and the other connections stay free.
+ * what lies under a tap, this many of them are under way at once, and one connection stays free.
  */
-const MOST_FROM_OWN_HOST = 4;
+const MOST_FROM_OWN_HOST = 5;
 let fromOwnHost = 0;
 
 /** Runs a request when its turn has come, so that no gesture waits until all are sent. */
