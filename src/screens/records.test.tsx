@@ -5,6 +5,7 @@ import { removeMap, sampleMap } from '../../testing/sample-map.ts';
 import '../commands/names.ts';
 import { createCommand } from '../commands/base/create-command.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
+import { Resource } from '../map/resources/resource.ts';
 import { ModalContainer } from '../panels/containers.tsx';
 import '../panels/names.ts';
 import { ModalSurface } from '../panels/surfaces.ts';
@@ -148,6 +149,30 @@ test('a command lists records at the side; a card opened from there hides the li
   removeMap(map);
 });
 
+test('an open list follows what is entered, changed and deleted elsewhere; an unfolded card stays open', async () => {
+  const resource = Resource.getResource('Wrenford.ida/Contacts', 'MX')!;
+  run('Qel.Cookbook.Commands.ShowListCommand', { ResourceName: resource.resourceName, ListId: 'Site' });
+  const cards = () => page.querySelectorAll<HTMLElement>('.card_list-item');
+  await expect.poll(() => cards()[1]?.querySelector('.is-collapsed')).toBeTruthy();
+  const count = cards().length;
+  const second = StoreManager.get('QEL.OVV.SidePanel.panels').Site.recordSet.getByIndex(1);
+  cards()[1].querySelector('.is-collapsed')!.classList.remove('is-collapsed');
+  const changed = second.clone();
+  changed.val('SURNAME', 'Newname');
+  resource.recordChanged._notify({ records: [changed, second], action: 'Update' });
+  await expect.poll(() => cards()[1].textContent).toContain('Newname');
+  expect(cards()[1].querySelector('.is-collapsed')).toBeNull();
+
+  const entered = second.clone();
+  entered.val('_QEL_ID', 'entered');
+  entered.val('SURNAME', 'Firsthand');
+  resource.recordChanged._notify({ records: [entered], action: 'Insert' });
+  await expect.poll(() => cards()[0].textContent).toContain('Firsthand');
+  expect(cards()[2].textContent).toContain('Newname');
+  resource.recordChanged._notify({ records: [entered], action: 'Delete' });
+  expect(cards()).toHaveLength(count);
+});
+
 test('an empty list says what would stand there; without an answer no list opens', async () => {
   dispatch(
     lists.show(new RecordSet(['_QEL_ID']), 'MX', 'Site', { title: 'My sites', defaultTitle: 'None yet' }),
@@ -202,6 +227,22 @@ test('a record shows in a modal, whose cards end with it', async () => {
     ClassName: 'Qel.Cookbook.Commands.ToggleLegendCommand',
   });
   expect(page.querySelector('.reveal-modal.open')).toBeNull();
+});
+
+test('a command of a card closes the modal around it, also one that never tells that it is done', async () => {
+  await world.putFile(
+    'Wrenford.Public/Cards/ParcelSummary.binding.xml',
+    `<Widget><Template>$(PRODUCTION)/Cards/ParcelSummary.html</Template>
+      <Command ID="legend" Class="Qel.Cookbook.Commands.ToggleLegendCommand" Label="Layers">
+        <Parameter Name="CloseWindow" Value="true"/>
+      </Command></Widget>`,
+  );
+  const params = { SurfaceName: 'summary', SurfaceType: 'modal' };
+  run('Qel.Toolkit.Commands.ShowInSurfaceCommand', params, setOf(await world.tappedParcel('11-114-18')));
+  await expect.poll(() => read('.reveal-modal.open')).toContain('Layers');
+  page.querySelector<HTMLElement>('.reveal-modal.open [id^=legend]')!.click();
+  expect(page.querySelector('.reveal-modal.open')).toBeNull();
+  expect(StoreManager.get('QEL.OVV.LegendPanel').isShown).toBe(true);
 });
 
 test('a modal that waits for its contents says so; closed meanwhile, it leaves nothing behind', async () => {

@@ -1,4 +1,4 @@
-import { QelEvent } from '../../foundation/events/event.ts';
+import { SilentEvent } from '../../foundation/events/event.ts';
 import { error } from '../../foundation/util/log.ts';
 import { tellMissingCommand } from '../toolbar/missing-command.ts';
 import { AbstractCommand } from './abstract-command.ts';
@@ -16,7 +16,7 @@ interface WrapperParameters {
  */
 export abstract class CommandWrapper extends AbstractCommand<WrapperParameters> {
   /** Never notified: the inner command tells by itself how it ended. */
-  readonly commandExecuted = new QelEvent<void>();
+  readonly commandExecuted = new SilentEvent();
 
   /** What is to happen on the screen once the command has begun. */
   protected finish(): void {}

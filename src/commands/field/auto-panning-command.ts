@@ -1,4 +1,4 @@
-import { QelEvent } from '../../foundation/events/event.ts';
+import { SilentEvent } from '../../foundation/events/event.ts';
 import { autoPanning } from '../../map/facade/device-position.ts';
 import { AbstractCommand } from '../base/abstract-command.ts';
 import { fixedControl } from '../base/fixed-control.ts';
@@ -7,8 +7,7 @@ const NAME = 'Auto Panning Command';
 
 /** Lets the map follow the device again, until the user moves it. */
 export class AutoPanningCommand extends AbstractCommand {
-  /** Never notified. */
-  readonly commandExecuted = new QelEvent();
+  readonly commandExecuted = new SilentEvent();
 
   protected override getDefaultParameters() {
     return { Label: '' };

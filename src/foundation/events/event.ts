@@ -88,6 +88,9 @@ export class QelEvent<Payload = any> {
   }
 }
 
+/** The event of what has one only for its form, and never notifies it. Whoever would wait for it can tell by the class. */
+export class SilentEvent extends QelEvent<never> {}
+
 /**
  * An event of a whole class: its callbacks hear every instance, also those made later. The class lists its events
  * in a static table `Events`; each instance gets a `QelEvent` of its own per entry.

@@ -1,6 +1,6 @@
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import { responseCache } from '../../foundation/connection/response-cache.ts';
-import { QelEvent } from '../../foundation/events/event.ts';
+import { SilentEvent } from '../../foundation/events/event.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { openDatabase } from '../../platform/database/database.ts';
 
@@ -8,7 +8,7 @@ const TABLES = ['BROWSEPATHTABLE', 'FILETABLE'];
 
 /** Forgets the files and folder listings that are kept on the device; both kinds, or neither. */
 export class ClearCache extends AbstractCommand<{ DbName: string; DbSize: string }> {
-  readonly commandExecuted = new QelEvent<void>();
+  readonly commandExecuted = new SilentEvent();
 
   protected override getDefaultParameters() {
     // The size was an estimate for the database; today it grows as it needs to.

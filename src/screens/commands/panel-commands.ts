@@ -2,7 +2,7 @@
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import { CommandWrapper } from '../../commands/base/command-wrapper.ts';
 import { logOut } from '../../commands/toolbar/log-out.ts';
-import { QelEvent } from '../../foundation/events/event.ts';
+import { QelEvent, SilentEvent } from '../../foundation/events/event.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { deselectFeature } from '../../map/selection/highlight.ts';
 import { modalActions } from '../../panels/state/actions.ts';
@@ -39,7 +39,7 @@ export class CloseLegendPanelCommand extends AbstractCommand {
 }
 
 export class ToggleLegendCommand extends AbstractCommand {
-  readonly commandExecuted = new QelEvent<void>();
+  readonly commandExecuted = new SilentEvent();
 
   override getName(): string {
     return 'Toggle Legend Command';
@@ -51,7 +51,7 @@ export class ToggleLegendCommand extends AbstractCommand {
 }
 
 export class CloseModalContainerCommand extends AbstractCommand {
-  readonly commandExecuted = new QelEvent<void>();
+  readonly commandExecuted = new SilentEvent();
 
   override getName(): string {
     return 'Close Modal Container Command';
@@ -82,7 +82,7 @@ export class CloseSidePanelCommand extends AbstractCommand<{ PanelId: string | n
 }
 
 export class ToggleMenuCommand extends AbstractCommand {
-  readonly commandExecuted = new QelEvent<void>();
+  readonly commandExecuted = new SilentEvent();
 
   override getName(): string {
     return 'Toggle Menu Command';
@@ -128,7 +128,7 @@ export class ModalCommandWrapper extends CommandWrapper {
 
 /** Forgets who the user is, and begins anew. */
 export class Logout extends AbstractCommand {
-  readonly commandExecuted = new QelEvent<void>();
+  readonly commandExecuted = new SilentEvent();
 
   override getName(): string {
     return 'Logout Command';

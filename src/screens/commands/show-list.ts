@@ -1,7 +1,7 @@
 /** Commands that get the records of a list, and show them at the side of the map. */
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
-import { QelEvent } from '../../foundation/events/event.ts';
+import { QelEvent, SilentEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error, warn } from '../../foundation/util/log.ts';
@@ -129,8 +129,36 @@ export function orderRecords(recordSet: RecordSet | undefined, field: unknown): 
   return ordered;
 }
 
+/**
+ * Has a list that is open take in what the user enters, at its top, and let go what is deleted. Changed records are the
+ * business of their cards.
+ */
+function followEdits(
+  resource: Resource,
+  recordSet: RecordSet,
+  takesNew: boolean,
+  isOpen: () => boolean,
+  display: () => void,
+): void {
+  const { recordChanged } = resource;
+  const follow = recordChanged.addCallback(({ records: [record], action }) => {
+    if (!isOpen()) {
+      recordChanged.removeCallback(follow);
+      return;
+    }
+    const id = record?.val('_QEL_ID');
+    const former = recordSet.toArray();
+    const others = former.filter((member) => member.val('_QEL_ID') !== id);
+    const isKnown = others.length < former.length;
+    if (action === 'Delete' ? !isKnown : action !== 'Insert' || isKnown || !takesNew) return;
+    recordSet.clear();
+    recordSet.addRecordCollection(action === 'Insert' ? [record, ...others] : others);
+    display();
+  });
+}
+
 export class ShowListCommand extends AbstractCommand<ListParameters> {
-  readonly commandExecuted = new QelEvent<void>();
+  readonly commandExecuted = new SilentEvent();
 
   protected override getDefaultParameters(): ListParameters {
     return {
@@ -165,7 +193,14 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
         );
       }
       const ordered = orderRecords(found, OrderBy);
-      StoreManager.getStore().dispatch(show(ordered as RecordSet, ConnectionId, ListId, options));
+      const display = () =>
+        StoreManager.getStore().dispatch(show(ordered as RecordSet, ConnectionId, ListId, options));
+      display();
+      if (!ordered || !inquiry.resource) return;
+      const isOpen = () => StoreManager.get('QEL.OVV.SidePanel.panels')?.[ListId]?.recordSet === ordered;
+      // A list that began with a record holds what belongs to that one, and who knows what does.
+      const takesNew = !(recordSet instanceof RecordSet && recordSet.getCount() > 0);
+      followEdits(inquiry.resource, ordered, takesNew, isOpen, display);
     });
     inquiry.exec(recordSet);
     prepareSurface(inquiry.resource, 'listcard');

@@ -1,6 +1,6 @@
 /** Commands that put a record into the detail panel, and on the map with it. */
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
-import { QelEvent } from '../../foundation/events/event.ts';
+import { SilentEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error } from '../../foundation/util/log.ts';
@@ -15,7 +15,7 @@ const holdsRecord = (given: unknown): given is RecordSet =>
   given instanceof RecordSet && given.getCount() > 0;
 
 export class PropertyDetailCommand extends AbstractCommand<{ Title?: string; ConnectionId?: string }> {
-  readonly commandExecuted = new QelEvent<void>();
+  readonly commandExecuted = new SilentEvent();
 
   protected override getDefaultParameters() {
     return {};
@@ -36,7 +36,7 @@ export class PropertyDetailCommand extends AbstractCommand<{ Title?: string; Con
 }
 
 export class ShowOnMapCommand extends AbstractCommand<{ ConnectionId?: string }> {
-  readonly commandExecuted = new QelEvent<void>();
+  readonly commandExecuted = new SilentEvent();
 
   protected override getDefaultParameters() {
     return {};

@@ -1,7 +1,7 @@
 /** Commands that show a message or a finished element in a panel of its own. */
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
-import { QelEvent } from '../../foundation/events/event.ts';
+import { SilentEvent } from '../../foundation/events/event.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
@@ -19,7 +19,7 @@ interface InformationParameters extends CommandParameters {
 }
 
 export class ShowInformationCommand extends AbstractCommand<InformationParameters> {
-  readonly commandExecuted = new QelEvent<void>();
+  readonly commandExecuted = new SilentEvent();
   private readonly inner: ShowInSurfaceCommand;
   private readonly message: RecordSet;
 
@@ -59,7 +59,7 @@ export class ShowInformationCommand extends AbstractCommand<InformationParameter
 }
 
 export class ShowSurfaceCommand extends AbstractCommand {
-  readonly commandExecuted = new QelEvent<void>();
+  readonly commandExecuted = new SilentEvent();
 
   protected override getDefaultParameters(): CommandParameters {
     return { surfaceContainerType: 'modal', ...sizeOfMost(), title: 'Information' };

@@ -1,6 +1,6 @@
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
-import { QelEvent } from '../../foundation/events/event.ts';
+import { SilentEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
 import { type Box, setBounds, setView } from '../../map/facade/view.ts';
 import type { QelMap } from '../../map/object/types.ts';
@@ -26,7 +26,7 @@ const isZoomWish = (given: any): given is ZoomWish => typeof given?.zoomCallback
 
 /** Fits the map to a box in degrees. */
 export class ZoomToLocation extends AbstractCommand {
-  readonly commandExecuted = new QelEvent<void>();
+  readonly commandExecuted = new SilentEvent();
   private readonly bounds = boxOf(this.params);
   private readonly map: QelMap | undefined = appRegistry()?.getObjectByName(ApplicationObjectNames.MAP);
 

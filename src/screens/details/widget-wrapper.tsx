@@ -126,6 +126,8 @@ export class WidgetWrapper extends Component<CardProperties> implements QueuedCa
       ConnectionId: id,
       isLoaded: options?.isLoaded,
       minVersion,
+      // Through it the card hears of edits that are made elsewhere.
+      ...(widgetBinding && resource && { resource }),
       ...transformParams,
     };
     if (widgetBinding) {

@@ -1,6 +1,6 @@
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
-import { QelEvent } from '../../foundation/events/event.ts';
+import { SilentEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
@@ -18,7 +18,7 @@ const most = (length: number) => `${Math.floor(length * MOST_OF_SCREEN)}px`;
 /** Opens the card on which a new contact is entered. */
 export class AddContactCommand extends AbstractCommand {
   /** Never notified: what the card does tells how it ended. */
-  readonly commandExecuted = new QelEvent();
+  readonly commandExecuted = new SilentEvent();
   private readonly resource: Resource | null;
   private readonly surface: ShowInSurfaceCommand;
 

@@ -1,6 +1,6 @@
 import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
 import { errorMessage, isRefusal, listOf } from '../../foundation/connection/types.ts';
-import { StaticEvent } from '../../foundation/events/event.ts';
+import { SilentEvent, StaticEvent } from '../../foundation/events/event.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getClass } from '../../foundation/util/basics.ts';
 import { debug, error, warn } from '../../foundation/util/log.ts';
@@ -36,6 +36,23 @@ const NOT_DRAWN = 'This can not be shown right now.';
 const PATIENT_ATTEMPTS = 2;
 
 const noticeMarkup = (text: string) => `<p class="card-section">${escapeMarkup(text)}</p>`;
+
+/** What can be folded, in the order in which it stands on the card. */
+const foldsOf = (node: Node): Element[] =>
+  node instanceof Element || node instanceof DocumentFragment
+    ? [
+        ...(node instanceof Element && node.matches('.toggle-display') ? [node] : []),
+        ...node.querySelectorAll('.toggle-display'),
+      ]
+    : [];
+
+/** A card that is drawn anew is as far open as the user has left it. */
+function keepFolds(former: Node[], next: DocumentFragment): void {
+  const [known, drawn] = [former.flatMap(foldsOf), foldsOf(next)];
+  if (known.length !== drawn.length) return;
+  for (const [index, fold] of drawn.entries())
+    fold.classList.toggle('is-collapsed', known[index].classList.contains('is-collapsed'));
+}
 
 type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
@@ -257,15 +274,18 @@ export class StencilClassWidget extends IWidget {
       this.bindForms();
       this.bindAll(element);
     }
+    // The style sheet shows by it whether what is empty is still to come.
+    element.classList.toggle('is-loaded', this.params.isLoaded === true);
     this.drawSubWidgets(element);
     return isNew;
   }
 
   /** In place of what the widget has drawn before; with `clear`, of all that stands in the element. */
   private put(markup: string, element: HTMLElement, clear: boolean): void {
+    const content = toElements(markup);
+    keepFolds(this.drawn, content);
     for (const node of this.drawn) (node as ChildNode).remove();
     if (clear) element.replaceChildren();
-    const content = toElements(markup);
     this.drawn = [...content.childNodes];
     this.drawnMarkup = markup;
     element.append(content);
@@ -353,10 +373,16 @@ export class StencilClassWidget extends IWidget {
       showToast('This can not be done here.', { header: entry.Label });
       return;
     }
-    const closeWindow = isTrueText(parameterBag(entry.Parameter).CloseWindow);
-    const tell = (event?: unknown) =>
-      this.commandExecuted._notify({ ...(event as object), command, closeWindow });
-    if (command.commandExecuted) command.commandExecuted.addCallback(tell);
+    const isClosing = isTrueText(parameterBag(entry.Parameter).CloseWindow);
+    const tell = (event?: { executed?: boolean }) =>
+      this.commandExecuted._notify({
+        ...event,
+        command,
+        closeWindow: isClosing && event?.executed !== false,
+      });
+    const { commandExecuted } = command;
+    const tellsItself = commandExecuted !== undefined && !(commandExecuted instanceof SilentEvent);
+    if (tellsItself) commandExecuted.addCallback(tell);
     try {
       command.exec(this.recordSet);
     } catch (failure) {
@@ -364,7 +390,7 @@ export class StencilClassWidget extends IWidget {
       showToast('This did not work.', { header: entry.Label });
       return;
     }
-    if (!command.commandExecuted) tell();
+    if (!tellsItself) tell();
   }
 
   // Widgets for linked records.
