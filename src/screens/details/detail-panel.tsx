@@ -31,7 +31,9 @@ class OpenDetails extends Component<DetailProperties> {
   private readonly showOnMap = (recordSet: RecordSet): void => {
     setTimeout(() => {
       const map = appRegistry()?.getObjectByName(ApplicationObjectNames.MAP);
-      if (map && this.region) keepInSight(map, recordSet, this.region);
+      // Who was led to the record, and has not tapped it, gets it as a whole.
+      const isLedHere = Boolean(this.props.options);
+      if (map && this.region) keepInSight(map, recordSet, this.region, isLedHere);
     });
   };
 

@@ -1,6 +1,6 @@
 import { Point } from '../../geometry/point.ts';
 import { latLngToPixel, PixelReference } from '../../map/facade/pixels.ts';
-import { panBy } from '../../map/facade/view.ts';
+import { panBy, setView } from '../../map/facade/view.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { getRecordSetBBox } from '../../map/selection/zoom.ts';
 import type { RecordSet } from '../../records/record-set.ts';
@@ -9,6 +9,8 @@ import type { RecordSet } from '../../records/record-set.ts';
 const MARGIN = 12;
 
 type Span = readonly [from: number, to: number];
+
+const lengthOf = ([from, to]: Span) => to - from;
 
 /** The shortest way by which a span comes to lie within the room or, where it is the longer one, fills it. */
 export function shiftInto([from, to]: Span, [start, end]: Span): number {
@@ -32,14 +34,23 @@ export function freeRoom(map: QelMap, region: HTMLElement): { x: Span; y: Span }
   return { x: [0, width], y: [offsetTop, offsetTop + pullOf(region)] };
 }
 
-/** Moves the map just enough that the card doesn't hide its record. */
-export function keepInSight(map: QelMap, recordSet: RecordSet, region: HTMLElement): void {
+/**
+ * Moves the map just enough that the card doesn't hide its record. One that has no room beside the card is shown smaller
+ * if the map may be zoomed.
+ */
+export function keepInSight(map: QelMap, recordSet: RecordSet, region: HTMLElement, mayZoom = false): void {
   if (!recordSet.getByIndex(0)?.val('GEOMETRY')) return;
   const box = getRecordSetBBox(recordSet);
   const corners = [new Point(box.xMin, box.yMax), new Point(box.xMax, box.yMin)];
   const [northWest, southEast] = corners.map((corner) => latLngToPixel(map, corner, PixelReference.Control));
   const room = freeRoom(map, region);
   const down: Span = [northWest.y - MARGIN, southEast.y + MARGIN];
+  const excess = Math.max(lengthOf(down) / lengthOf(room.y), (southEast.x - northWest.x) / lengthOf(room.x));
+  if (mayZoom && excess > 1 && Number.isFinite(excess)) {
+    setView(map, { zoom: map.getZoom() - Math.ceil(Math.log2(excess)) });
+    keepInSight(map, recordSet, region);
+    return;
+  }
   const y = shiftInto(down, room.y);
   const x = shiftInto(
     [northWest.x - MARGIN, southEast.x + MARGIN],

@@ -2,6 +2,7 @@ import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { error } from '../../foundation/util/log.ts';
+import { canNavigate, navigateTo } from '../../platform/shell/navigation.ts';
 import { isShellPresent } from '../../platform/shell/runtime.ts';
 import { openOutside, openWindow } from '../../platform/shell/windows.ts';
 import { type Dialog, openDialog } from '../../platform/widgets/dialog.ts';
@@ -10,6 +11,11 @@ import { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { type AddressSource, buildAddress, hasAllValues } from './address-template.ts';
 import { OpenUrlControl } from './open-url-control.ts';
+
+const PLACE = /^geo:(-?[\d.]+),(-?[\d.]+)/i;
+
+/** Milliseconds in which another app comes up. */
+const APP_PATIENCE = 2500;
 
 interface OpenUrlParameters extends CommandParameters {
   /** The template of the address. */
@@ -68,12 +74,39 @@ export class OpenUrl extends AbstractCommand<OpenUrlParameters> {
   }
 
   private open(address: string, { UrlSurface, UrlWindowFeatures, target }: CommandParameters): void {
-    if (!/^https?:/i.test(address) && /^[a-z][a-z\d+.-]*:/i.test(address)) openOutside(address);
+    if (!/^https?:/i.test(address) && /^[a-z][a-z\d+.-]*:/i.test(address)) this.openApp(address);
     else if (String(UrlSurface).toLowerCase() === 'lightbox') this.openLightbox(address);
     else if (UrlWindowFeatures) {
       openWindow(address, target, isShellPresent() ? `${UrlWindowFeatures},location=no` : UrlWindowFeatures);
     } else if (isShellPresent()) openWindow(address, target, 'location=no');
     else openWindow(address);
+  }
+
+  /** A place goes to the phone's navigation, where there is one. */
+  private openApp(address: string): void {
+    const [, latitude, longitude] = PLACE.exec(address) ?? [];
+    if (latitude && canNavigate()) {
+      navigateTo([Number(latitude), Number(longitude)]).catch((failure) => {
+        error(`OpenUrl: ${failure.message}`);
+        this.openOtherApp(address);
+      });
+    } else this.openOtherApp(address);
+  }
+
+  /** Nobody tells whether an app has taken the address. It would lie over this one. */
+  private openOtherApp(address: string): void {
+    const watch = new AbortController();
+    const waiting = setTimeout(() => {
+      watch.abort();
+      showToast('If nothing has opened, there is no app for this on the device.', { header: this.label });
+    }, APP_PATIENCE);
+    const end = () => {
+      watch.abort();
+      clearTimeout(waiting);
+    };
+    addEventListener('blur', end, { signal: watch.signal });
+    document.addEventListener('visibilitychange', end, { signal: watch.signal });
+    openOutside(address);
   }
 
   private openLightbox(address: string): void {
