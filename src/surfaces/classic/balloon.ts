@@ -6,7 +6,15 @@ import { debug } from '../../foundation/util/log.ts';
 import { Balloon as BalloonTip, readSides } from '../../platform/widgets/balloon.ts';
 import type { SurfaceContainer } from '../container.ts';
 import { toElements } from '../templates/markup.ts';
-import { addContextHelp, type ClassicParameters, type Contents, fill, onTouch, runFrame } from './chrome.ts';
+import {
+  addContextHelp,
+  type ClassicParameters,
+  type Contents,
+  fill,
+  findBySelector,
+  onTouch,
+  runFrame,
+} from './chrome.ts';
 
 interface BalloonParameters extends ClassicParameters {
   /** Selector of the element that the balloon points at. */
@@ -31,8 +39,7 @@ export class Balloon implements SurfaceContainer {
     debug('Balloon: Constructing "balloon" surface container.');
     this.params = { selector: '', pos: {}, ...params };
     this.params.mapName ||= Qel.CommandContext?.mapName;
-    const { selector } = this.params;
-    this.host = selector ? document.querySelector<HTMLElement>(selector) : null;
+    this.host = findBySelector(this.params.selector);
     this.host?.classList.add('hide');
     runFrame('mapselectballoon', this.params, (markup) => {
       if (markup === null) {

@@ -93,6 +93,22 @@ export function addContextHelp(
 }
 
 /** What happens at a touch of each element of the class. */
-export function onTouch(root: ParentNode, className: string, work: (event: Event) => void): void {
-  for (const element of root.querySelectorAll(`.${className}`)) element.addEventListener('click', work);
+export function onTouch(
+  root: ParentNode,
+  className: string,
+  work: (event: Event) => void,
+  signal?: AbortSignal,
+): void {
+  for (const element of root.querySelectorAll(`.${className}`)) {
+    element.addEventListener('click', work, { signal });
+  }
+}
+
+/** The first element that a configured selector means; none where the text isn't a selector. */
+export function findBySelector(selector: unknown): HTMLElement | null {
+  try {
+    return selector && typeof selector === 'string' ? document.querySelector<HTMLElement>(selector) : null;
+  } catch {
+    return null;
+  }
 }

@@ -111,10 +111,11 @@ describe('a summary', () => {
     summary.hide(false);
     summary.show(false);
     expect([heard, done.mock.calls]).toEqual([['opened'], [[true]]]);
+    summary.render(contentsOf('Contents'));
     find('.js-close_card')!.click();
-    expect(heard).toEqual(['opened', 'closed', 'onDisposeListener']);
+    expect(heard).toEqual(['opened', 'opened', 'closed', 'onDisposeListener']);
     summary.remove(false);
-    expect(heard.slice(3)).toEqual(['onDisposeListener']);
+    expect(heard.slice(4)).toEqual(['onDisposeListener']);
     expect(find('#host')!.childElementCount).toBe(0);
   });
 

@@ -1,6 +1,6 @@
 import { QelEvent } from '../../foundation/events/event.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
-import { type ClassicParameters, type Contents, fill, onTouch, runFrame } from './chrome.ts';
+import { type ClassicParameters, type Contents, fill, findBySelector, onTouch, runFrame } from './chrome.ts';
 
 interface ResultsParameters extends ClassicParameters {
   templateName: string;
@@ -32,7 +32,7 @@ export class ShowMoreResults {
   ) {
     this.params = { templateName: 'mobileshowmoreresults', ...params };
     const { surface } = this.params;
-    if (typeof surface === 'string') this.surface = document.querySelector(surface);
+    if (typeof surface === 'string') this.surface = findBySelector(surface);
     else this.surface = (surface instanceof Element ? surface : (surface?.[0] ?? null)) as HTMLElement | null;
   }
 

@@ -1,4 +1,5 @@
 import type { Dialog } from '../../platform/widgets/dialog.ts';
+import { findBySelector } from './chrome.ts';
 
 /** Puts one point of a window on a point of an element; points are written as "left top" or "center bottom". */
 export interface Position {
@@ -18,17 +19,9 @@ function sharesOf(point = ''): [x: number, y: number] {
   return [x, y].map((word) => SHARES[word?.match(/^[a-z]+/)?.[0] ?? ''] ?? 0.5) as [number, number];
 }
 
-function findElement(selector: string | undefined): Element | null {
-  try {
-    return selector ? document.querySelector(selector) : null;
-  } catch {
-    return null;
-  }
-}
-
 /** Without such an element the window keeps its usual place, and also where the other one is outside of the page. */
 export function placeAt(dialog: Dialog, { my, at, of }: Position): void {
-  const target = findElement(of)?.getBoundingClientRect();
+  const target = findBySelector(of)?.getBoundingClientRect();
   if (!target) return;
   const { offsetWidth: width, offsetHeight: height } = dialog.element;
   const [ownX, ownY] = sharesOf(my);

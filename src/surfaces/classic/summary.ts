@@ -5,7 +5,15 @@ import { debug, error } from '../../foundation/util/log.ts';
 import { ShowInSurfaceCommand } from '../commands/show-in-surface.ts';
 import type { SurfaceContainer } from '../container.ts';
 import { toElements } from '../templates/markup.ts';
-import { addContextHelp, type ClassicParameters, type Contents, fill, onTouch, runFrame } from './chrome.ts';
+import {
+  addContextHelp,
+  type ClassicParameters,
+  type Contents,
+  fill,
+  findBySelector,
+  onTouch,
+  runFrame,
+} from './chrome.ts';
 
 interface SummaryParameters extends ClassicParameters {
   /** Shows the summary as soon as it is drawn. */
@@ -40,16 +48,16 @@ export class Summary implements SurfaceContainer {
   readonly closed = new QelEvent<void>();
   readonly onDisposeListener = new QelEvent<void>();
   private readonly params: SummaryParameters;
-  private readonly host: HTMLElement | undefined;
+  private readonly host: HTMLElement | null;
   private place: Element | null = null;
-  /** Ends what this card does with the rest of the page. */
-  private pageListeners: AbortController | undefined;
+  /** Takes away what was bound to the card and to the rest of the page when it was rendered last. */
+  private listeners = new AbortController();
 
   constructor(params: ClassicParameters) {
     debug('Summary: Constructing "summary" surface container.');
     this.params = { ...DEFAULTS, ...params };
     const { selector, templateName } = this.params;
-    this.host = findHost(selector);
+    this.host = findBySelector(selector);
     if (!this.host) {
       error(`Summary: there is no element "${selector}"`);
       return;
@@ -66,7 +74,9 @@ export class Summary implements SurfaceContainer {
     if (host) {
       if (place) fill(place, contents);
       addContextHelp(params.contextHelp, host);
-      onTouch(host, 'js-close_card', () => this.remove());
+      this.listeners.abort();
+      this.listeners = new AbortController();
+      onTouch(host, 'js-close_card', () => this.remove(), this.listeners.signal);
       this.setUpPopOut(host);
       this.setUpSystems(host);
     }
@@ -100,7 +110,7 @@ export class Summary implements SurfaceContainer {
       },
       context,
     );
-    onTouch(host, 'js-popout_card', () => command.exec());
+    onTouch(host, 'js-popout_card', () => command.exec(), this.listeners.signal);
   }
 
   /** Where the deployment has systems that can be switched on and off, the card gets a switch for those of its layer. */
@@ -115,9 +125,7 @@ export class Summary implements SurfaceContainer {
       toggle?.classList.toggle('hide');
       return;
     }
-    this.pageListeners?.abort();
-    this.pageListeners = new AbortController();
-    const { signal } = this.pageListeners;
+    const { signal } = this.listeners;
     for (const control of document.querySelectorAll('.js-click')) {
       const selector = control.getAttribute('selector');
       if (!selector) continue;
@@ -145,7 +153,7 @@ export class Summary implements SurfaceContainer {
   remove(callback?: Finished | boolean, notify?: boolean): void {
     const isTold = callback === false ? false : notify;
     if (isTold !== false) this.hide();
-    this.pageListeners?.abort();
+    this.listeners.abort();
     this.host?.replaceChildren();
     if (typeof callback === 'function') callSafely(callback, true);
     this.onDisposeListener._notify();
@@ -161,15 +169,5 @@ export class Summary implements SurfaceContainer {
     work();
     if (typeof callback === 'function') callSafely(callback, true);
     if (callback !== false && notify !== false) event._notify();
-  }
-}
-
-function findHost(selector: unknown): HTMLElement | undefined {
-  try {
-    return typeof selector === 'string'
-      ? (document.querySelector<HTMLElement>(selector) ?? undefined)
-      : undefined;
-  } catch {
-    return undefined;
   }
 }

@@ -10,7 +10,7 @@ import {
   type StoredConfiguration,
 } from '../../commands/base/question-control.ts';
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
-import { errorMessage, isOffline } from '../../foundation/connection/types.ts';
+import { errorMessage } from '../../foundation/connection/types.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
@@ -227,7 +227,6 @@ export class CopyGeometryCommand extends AbstractCommand<CopyParameters> {
     }
     closeOperationGroup((failure) => {
       if (failure === undefined) this.finish(destination);
-      else if (isOffline(failure)) this.tell('The copy will be made when there is a network again.');
       else this.fail(failure);
     });
   }

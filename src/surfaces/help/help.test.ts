@@ -68,11 +68,16 @@ test('icons come with the help file, the last one asked for first, and show text
   expect(opened.mock.calls[0][0]).toBe('http://help.test/page');
 });
 
-test('an item of a menu has its own help', async () => {
-  deliver();
+test('an item of a menu has its own help, once, also when the help file comes late', async () => {
   const menu = new MenuBalloon({ surfaceId: 'place' });
   menu.addItem({ text: 'Print', help: { type: 'dialog', value: 'x' } });
   menu.init();
+  menu.open();
+  menu.close();
+  menu.open();
+  deliver();
+  expect(document.querySelectorAll('.balloon .contextHelp')).toHaveLength(1);
+  menu.close();
   for (let time = 0; time < 2; time++) {
     find('#place')!.click();
     expect(document.querySelectorAll('.balloon .contextHelp')).toHaveLength(1);

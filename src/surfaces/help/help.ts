@@ -92,7 +92,11 @@ class ContextHelp {
   handleOnHelpAdded(request: HelpRequest): void {
     if (request.name === OWN_NAME) return;
     if (!this.entries) {
-      this.waiting.push(request);
+      // A menu that opens several times before the file has come asks each time.
+      const { name, surface, surfaceId } = request;
+      const isSame = (other: HelpRequest) =>
+        other.name === name && other.surface === surface && other.surfaceId === surfaceId;
+      this.waiting = [...this.waiting.filter((other) => !isSame(other)), request];
       return;
     }
     const entry = this.find(request.name);

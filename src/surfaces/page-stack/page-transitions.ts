@@ -88,8 +88,11 @@ function goTo(target: number, choice: AnimationChoice, wrapper: Element | undefi
   if (stack.isAnimating) return;
   const leaving = pages[stack.current];
   stack.current = target;
-  if (leaving === pages[target]) callSafely(callback);
-  else run(stack, animation, leaving, pages[target], callback);
+  // Somebody may have taken the page out that was shown.
+  if (!leaving || leaving === pages[target]) {
+    pages[target].classList.add(CURRENT);
+    callSafely(callback);
+  } else run(stack, animation, leaving, pages[target], callback);
 }
 
 function run(
