@@ -1,5 +1,6 @@
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { getGuid } from '../foundation/util/basics.ts';
+import { warn } from '../foundation/util/log.ts';
 import type { SurfaceContainerParameters } from '../surfaces/container.ts';
 
 /** The members that have a value; null is one. */
@@ -47,6 +48,8 @@ export function whenGone<Entry>(
     stop();
     callback();
   });
-  if (isOver || !StoreManager.get(path)) stop();
+  const isKept = StoreManager.get(path) !== null;
+  if (!isKept) warn(`The store keeps no list "${path}", so what belongs there can't show.`);
+  if (isOver || !isKept) stop();
   return stop;
 }

@@ -63,6 +63,10 @@ class HelpControl {
     icon.classList.toggle('is-missing', !request.helpFound);
     const folder = registry?.getObjectByName('appLocation') ?? '';
     icon.append(makePicture(`${folder}/Images/${request.helpFound ? 'Help' : 'noHelp'}.png`));
+    // A frame that is filled again asks again.
+    for (const former of holder.querySelectorAll<HTMLElement>(':scope > .contextHelp')) {
+      if (former.title === icon.title) former.remove();
+    }
     holder.append(icon);
     const { name, reInit } = request;
     this.last = { icon, click: { sender: this, surface: holder, name, reInit } };

@@ -55,6 +55,8 @@ class ContextHelp {
   private entries: Map<string, HelpEntry> | null = null;
   /** Requests from before the help file had come. */
   private waiting: HelpRequest[] = [];
+  /** Whether the service has said that there is no help file: then nobody waits for it. */
+  private isMissing = false;
   private registry: ObjectRegistry | undefined;
   /** The element whose content the help dialog shows. */
   private dialogContent: HTMLElement | null = null;
@@ -77,7 +79,11 @@ class ContextHelp {
       return;
     }
     const take = (text?: unknown) => {
-      if (text === undefined) return;
+      this.isMissing = text === undefined;
+      if (this.isMissing) {
+        this.waiting = [];
+        return;
+      }
       this.entries = readEntries(getXmlDom(String(text)));
       while (this.waiting.length > 0) this.handleOnHelpAdded(this.waiting.pop()!);
     };
@@ -92,11 +98,7 @@ class ContextHelp {
   handleOnHelpAdded(request: HelpRequest): void {
     if (request.name === OWN_NAME) return;
     if (!this.entries) {
-      // A menu that opens several times before the file has come asks each time.
-      const { name, surface, surfaceId } = request;
-      const isSame = (other: HelpRequest) =>
-        other.name === name && other.surface === surface && other.surfaceId === surfaceId;
-      this.waiting = [...this.waiting.filter((other) => !isSame(other)), request];
+      if (!this.isMissing) this.waiting.push(request);
       return;
     }
     const entry = this.find(request.name);
