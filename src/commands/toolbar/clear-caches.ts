@@ -1,4 +1,5 @@
 import { responseCache } from '../../foundation/connection/response-cache.ts';
+import { countDown } from '../../foundation/util/count-down.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { openDatabase } from '../../platform/database/database.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
@@ -21,11 +22,9 @@ const CACHES = [
 /** Drops what is kept of the data service, and says of each database how that ended. */
 export function clearCaches(): void {
   responseCache.clearAll();
-  let open = CACHES.length;
-  const endNotice = tellWhenSlow('Clearing…');
+  const finishOne = countDown(CACHES.length, tellWhenSlow('Clearing…'));
   const showResult = (text: string) => {
-    open -= 1;
-    if (open === 0) endNotice();
+    finishOne();
     showToast(text);
   };
   for (const { database, name, tables } of CACHES) {

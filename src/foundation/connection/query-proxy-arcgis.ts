@@ -1,3 +1,4 @@
+import { textLiteral } from '../util/query-text.ts';
 import { normalizeParameters } from './query-proxy.ts';
 import type { ErrorCallback, RequestParameters, SuccessCallback } from './types.ts';
 
@@ -41,7 +42,7 @@ function withParameters(address: string, params: RequestParameters): string {
 }
 
 function literal(text: string): string {
-  return /^-?(0|[1-9]\d*)(\.\d+)?$/.test(text) ? text : `'${text.replaceAll("'", "''")}'`;
+  return /^-?(0|[1-9]\d*)(\.\d+)?$/.test(text) ? text : textLiteral(text);
 }
 
 /** One clause per key value; a key of several fields has its values joined by ":". */

@@ -88,12 +88,10 @@ export class ProcessorChain {
   }
 
   private write(record: Passed): void {
-    let open = this.outputWriters.length;
-    const done = () => {
-      if (--open > 0) return;
+    const done = countDown(this.outputWriters.length, () => {
       this.numRecords--;
       this.completeWhenDone();
-    };
+    });
     try {
       for (const writer of this.outputWriters) writer.process(record, done);
     } catch (failure) {

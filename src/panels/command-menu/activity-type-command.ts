@@ -2,6 +2,7 @@ import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { error } from '../../foundation/util/log.ts';
+import { textLiteral } from '../../foundation/util/query-text.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { Resource } from '../../map/resources/resource.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
@@ -30,9 +31,6 @@ const DEFAULTS = {
 };
 
 type Parameters = CommandParameters & typeof DEFAULTS;
-
-/** A text as it stands in a query. */
-const quote = (text: unknown): string => `'${String(text ?? '').replaceAll("'", "''")}'`;
 
 const LOOKUP_QUERY = "SUBCATEGORY = 'Action Subject' OR SUBCATEGORY = 'Action Type'";
 
@@ -97,7 +95,7 @@ export class CommandMenuWrapper extends AbstractCommand<Parameters> {
       if (String(generateATJSON).toLowerCase() !== 'true') open(parameters);
       else this.buildMenu(plan, (menu) => open({ ...asObject(parameters), AT_KEYS: menu }));
     };
-    const isPlan = `${APParamsLinkToField} = ${quote(record.val(APParamsLinkFromField))}`;
+    const isPlan = `${APParamsLinkToField} = ${textLiteral(record.val(APParamsLinkFromField))}`;
     this.query(APParamsResourceName, isPlan, takePlan, 'Error in CommandMenuWrapper getAP: ');
   }
 
@@ -105,8 +103,8 @@ export class CommandMenuWrapper extends AbstractCommand<Parameters> {
     const { formDataLookupResourceName, activityTypeResourceName, APJobTypeField } = this.params;
     const jobType = plan.val(APJobTypeField);
     const isForPlan = jobType
-      ? `JOB_TYPES LIKE ${quote(`%<${jobType}>%`)} OR JOB_TYPES = '*'`
-      : `ACTION_SUBJECT = ${quote(plan.val('ACTION_SUBJECT'))} OR ACTION_SUBJECT = '*'`;
+      ? `JOB_TYPES LIKE ${textLiteral(`%<${jobType}>%`)} OR JOB_TYPES = '*'`
+      : `ACTION_SUBJECT = ${textLiteral(plan.val('ACTION_SUBJECT'))} OR ACTION_SUBJECT = '*'`;
     // To the query, "_" and "%" within a job type stand for anything.
     const mark = `<${jobType}>`.toLowerCase();
     const isMeant = (type: DataRecord) => {

@@ -2,7 +2,7 @@ import { isAndroid } from './device.ts';
 import { findPlugin, MissingAbilityError } from './runtime.ts';
 
 /** The shell's own file objects can be read in no other way. */
-function readBlob(blob: Blob, form: 'readAsText' | 'readAsDataURL'): Promise<string> {
+export function readBlob(blob: Blob, form: 'readAsText' | 'readAsDataURL'): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(reader.result as string);

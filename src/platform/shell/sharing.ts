@@ -1,13 +1,5 @@
+import { readBlob } from './files.ts';
 import { findPlugin, isShellPresent, MissingAbilityError } from './runtime.ts';
-
-function readAddress(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
-}
 
 /**
  * Hands a picture to the user: through the phone's share sheet, from which it can be kept or sent, or as a download. False when
@@ -16,7 +8,7 @@ function readAddress(blob: Blob): Promise<string> {
 export async function sharePicture(picture: Blob, fileName: string): Promise<boolean> {
   const plugin = findPlugin('plugins.socialsharing');
   if (plugin?.shareWithOptions) {
-    const files = [await readAddress(picture)];
+    const files = [await readBlob(picture, 'readAsDataURL')];
     return new Promise((resolve, reject) => {
       plugin.shareWithOptions(
         { files, subject: fileName },

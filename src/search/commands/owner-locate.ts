@@ -11,6 +11,7 @@ import { addCallback, type NamedCallbacks, removeCallback } from '../../foundati
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { debug, error } from '../../foundation/util/log.ts';
+import { textLiteral } from '../../foundation/util/query-text.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { getBounds } from '../../map/facade/view.ts';
 import { ResourceReference } from '../../map/resources/resource-reference.ts';
@@ -20,7 +21,6 @@ import type { Record as DataRecord } from '../../records/record.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { eventLists, notify } from '../event-lists.ts';
 import { askNewest } from '../newest-question.ts';
-import { textLiteral } from '../query-text.ts';
 import type { LocateOutcome, LocateResult } from '../types.ts';
 import { type ContextQueryParameters, contextQuery } from './context-query.ts';
 

@@ -5,10 +5,10 @@ import {
   type ServerJSON,
   type ServerRow,
 } from '../../foundation/connection/types.ts';
+import { inLiteral, textLiteral } from '../../foundation/util/query-text.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { JSON2RecordSet } from '../../records/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
-import { inLiteral, textLiteral } from '../query-text.ts';
 import { getBoundsForDisplayResults } from '../result-bounds.ts';
 import {
   ADDRESS_SEARCH,
