@@ -51,17 +51,19 @@ function countReporters(group: OperationGroup | null): number {
 /**
  * Closes the open operation group and calls back exactly once: when every connection has told how its changes ended, at
  * once when there are none, and with the first failure if there was one. Changes that wait on the device for the network
- * are saved: whoever took that for a failure would save them a second time.
+ * are saved: whoever took that for a failure would save them a second time. `isWaiting` tells them apart.
  */
-export function closeOperationGroup(callback: (failure?: unknown) => void): void {
+export function closeOperationGroup(callback: (failure?: unknown, isWaiting?: true) => void): void {
   let open = countReporters(OperationManager.getCurrentGroup());
   let isDone = false;
   let firstFailure: unknown;
+  let isWaiting = false;
   const finish = () => {
     if (isDone) return;
     isDone = true;
-    if (firstFailure === undefined) callSafely(callback);
-    else callSafely(callback, firstFailure);
+    if (firstFailure !== undefined) callSafely(callback, firstFailure);
+    else if (isWaiting) callSafely(callback, undefined, true);
+    else callSafely(callback);
   };
   const report = (failure?: unknown) => {
     firstFailure ??= failure;
@@ -74,10 +76,11 @@ export function closeOperationGroup(callback: (failure?: unknown) => void): void
         const refused = attempted - written;
         report(refused > 0 ? new Error(`${refused} of ${attempted} changes were refused.`) : undefined);
       },
-      (failure) =>
-        report(
-          failure instanceof EditWaits ? undefined : (failure ?? new Error('The changes could not be sent.')),
-        ),
+      (failure) => {
+        const waits = failure instanceof EditWaits;
+        isWaiting ||= waits;
+        report(waits ? undefined : (failure ?? new Error('The changes could not be sent.')));
+      },
     );
     if (!isClosed) firstFailure = new Error('The operation group was kept open.');
     if (!isClosed || open === 0) finish();

@@ -225,9 +225,10 @@ export class CopyGeometryCommand extends AbstractCommand<CopyParameters> {
       this.fail(failure);
       return;
     }
-    closeOperationGroup((failure) => {
-      if (failure === undefined) this.finish(destination);
-      else this.fail(failure);
+    closeOperationGroup((failure, isWaiting) => {
+      if (failure !== undefined) this.fail(failure);
+      else if (isWaiting) this.tell('The copy will be made when there is a network again.');
+      else this.finish(destination);
     });
   }
 
