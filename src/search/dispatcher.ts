@@ -1,4 +1,5 @@
 import { type AccountSetting, type IRemoteConnection, isUnanswered } from '../foundation/connection/types.ts';
+import { NamedEvents } from '../foundation/events/named-callbacks.ts';
 import { Qel, resolveName } from '../foundation/names/names.ts';
 import {
   ApplicationObjectNames,
@@ -16,7 +17,6 @@ import { getCommand } from '../toolkit/command-configuration.ts';
 import { addressLocate } from './commands/address-locate.ts';
 import { fieldValueLocate, type KeywordRequest, keywordQuery } from './commands/keyword-query.ts';
 import { readSearches } from './configuration.ts';
-import { NamedEvents } from './event-lists.ts';
 import { ADDRESS_SEARCH, type LocateEntry, type LocateTable, type ZoomSettings } from './types.ts';
 
 const names = ApplicationObjectNames;

@@ -1,3 +1,4 @@
+import { NamedEvents } from '../foundation/events/named-callbacks.ts';
 import { ApplicationObjectNames, appRegistry } from '../foundation/registries/application-objects.ts';
 import { getConnectionObject } from '../foundation/registries/connections.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
@@ -17,7 +18,6 @@ import {
   type SuggestionItem,
   setAutocompleteResult,
 } from '../state/branches/search-toolbar.ts';
-import { NamedEvents } from './event-lists.ts';
 import { completeRecord } from './located-record.ts';
 import { askNewest, followNewest } from './newest-question.ts';
 import { tellFailure } from './notices.ts';

@@ -1,6 +1,6 @@
 /**
  * Callbacks per event name whose handle is the callback itself. A component keeps the lists in its member `_observers`
- * or `observers`, and calls them itself.
+ * or `observers`.
  */
 export interface NamedCallbacksOwner {
   _observers?: NamedCallbacks;
@@ -49,4 +49,38 @@ export function removeCallback(owner: MaybeOwner, callback: unknown): void {
 export function clearCallbacks(owner: MaybeOwner, eventName: string): void {
   const lists = listsOf(owner);
   if (lists && Object.hasOwn(lists, eventName)) delete lists[eventName];
+}
+
+/** Calls every callback of the event in order. One that throws ends it. */
+export function notify(owner: MaybeOwner, eventName: string, ...values: unknown[]): void {
+  for (const callback of callbacksOf(owner, eventName)) callback(...values);
+}
+
+/** Empty lists for the events that somebody raises. */
+export function eventLists(...eventNames: string[]): NamedCallbacks {
+  return Object.fromEntries(eventNames.map((name) => [name, []]));
+}
+
+/** Base of a component that raises events by name. */
+export class NamedEvents implements NamedCallbacksOwner {
+  observers: NamedCallbacks;
+
+  constructor(...eventNames: string[]) {
+    this.observers = eventLists(...eventNames);
+  }
+
+  addCallback<Callback extends (event?: any) => void>(
+    eventName: string,
+    callback?: Callback,
+  ): Callback | undefined {
+    return addCallback(this, eventName, callback);
+  }
+
+  removeCallback(callback: unknown): void {
+    removeCallback(this, callback);
+  }
+
+  notify(eventName: string, event?: unknown): void {
+    notify(this, eventName, event);
+  }
 }

@@ -1,11 +1,6 @@
 import type { FileSource } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
-import {
-  addCallback,
-  callbacksOf,
-  type NamedCallbacks,
-  removeCallback,
-} from '../../foundation/events/named-callbacks.ts';
+import { NamedEvents } from '../../foundation/events/named-callbacks.ts';
 import { appRegistry } from '../../foundation/registries/application-objects.ts';
 import { getName } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
@@ -25,14 +20,13 @@ interface FoundFile {
 }
 
 /** Finds the default map composition in the folders where it may lie, and loads it in place of what the map shows. */
-export class MapViewComponent {
+export class MapViewComponent extends NamedEvents {
   static readonly FILE_EXTENSION = 'xml';
 
   /** Notified just before the file is read. */
   readonly mapCompositionLoading = new QelEvent<{ cancel: boolean }>();
   /** Notified with whether the map has the composition. */
   readonly mapCompositionLoaded = new QelEvent<boolean>();
-  observers: NamedCallbacks = {};
 
   private status: LoaderStatus = 'READY';
   private currentMapView: { path?: string; folder?: string } = {};
@@ -48,22 +42,9 @@ export class MapViewComponent {
     searchPattern?: string | null,
     private readonly folders: Record<string, string> = {},
   ) {
+    super();
     const pattern = searchPattern ?? 'MapCompositions';
     this.pattern = pattern && !endsWith(pattern, '/') ? `${pattern}/` : pattern;
-  }
-
-  addCallback(eventName: string, callback: (event?: any) => void): ((event?: any) => void) | undefined {
-    return addCallback(this, eventName, callback);
-  }
-
-  removeCallback(callback: (event?: any) => void): void {
-    removeCallback(this, callback);
-  }
-
-  notify(eventName: string, event?: unknown): void {
-    for (const callback of callbacksOf(this, eventName)) {
-      if (typeof callback === 'function') callback(event);
-    }
   }
 
   /** Searches and loads; `mapCompositionLoaded` tells the outcome. */

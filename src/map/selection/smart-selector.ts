@@ -1,4 +1,4 @@
-import { addCallback, callbacksOf, type NamedCallbacks } from '../../foundation/events/named-callbacks.ts';
+import { addCallback, type NamedCallbacks, notify } from '../../foundation/events/named-callbacks.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { error } from '../../foundation/util/log.ts';
@@ -118,7 +118,7 @@ export class SmartSelector {
     name: Name,
     ...values: Parameters<SelectorEvents[Name]>
   ): void {
-    for (const callback of callbacksOf(this, name)) callback(...values);
+    notify(this, name, ...values);
   }
 
   private answer(event: PointerPosition): void {

@@ -2,6 +2,7 @@ import { createCommand } from '../../commands/base/create-command.ts';
 import { tellMissingCommand } from '../../commands/toolbar/missing-command.ts';
 import { listOf, type ServerJSON } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
+import { NamedEvents } from '../../foundation/events/named-callbacks.ts';
 import {
   ApplicationObjectNames,
   ApplicationObjects,
@@ -13,7 +14,6 @@ import { readWkt } from '../../geometry/wkt.ts';
 import type { DialogButton } from '../../platform/widgets/dialog.ts';
 import type { SFLResourceReference } from '../../streaming/reference/sfl-resource-reference.ts';
 import { MenuBalloon } from '../../surfaces/balloon-menu/menu-balloon.ts';
-import { NamedEvents } from '../event-lists.ts';
 import { followNewest } from '../newest-question.ts';
 import type { LocateOutcome, LocateResult, LocateTable } from '../types.ts';
 import { showWaiting } from '../waiting.ts';

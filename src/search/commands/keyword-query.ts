@@ -1,11 +1,11 @@
 import type { ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
+import { NamedEvents } from '../../foundation/events/named-callbacks.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { inLiteral, textLiteral } from '../../foundation/util/query-text.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { JSON2RecordSet } from '../../records/answer-reader.ts';
 import { Record as DataRecord } from '../../records/record.ts';
-import { NamedEvents } from '../event-lists.ts';
 import { askNewest } from '../newest-question.ts';
 import { tellFailure, tellNothingFound } from '../notices.ts';
 import type { LocateEntry, LocateOutcome, LocateRequest, LocateResult, LocateService } from '../types.ts';

@@ -7,7 +7,13 @@ import {
   type ServerJSON,
 } from '../../foundation/connection/types.ts';
 import { Binder } from '../../foundation/events/binder.ts';
-import { addCallback, type NamedCallbacks, removeCallback } from '../../foundation/events/named-callbacks.ts';
+import {
+  addCallback,
+  eventLists,
+  type NamedCallbacks,
+  notify,
+  removeCallback,
+} from '../../foundation/events/named-callbacks.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { debug, error } from '../../foundation/util/log.ts';
@@ -19,7 +25,6 @@ import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { CommandContext } from '../../state/application-context.ts';
-import { eventLists, notify } from '../event-lists.ts';
 import { askNewest } from '../newest-question.ts';
 import type { LocateOutcome, LocateResult } from '../types.ts';
 import { type ContextQueryParameters, contextQuery } from './context-query.ts';

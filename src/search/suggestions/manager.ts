@@ -1,5 +1,5 @@
+import { NamedEvents } from '../../foundation/events/named-callbacks.ts';
 import { Qel } from '../../foundation/names/names.ts';
-import { NamedEvents } from '../event-lists.ts';
 import { isSearchingParcelNumbers } from '../search-filter.ts';
 import type { LocateTable, SelectCallback, Suggestion, SuggestionSource } from '../types.ts';
 import { ProximityAddressAutocomplete } from './proximity-source.ts';
