@@ -1,4 +1,5 @@
 import { errorMessage, isOffline, isSessionExpired, isUnanswered } from '../foundation/connection/types.ts';
+import { reportMissing } from '../foundation/names/missing-names.ts';
 import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { error as logError } from '../foundation/util/log.ts';
@@ -147,6 +148,7 @@ function finish({ applicationObjects }: Start): void {
   setupGeoLocationManager();
   setupAppMenu();
   prepareCards(applicationObjects);
+  reportMissing();
 }
 
 const STEPS: Step[] = [

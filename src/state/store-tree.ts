@@ -1,8 +1,8 @@
 import { combineReducers, type Reducer } from 'redux';
+import { noteMissing } from '../foundation/names/missing-names.ts';
 import { publishGlobal, resolveName } from '../foundation/names/names.ts';
 import { asynchronousActions } from '../foundation/store/store.ts';
 import { type AppStore, type ReducerTable, StoreManager } from '../foundation/store/store-manager.ts';
-import { warn } from '../foundation/util/log.ts';
 import { cardListReducer } from './branches/card-list.ts';
 import { configReducer } from './branches/config.ts';
 import { contactDetailReducer } from './branches/contact-detail.ts';
@@ -21,7 +21,7 @@ const SURFACES = 'Library.StoreSurfaces';
 function publishedReducer(name: string): Reducer<any, any> {
   const reducer = resolveName(name);
   if (typeof reducer === 'function') return reducer;
-  warn(`setupQelStore: the reducer "${name}" is not published, its branch stays empty`);
+  noteMissing(name);
   return (state = {}) => state;
 }
 

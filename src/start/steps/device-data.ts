@@ -1,11 +1,10 @@
-import { resolveName } from '../../foundation/names/names.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
-import { debug, error as logError, warn } from '../../foundation/util/log.ts';
+import { debug, error as logError } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import type { AppConfigState } from '../../state/branches/config.ts';
@@ -30,11 +29,8 @@ export async function setupFileCacheManager(
     cacheDomainName = settings.cacheDomainName,
   }: FileCacheParameters,
 ): Promise<void> {
-  const manager = resolveName('Qel.Toolkit.FileCacheManager');
-  if (!manager) {
-    warn('FileCacheManager is not available.');
-    return;
-  }
+  const manager = findOptional('Qel.Toolkit.FileCacheManager');
+  if (!manager) return;
   const folders = applicationObjects.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
   const connection = Connections[localConnectionId ?? ''] ?? remoteConnectionOf(applicationObjects);
   manager._domainName = cacheDomainName;

@@ -1,6 +1,7 @@
 import {
   errorMessage,
   type IConnection,
+  isFileNotFound,
   isRefusal,
   isSessionExpired,
   isUnanswered,
@@ -174,7 +175,9 @@ class RecordTransformer {
       return;
     }
     this.loadDefaultCommands(connection, surfaceName).then(callback, (failure) => {
-      error([ERROR_PREFIX, errorMessage(failure)].filter(Boolean).join(': '));
+      // Most surfaces have no commands of their own.
+      const report = isFileNotFound(failure) ? debug : error;
+      report([ERROR_PREFIX, errorMessage(failure)].filter(Boolean).join(': '));
       callback();
     });
   }
