@@ -1,9 +1,15 @@
-import { resolveName } from '../../foundation/names/names.ts';
+import { Binder } from '../../foundation/events/binder.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
-import { error } from '../../foundation/util/log.ts';
+import { addressLocate } from '../../search/commands/address-locate.ts';
+import { keywordQuery } from '../../search/commands/keyword-query.ts';
+import { Locate } from '../../search/dispatcher.ts';
+import { VantuList } from '../../search/record-list.ts';
+import { VantuLocateUI } from '../../search/search-box.ts';
+import { VantuAutocomplete } from '../../search/suggestions/manager.ts';
+import { StreamingFeatureLayer } from '../../streaming/layer/streaming-feature-layer.ts';
 
 /** Ids of the search bar's elements. */
 export interface LocateParameters {
@@ -14,26 +20,14 @@ export interface LocateParameters {
 /** The search wired together: what each part raises, the others handle. */
 export function setupLocate(applicationObjects: ObjectRegistry, given: LocateParameters = {}): void {
   const params = { locateBoxId: '', locateButtonId: '', ...given };
-  const SearchBox = resolveName('Qel.Toolkit.UI.VantuLocateUI');
-  const Dispatcher = resolveName('Qel.Toolkit.Locate');
-  const Suggestions = resolveName('Qel.Toolkit.UI.Locate.VantuAutocomplete');
-  const ListSearch = resolveName('Qel.Cookbook.VantuList');
-  const commands = resolveName('Qel.Toolkit.Commands.Locate');
-  if (!SearchBox || !Dispatcher || !Suggestions || !ListSearch || !commands) {
-    error('Missing Locate package');
-    return;
-  }
-  const Binder = resolveName('Qel.Toolkit.UI.Binder');
-  const StreamingFeatureLayer = resolveName('Qel.Layer.StreamingFeatureLayer')!;
   const names = ApplicationObjectNames;
-
-  const searchBox = new SearchBox(params);
-  const dispatcher = new Dispatcher({ mapName: applicationObjects.getObjectByName(names.MAP_NAME) });
-  const suggestions = new Suggestions(params);
-  const listSearch = new ListSearch(params, (result) => searchBox.handlelocatecompleted(result));
+  const searchBox = new VantuLocateUI(params);
+  const dispatcher = new Locate({ mapName: applicationObjects.getObjectByName(names.MAP_NAME)! });
+  const suggestions = new VantuAutocomplete(params);
+  const listSearch = new VantuList(params, (result) => searchBox.handlelocatecompleted(result));
 
   new Binder(dispatcher, searchBox, ['locatesLoaded'], ['locateRequested']);
-  for (const locate of [commands.Query, commands.Address])
+  for (const locate of [keywordQuery, addressLocate])
     new Binder(locate, searchBox, ['locateStarted', 'locateCompleted'], []);
   new Binder(dispatcher, suggestions, ['locatesLoaded'], []);
   new Binder(suggestions, searchBox, ['autocompleteLoaded', 'locateCompleted'], []);
