@@ -1,5 +1,5 @@
-import '../platform/widgets/cards.css';
-import '../platform/widgets/forms.css';
+import '../platform/look/cards.css';
+import '../platform/look/forms.css';
 import './main-screen.css';
 import { connected } from '../foundation/store/connected.tsx';
 import { autoPanning } from '../map/facade/device-position.ts';

@@ -1,6 +1,6 @@
-import '../platform/widgets/buttons.css';
+import '../platform/look/buttons.css';
 import './icons.ts';
-import '../platform/widgets/pulse.css';
+import '../platform/look/pulse.css';
 import './startup-card.css';
 import { connected } from '../foundation/store/connected.tsx';
 import { closeStartupScreen, type ProcessStatus, type StartupCardState } from '../state/startup-card.ts';

@@ -1,4 +1,4 @@
-import '../../platform/widgets/forms.css';
+import '../../platform/look/forms.css';
 import { getFile } from '../../foundation/connection/files.ts';
 import {
   ApplicationObjectNames,

@@ -1,4 +1,4 @@
-import '../../platform/widgets/pulse.css';
+import '../../platform/look/pulse.css';
 import './full-logout.css';
 import { belongsToEdits, countEdits, discardEdits, sendEdits } from '../../edits/waiting-edits.ts';
 import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';

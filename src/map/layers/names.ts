@@ -1,10 +1,10 @@
 import { publish, publishAll } from '../../foundation/names/names.ts';
 import { DefaultTileSource } from './default-tile-source.ts';
 import { ImageryManager } from './imagery-manager.ts';
-import { TileJsonLayer } from './tile-json-layer.ts';
-import { DefaultTileJsonSource, TileJsonSource } from './tile-json-source.ts';
 import { TileLayer } from './tile-layer.ts';
 import { AbstractTileSource, QuadKeyTileSource, XyzTileSource } from './tile-sources.ts';
+import { TileJsonLayer } from './utf-grid/tile-json-layer.ts';
+import { DefaultTileJsonSource, TileJsonSource } from './utf-grid/tile-json-source.ts';
 import { WmsLayer } from './wms-layer.ts';
 
 publishAll('Qel.Layer', {

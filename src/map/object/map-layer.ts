@@ -2,7 +2,7 @@ import type { IConnection } from '../../foundation/connection/types.ts';
 import type { Named } from '../../foundation/names/known-names.ts';
 import type { CustomOverlay } from '../../platform/map-control/types.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
-import type { TileJsonLayer } from '../layers/tile-json-layer.ts';
+import type { TileJsonLayer } from '../layers/utf-grid/tile-json-layer.ts';
 import type { WmsLayer } from '../layers/wms-layer.ts';
 import type { HitQuestion } from '../selection/hits.ts';
 import { type LayerState, LayerStates, VisibilityStates } from './layer-states.ts';

@@ -1,5 +1,5 @@
-import '../../platform/widgets/forms.css';
-import '../../platform/widgets/switch.css';
+import '../../platform/look/forms.css';
+import '../../platform/look/switch.css';
 import './recording.css';
 import { cloneElement, type VNode } from 'preact';
 import { bindActionCreators } from 'redux';

@@ -64,5 +64,3 @@ export const COMMAND_MENU_PANEL: PanelKind = {
   createTwice: 'replace',
   isStacked: true,
 };
-
-export const PANEL_KINDS = [MODAL, MODAL_V2, WORKFLOW_PANEL, FULL_SCREEN_PANEL, COMMAND_MENU_PANEL];

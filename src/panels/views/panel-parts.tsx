@@ -1,4 +1,4 @@
-import '../../platform/widgets/cards.css';
+import '../../platform/look/cards.css';
 import './panel.css';
 
 interface TitleBarProps {

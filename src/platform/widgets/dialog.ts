@@ -1,4 +1,4 @@
-import './buttons.css';
+import '../look/buttons.css';
 import './dialog.css';
 
 export interface DialogButton {

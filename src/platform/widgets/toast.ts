@@ -1,4 +1,4 @@
-import './buttons.css';
+import '../look/buttons.css';
 import './toast.css';
 
 export interface ToastOptions {

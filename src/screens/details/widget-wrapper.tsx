@@ -1,4 +1,4 @@
-import '../../platform/widgets/cards.css';
+import '../../platform/look/cards.css';
 import { Component, createRef } from 'preact';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';

@@ -1,5 +1,5 @@
 import '../icons.ts';
-import '../../platform/widgets/buttons.css';
+import '../../platform/look/buttons.css';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { toggleSlideMenu } from '../../state/branches/main-container.ts';
 

@@ -1,4 +1,4 @@
-import '../../platform/widgets/cards.css';
+import '../../platform/look/cards.css';
 import './setting-menu.css';
 import { useState } from 'preact/hooks';
 import { Connections } from '../../foundation/registries/connections.ts';

@@ -1,4 +1,4 @@
-import '../../platform/widgets/pulse.css';
+import '../../platform/look/pulse.css';
 import './classic-search.css';
 import { Dialog, type DialogButton } from '../../platform/widgets/dialog.ts';
 

@@ -3,7 +3,7 @@ import type { CommandParameters } from '../../commands/base/parameters.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import { registryOf } from '../../foundation/registries/application-objects.ts';
 import { error } from '../../foundation/util/log.ts';
-import { TileJsonLayer } from '../../map/layers/tile-json-layer.ts';
+import { TileJsonLayer } from '../../map/layers/utf-grid/tile-json-layer.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { KeyMatch, QelMap } from '../../map/object/types.ts';
 import { Resource } from '../../map/resources/resource.ts';

@@ -1,10 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import '../../drawing/surface/names.ts';
-import { connect, elementOf, removeMap, SampleConnection, sampleMap } from '../../../testing/sample-map.ts';
-import { pixToLatLong } from '../../geometry/quadkeys.ts';
-import { loadScriptHost } from '../../platform/scripts/script-host.ts';
-import type { QelMap } from '../object/types.ts';
-import type { ResourceReference } from '../resources/resource-reference.ts';
+import '../../../drawing/surface/names.ts';
+import {
+  connect,
+  elementOf,
+  removeMap,
+  SampleConnection,
+  sampleMap,
+} from '../../../../testing/sample-map.ts';
+import { pixToLatLong } from '../../../geometry/quadkeys.ts';
+import { loadScriptHost } from '../../../platform/scripts/script-host.ts';
+import type { QelMap } from '../../object/types.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { TileJsonLayer } from './tile-json-layer.ts';
 import { TileJsonSource } from './tile-json-source.ts';
 import { CELLS, GridCache, type GridTile, gridIndex, gridKey } from './utf-grid.ts';

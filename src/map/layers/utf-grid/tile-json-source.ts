@@ -1,19 +1,25 @@
-import { QelEvent } from '../../foundation/events/event.ts';
-import { EventPriority } from '../../foundation/events/event-manager.ts';
-import { getGuid, getMapView, getZoomLevel } from '../../foundation/util/basics.ts';
-import { latLongToPix, pixToLatLong } from '../../geometry/quadkeys.ts';
-import { mapControl } from '../../platform/map-control/map-control.ts';
-import type { HandlerId, PixelPoint, Pushpin, TileId, TileSource } from '../../platform/map-control/types.ts';
-import { Retry } from '../../platform/shell/retry.ts';
-import { addCallback, removeCallback } from '../facade/callbacks.ts';
-import { PixelReference } from '../facade/pixels.ts';
-import { IMapLayer } from '../object/map-layer.ts';
-import type { QelMap } from '../object/types.ts';
-import type { PointerEventRecord } from '../pointer/event-manager.ts';
-import type { ResourceReference } from '../resources/resource-reference.ts';
+import { QelEvent } from '../../../foundation/events/event.ts';
+import { EventPriority } from '../../../foundation/events/event-manager.ts';
+import { getGuid, getMapView, getZoomLevel } from '../../../foundation/util/basics.ts';
+import { latLongToPix, pixToLatLong } from '../../../geometry/quadkeys.ts';
+import { mapControl } from '../../../platform/map-control/map-control.ts';
+import type {
+  HandlerId,
+  PixelPoint,
+  Pushpin,
+  TileId,
+  TileSource,
+} from '../../../platform/map-control/types.ts';
+import { Retry } from '../../../platform/shell/retry.ts';
+import { addCallback, removeCallback } from '../../facade/callbacks.ts';
+import { PixelReference } from '../../facade/pixels.ts';
+import { IMapLayer } from '../../object/map-layer.ts';
+import type { QelMap } from '../../object/types.ts';
+import type { PointerEventRecord } from '../../pointer/event-manager.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
+import { requestText } from '../request-text.ts';
+import { AbstractTileSource, connectionOf, controlTileSource } from '../tile-sources.ts';
 import { cellsOfFeature, fillCells } from './grid-highlight.ts';
-import { requestText } from './request-text.ts';
-import { AbstractTileSource, connectionOf, controlTileSource } from './tile-sources.ts';
 import { firstCellAt, GridCache, type GridCell, type GridTile, gridKey, TILE_SIZE } from './utf-grid.ts';
 
 /** The levels at which a map's tiles may be there: its own, and the next one on screens with small pixels. */

@@ -1,15 +1,21 @@
-import type { DrawingSurface } from '../../drawing/surface/drawing-surface.ts';
-import type { ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
-import { resolveName } from '../../foundation/names/names.ts';
-import { error } from '../../foundation/util/log.ts';
-import type { TileLayer as ControlTileLayer, HandlerId, Location } from '../../platform/map-control/types.ts';
-import { buildJsonResponse, evaluateCalculatedFields } from '../../records/answer-rows.ts';
-import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
-import { addCallback, removeCallback } from '../facade/callbacks.ts';
-import { LayerStates } from '../object/layer-states.ts';
-import type { QelMap } from '../object/types.ts';
-import type { ResourceReference } from '../resources/resource-reference.ts';
-import { type HitCallback, type HitQuestion, locationOf } from '../selection/hits.ts';
+import type { DrawingSurface } from '../../../drawing/surface/drawing-surface.ts';
+import type { ServerJSON, ServerRow } from '../../../foundation/connection/types.ts';
+import { resolveName } from '../../../foundation/names/names.ts';
+import { error } from '../../../foundation/util/log.ts';
+import type {
+  TileLayer as ControlTileLayer,
+  HandlerId,
+  Location,
+} from '../../../platform/map-control/types.ts';
+import { buildJsonResponse, evaluateCalculatedFields } from '../../../records/answer-rows.ts';
+import { DEFAULT_KEYFIELD } from '../../../records/key-delimiter.ts';
+import { addCallback, removeCallback } from '../../facade/callbacks.ts';
+import { LayerStates } from '../../object/layer-states.ts';
+import type { QelMap } from '../../object/types.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
+import { type HitCallback, type HitQuestion, locationOf } from '../../selection/hits.ts';
+import { controlTileLayer, isTileSource, TileLayer } from '../tile-layer.ts';
+import type { AbstractTileSource } from '../tile-sources.ts';
 import { cellsOfFeature, fillCells } from './grid-highlight.ts';
 import {
   DefaultTileJsonSource,
@@ -18,8 +24,6 @@ import {
   TileJsonSource,
   tileOrigin,
 } from './tile-json-source.ts';
-import { controlTileLayer, isTileSource, TileLayer } from './tile-layer.ts';
-import type { AbstractTileSource } from './tile-sources.ts';
 import { firstCellAt, type GridCell, type GridTile } from './utf-grid.ts';
 
 /**
