@@ -89,3 +89,24 @@ export function closeOperationGroup(callback: (failure?: unknown, isWaiting?: tr
     finish();
   }
 }
+
+/**
+ * Makes changes in the open operation group, or in one of its own where none is open, and closes it however they end: a group
+ * left open would refuse all later edits. Calls back as `closeOperationGroup` does; what the changes throw comes first.
+ */
+export function changeAndClose(
+  change: () => void,
+  callback: (failure?: unknown, isWaiting?: true) => void,
+): void {
+  let thrown: unknown;
+  try {
+    if (!OperationManager.getCurrentGroup()) OperationManager.beginOperationGroup();
+    change();
+  } catch (failure) {
+    thrown = failure;
+  }
+  closeOperationGroup((failure, isWaiting) => {
+    if (thrown === undefined) callback(failure, isWaiting);
+    else callback(thrown);
+  });
+}

@@ -9,12 +9,11 @@ import {
   QuestionControl,
   type StoredConfiguration,
 } from '../../commands/base/question-control.ts';
-import { closeOperationGroup } from '../../edits/operation-groups.ts';
+import { changeAndClose } from '../../edits/operation-groups.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
-import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { clone } from '../../foundation/util/basics.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error } from '../../foundation/util/log.ts';
@@ -216,20 +215,18 @@ export class CopyGeometryCommand extends AbstractCommand<CopyParameters> {
   }
 
   private storeAtOnce(record: DataRecord, destination: Resource): void {
-    try {
-      if (!destination.connectionObj?.getTransactionClient?.())
-        throw new Error('This layer takes no changes.');
-      if (!OperationManager.getCurrentGroup()) OperationManager.beginOperationGroup();
-      destination.addRecord(record);
-    } catch (failure) {
-      this.fail(failure);
+    if (!destination.connectionObj?.getTransactionClient?.()) {
+      this.fail(new Error('This layer takes no changes.'));
       return;
     }
-    closeOperationGroup((failure, isWaiting) => {
-      if (failure !== undefined) this.fail(failure);
-      else if (isWaiting) this.tell('The copy will be made when there is a network again.');
-      else this.finish(destination);
-    });
+    changeAndClose(
+      () => destination.addRecord(record),
+      (failure, isWaiting) => {
+        if (failure !== undefined) this.fail(failure);
+        else if (isWaiting) this.tell('The copy will be made when there is a network again.');
+        else this.finish(destination);
+      },
+    );
   }
 
   /** The form is configured; it stores the record itself, and tells how that ended. */

@@ -2,7 +2,9 @@ import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { type CardWorld, openCardWorld, PARCELS } from '../../../testing/card-world.ts';
 import '../../edits/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { GeometryType } from '../../map/resources/metadata.ts';
+import { Resource } from '../../map/resources/resource.ts';
 import { SurfaceTransformer } from '../transformer/first-transformer.ts';
 import { CopyGeometryCommand } from './copy-geometry-command.ts';
 import { symbologyFor } from './copy-symbology.ts';
@@ -91,6 +93,15 @@ test.each([
 ])('nothing is made of %s', async (_what, params, message) => {
   makeCommand(params).exec();
   await vi.waitFor(() => expect(toasts()).toContain(message), 10_000);
+});
+
+test('a copy that can not be made keeps no later edit back', async () => {
+  vi.spyOn(Resource.prototype, 'addRecord').mockImplementationOnce(() => {
+    throw new Error('No room');
+  });
+  makeCommand({ DestinationResourceName: SITES, ReturnGeoType: '3' }).exec();
+  await vi.waitFor(() => expect(toasts()).toContain('No room'), 10_000);
+  expect(OperationManager.getCurrentGroup()).toBeNull();
 });
 
 test('the configured form gets the record, opens once, and closes when it has stored it', async () => {
