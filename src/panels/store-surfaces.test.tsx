@@ -260,6 +260,15 @@ describe('the panel of a recording', () => {
     expect(Object.keys(state().AALPanel.routes)).toEqual(['other']);
   });
 
+  test('ends with its owner, also where the page has no place for it', () => {
+    StoreManager.init({ QEL: (state = {}) => state }, asynchronousActions);
+    const { surface, contents } = open('AALPanel', {});
+    const disposed = vi.fn();
+    surface.onDisposeListener!.addCallback(disposed);
+    surface.remove!();
+    expect([disposed.mock.calls.length, contents.isConnected]).toEqual([1, false]);
+  });
+
   test('stays when it may, hidden; another of its id is the same one', () => {
     drawPanels();
     open('AALPanel', { id: 'p', removeOnClose: false });

@@ -75,19 +75,22 @@ export class RecordingSurface implements SurfaceContainer {
   remove(callback?: () => void): void {
     debug('AALPanel: remove');
     this.dispatch(removeAALPanel(this.params.id));
-    this.holder?.remove();
+    this.dispose();
     callback?.();
   }
 
   /** Whoever takes the panel out of the store: what was shown in it hears of it, and nothing stays in the page. */
   private disposeWithPanel(): void {
     this.endWatching?.();
-    const { holder } = this;
     const isThis = ({ id }: RecordingPanel) => id === this.params.id;
-    this.endWatching = whenGone(`${RECORDING_BRANCH}.aalPanels`, isThis, () => {
-      holder?.remove();
-      this.onDisposeListener._notify();
-    });
+    this.endWatching = whenGone(`${RECORDING_BRANCH}.aalPanels`, isThis, () => this.dispose());
+  }
+
+  private dispose(): void {
+    if (!this.holder) return;
+    this.holder.remove();
+    this.holder = undefined;
+    this.onDisposeListener._notify();
   }
 
   private dispatch(action: object): void {
