@@ -20,6 +20,9 @@ export type BucketOutcome = BucketAnswer | 'failed' | 'dropped';
 
 type TakeOutcome = (outcome: BucketOutcome) => void;
 
+/** Milliseconds after which a request counts as lost. The layer asks again, and draws what it has. */
+const PATIENCE = 45_000;
+
 function readJson(text: string): BucketOutcome {
   try {
     return { answer: JSON.parse(text), shapes: null, isPart: false };
@@ -32,6 +35,7 @@ function readJson(text: string): BucketOutcome {
 export class BucketSource {
   connection: IConnection | null;
   private readonly reader = new BucketReader();
+  private requests = new AbortController();
   /** Where the buckets of a published layer lie; null for any other layer. */
   private publishedLayer: PublishedLayer | null = null;
 
@@ -44,13 +48,25 @@ export class BucketSource {
     this.reader.close();
   }
 
+  /** Ends all requests, since nobody wants their answers any more. */
+  cancel(): void {
+    this.close();
+    this.requests.abort();
+    this.requests = new AbortController();
+  }
+
+  private get isLocal(): boolean {
+    return String(this.connectionId).toUpperCase() === 'LOCAL';
+  }
+
   private ask(
     address: string,
     parameters: object,
     success: (answer: any) => void,
     failure: () => void,
   ): void {
-    if (this.connection) this.connection.getJson(address, parameters, success, failure);
+    const limits = this.isLocal ? {} : { timeout: PATIENCE, signal: this.requests.signal };
+    if (this.connection) this.connection.getJson(address, { ...parameters, ...limits }, success, failure);
     else failure();
   }
 
@@ -90,7 +106,6 @@ export class BucketSource {
     take: TakeOutcome,
   ): void {
     const { resourceName } = params;
-    const isLocal = String(this.connectionId).toUpperCase() === 'LOCAL';
     const read = (answer: ServerJSON | ArrayBuffer | string) => {
       if (typeof answer === 'string') take(readJson(answer));
       else if (answer instanceof ArrayBuffer) {
@@ -100,7 +115,7 @@ export class BucketSource {
     };
     this.ask(
       `${this.connection?.getDomainUrl(resourceName) ?? ''}GetQuery.aspx`,
-      bucketParameters(params, query, bucket?.cftid ?? null, isLocal),
+      bucketParameters(params, query, bucket?.cftid ?? null, this.isLocal),
       read,
       () => take('failed'),
     );

@@ -154,9 +154,10 @@ function holdService(id = 'MX'): Held[] {
         Response: { Results: { Data: rows.length ? { Row } : null, datasource, totalRecords: rows.length } },
       });
     };
+    const { timeout: _timeout, signal: _signal, ...sent } = params;
     held.push({
       page: url.split('/').at(-1)!,
-      params,
+      params: sent,
       answer,
       send: success,
       fail: () => failure(new Error('offline')),
@@ -379,6 +380,23 @@ test('the map has moved on when the directory answers: what it shows now is aske
   expect(held.map(({ params }) => params.cftid)).toEqual(['02313332']);
   held.shift()!.answer([parcel('1')]);
   expect(news.at(-1)).toMatchObject({ ids: ['1'], end: true });
+});
+
+test('a few buckets are fetched at once, and those that the map has left behind are not fetched at all', () => {
+  const held = holdService();
+  const settings = { queryLevel: 3, metadata: { DataBoundsMinZoom: 3 } };
+  lookAt(BOX, settings);
+  const keys = ['', '2', '20', '21', '200', '201', '202', '203'].map((end) => KEY + end);
+  held.shift()!.answer(keys.map((key) => bucket(key)));
+  const underWay = held.splice(0);
+  expect(underWay.map(({ params }) => params.cftid)).toEqual(keys.slice(0, 4));
+  const news = lookAt({ xMin: -93, yMin: 23, xMax: -92, yMax: 24 }, settings);
+  for (const request of underWay) request.answer([parcel('1')]);
+  expect(held).toEqual([]);
+  expect(news.at(-1)?.end).toBe(true);
+  // Back where it was.
+  lookAt(BOX, settings);
+  expect(held.map(({ params }) => params.cftid)).toEqual(keys.slice(4));
 });
 
 test('a view of more than 500 buckets is refused, and loads none of them', () => {

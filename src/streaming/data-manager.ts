@@ -17,6 +17,7 @@ import type { FlatShapes } from './flat-shapes.ts';
 import { findRecords, type HitOwner, type HitPosition } from './hits/find-records.ts';
 import { addSpatialFilters, inspectorList, runProcessors } from './inspectors.ts';
 import type { AnyBox, BucketNode, QuadTree } from './quad-tree.ts';
+import { RequestLine } from './request-line.ts';
 import {
   type BucketCallback,
   type BucketsByStatus,
@@ -114,6 +115,7 @@ export class StreamingDataManager {
   private readonly bucketsInView = new Set<string>();
   /** The requests that are out for a bucket, so that none is asked for twice. */
   private readonly queued = new Map<string, BucketRequest>();
+  private line = new RequestLine<BucketRequest>();
   private renderedBuckets: { [cftId: string]: Bucket } = Object.create(null);
   /** The places of the buckets that are drawn, made when somebody asks for a position. */
   private renderedNodes: { buckets: { [cftId: string]: Bucket }; nodes: BucketNode[] } | null = null;
@@ -290,6 +292,11 @@ export class StreamingDataManager {
     for (const key of [...arrayNL.map(({ cftid }) => cftid), ...arrayLG, ...arrayLD]) {
       this.bucketsInView.add(key);
       this.cache.tree.updateTime(key, now);
+    }
+    // Who pans far and fast doesn't wait for all that lies on the way.
+    for (const request of this.line.takeBack((request) => !this.isInView(request))) {
+      this.countReturned(request);
+      this.giveBack(request);
     }
     for (const { cftid } of arraySP) {
       if (cftid.length >= queryLevel) fineCells.add(cftid.slice(0, queryLevel));
@@ -485,7 +492,12 @@ export class StreamingDataManager {
       if (bucket.query) {
         this.queued.set(bucket.cftid, request);
         this.cache.tree.updateTree(bucket.cftid, 'LG');
-        this.source.fetchBucket(view.params, bucket, (outcome) => this.take(request, outcome));
+        this.line.add(request, (whenBack) =>
+          this.source.fetchBucket(view.params, bucket, (outcome) => {
+            whenBack();
+            this.take(request, outcome);
+          }),
+        );
       } else {
         this.cache.tree.updateTree(bucket.cftid, 'NB');
         this.timesToRender--;
@@ -630,6 +642,10 @@ export class StreamingDataManager {
     else this.timesToRender -= namesOf(request).filter((key) => this.bucketsInView.has(key)).length;
   }
 
+  private isInView(request: BucketRequest): boolean {
+    return namesOf(request).some((key) => this.bucketsInView.has(key));
+  }
+
   // The cache.
 
   clearCache(): void {
@@ -640,7 +656,9 @@ export class StreamingDataManager {
     this.queued.clear();
     this.cache = new BucketCache();
     this.bucketsInView.clear();
-    this.closeWebWorker();
+    this.line.takeBack();
+    this.line = new RequestLine();
+    this.source.cancel();
   }
 
   closeWebWorker(): void {
@@ -651,6 +669,7 @@ export class StreamingDataManager {
   resetRequests(): void {
     this.startRound();
     this.view = null;
+    for (const request of this.line.takeBack()) this.giveBack(request);
     if (!this._map) return;
     for (const key of this.cache.tree.getNodesByBBox(getBounds(this._map)).arrayLG) {
       this.cache.tree.updateTree(key, 'NL');

@@ -6,7 +6,7 @@ import type { SldBodyStyle, SldStyle } from './style.ts';
 
 /** What a style says about drawing one record after the other. */
 export interface StyleRules {
-  /** "CAD", "LINE", "POLYGON", "POINT" or "ANNOTATION". */
+  /** "CAD", "LINE", "POLYGON", "POINT", "ANNOTATION" or "HEATPOINT". */
   Type: string;
   /** The record fields that the rules read. */
   Fields: string[];

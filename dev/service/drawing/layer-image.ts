@@ -2,7 +2,7 @@ import type { Row } from '../database.ts';
 import type { Shape } from '../shapes.ts';
 import { encodeXml } from '../xml.ts';
 import { type Frame, pathOf, pixelX, pixelY, svg } from './frame.ts';
-import { type Look, lookOf, lookOfSymbology, paint, type Style } from './style.ts';
+import { type Heat, type Look, lookOf, lookOfSymbology, paint, type Style } from './style.ts';
 
 export interface LayerContent {
   style: Style;
@@ -26,6 +26,10 @@ export function drawLayers(frame: Frame, layers: LayerContent[], symbolAt: Symbo
   let content = '';
   const symbols = new Map<string, string>();
   for (const { style, records } of layers) {
+    if (style.heat && records.length) {
+      content += drawHeat(frame, style.heat, shareOf(style.base.opacity), records);
+      continue;
+    }
     const paths = new Map<string, string>();
     const marks: string[] = [];
     for (const { row, shape } of records) {
@@ -57,6 +61,40 @@ function attributesOf(look: Look, kind: Shape['kind']): string {
       ? `${paint('fill', look.fill, shareOf(look.opacity))} fill-rule="evenodd"`
       : 'fill="none"';
   return `${fill} ${paint('stroke', look.stroke ?? (kind === 'line' ? look.fill : undefined))} ${size}${dashes}`;
+}
+
+/** Steps in which a surface takes its colours. */
+const HEAT_STEPS = 32;
+
+/** Discs of darkness over each other, whose sum then becomes a colour. */
+function drawHeat(
+  frame: Frame,
+  { stops, radius, intensity }: Heat,
+  opacity: number,
+  records: LayerContent['records'],
+): string {
+  const channelAt = (channel: number, place: number) => {
+    const value = ({ colour }: Heat['stops'][number]) =>
+      Number.parseInt(colour.slice(-6).slice(channel * 2, channel * 2 + 2), 16) / 255;
+    const next = stops.findIndex(({ at }) => at >= place);
+    if (next <= 0) return value(stops[next < 0 ? stops.length - 1 : 0]);
+    const [before, after] = [stops[next - 1], stops[next]];
+    const share = (place - before.at) / (after.at - before.at);
+    return value(before) + (value(after) - value(before)) * share;
+  };
+  const functions = ['R', 'G', 'B'].map((name, channel) => {
+    const table = Array.from({ length: HEAT_STEPS + 1 }, (_, i) =>
+      channelAt(channel, i / HEAT_STEPS).toFixed(3),
+    );
+    return `<feFunc${name} type="table" tableValues="${table.join(' ')}"/>`;
+  });
+  const discs = records.map(({ row }) => {
+    const [x, y] = [pixelX(frame, row._X_COORD as number), pixelY(frame, row._Y_COORD as number)];
+    return `<circle cx="${Math.round(x)}" cy="${Math.round(y)}" r="${radius}" fill="url(#disc)"/>`;
+  });
+  return `<radialGradient id="disc"><stop offset="0" stop-opacity="${intensity}"/><stop offset="1" stop-opacity="0"/></radialGradient>
+<filter id="heat" x="0" y="0" width="100%" height="100%" color-interpolation-filters="sRGB"><feColorMatrix values="0 0 0 1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 0"/><feComponentTransfer>${functions.join('')}</feComponentTransfer></filter>
+<g filter="url(#heat)" opacity="${opacity}">${discs.join('')}</g>`;
 }
 
 function drawLabel(frame: Frame, row: Row, look: Look): string {

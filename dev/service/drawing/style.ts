@@ -16,6 +16,16 @@ export interface Look {
   opacity?: number;
 }
 
+/** Records as a surface that takes its colours by their density. */
+export interface Heat {
+  /** "#RRGGBB" with a place between 0 and 1 each, in their order. */
+  stops: { colour: string; at: number }[];
+  /** Pixels. */
+  radius: number;
+  /** Darkness that one record adds, from 0 to 1. */
+  intensity: number;
+}
+
 interface RampEntry {
   data: string;
   style: string | null;
@@ -30,7 +40,8 @@ interface Ramp {
 }
 
 export interface Style {
-  kind: 'area' | 'line' | 'point' | 'label' | 'own';
+  kind: 'area' | 'line' | 'point' | 'label' | 'heat' | 'own';
+  heat?: Heat;
   base: Look;
   ramps: Ramp[];
   /** Fields that must be read to draw a record. */
@@ -95,6 +106,15 @@ export function readStyle(text: string): Style {
   for (const [name, value] of given) {
     const property = PROPERTIES[name];
     if (property) setLook(base, property, value);
+  }
+  const stops = (given.get('HEATMAP') ?? '').split(',').flatMap((stop) => {
+    const [colour, at] = stop.trim().split(':');
+    return at ? [{ colour, at: Number(at) }] : [];
+  });
+  if (stops.length) {
+    const radius = base.size ?? Number(given.get('RADIUS'));
+    const heat = { stops, radius, intensity: Number(given.get('INTENSITY')) / 255 };
+    return { kind: 'heat', base, ramps: [], fields: [], heat };
   }
   // One colour alone is the colour of a line.
   const turned = (property: keyof Look) => (kind === 'line' && property === 'fill' ? 'stroke' : property);

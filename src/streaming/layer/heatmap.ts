@@ -19,7 +19,9 @@ const alphaOf = (colour: unknown): number | undefined =>
   typeof colour === 'string' && colour.length > 7 ? Number.parseInt(colour.slice(1, 3), 16) / 255 : undefined;
 
 export function heatSettingsOf(properties: RenderingProperties): HeatSettings {
-  const { radius, SIZE, intensity, HEATMAP, OPACITY, FILL_COLOR, STROKE_COLOR } = properties;
+  const { SIZE, HEATMAP, OPACITY, FILL_COLOR, STROKE_COLOR } = properties;
+  // Style files name all properties in capitals.
+  const { RADIUS, radius = RADIUS, INTENSITY, intensity = INTENSITY } = properties;
   const given = OPACITY == null || OPACITY === '' ? undefined : Number(OPACITY) / 100;
   return {
     radius: Number.parseInt(SIZE ?? radius, 10),

@@ -220,17 +220,7 @@ test('an edited record shows its new form before the service has answered', asyn
 });
 
 test('records of a heat style become a coloured density', async () => {
-  const rules = {
-    Type: 'HEATPOINT',
-    Fields: [],
-    allocateSymbolizer: () => ({ radius: 20, intensity: 200, HEATMAP: ['blue:0', 'red:1'], OPACITY: 1 }),
-  };
-  const { getJson } = Connections.MX;
-  vi.spyOn(Connections.MX, 'getJson').mockImplementation((page: any, ...others: any[]) => {
-    if (page === 'GetLdr.aspx') others.find((other) => typeof other === 'function')(rules);
-    else getJson.call(Connections.MX, page, ...others);
-  });
-  const { layer, endings } = parcels();
+  const { layer, endings } = parcels('Density');
   map.addEntity(layer);
   await vi.waitFor(() => expect(endings).toEqual([{ success: true, error: null }]), PATIENCE);
   const { context, width, height } = layer.overlay!.canvas;

@@ -232,9 +232,8 @@ export class StreamingFeatureLayer extends WmsLayer {
     const map = this._map;
     if (!map || this._mapHandlers.length) return;
     this._mapHandlers = [
-      addCallback(map, 'viewchangestart', () => {
-        if (map.getZoom() !== this._drawnZoom) clearTimeout(this.clearTime);
-      }),
+      // Its end will draw what the end before it would have drawn.
+      addCallback(map, 'viewchangestart', () => clearTimeout(this.clearTime)),
       addCallback(map, 'viewchangeend', () => this._followView()),
       addCallback(map, 'resizeend', () => this._followView()),
     ];
@@ -244,10 +243,11 @@ export class StreamingFeatureLayer extends WmsLayer {
     for (const handler of this._mapHandlers.splice(0)) removeCallback(handler);
   }
 
+  /** The finger that has just left the map, or taps it again, comes first. */
   _followView(): void {
     clearTimeout(this.clearTime);
-    if (this._map?.getZoom() === this._drawnZoom) this._drawView();
-    else this.clearTime = setTimeout(() => this._drawView(), ZOOM_SETTLED);
+    const pause = this._map?.getZoom() === this._drawnZoom ? 0 : ZOOM_SETTLED;
+    this.clearTime = setTimeout(() => this._drawView(), pause);
   }
 
   override draw(): void {

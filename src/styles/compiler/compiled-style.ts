@@ -17,7 +17,7 @@ import {
   textOf,
 } from './style-document.ts';
 
-export type StyleType = 'CAD' | 'LINE' | 'POLYGON' | 'POINT' | 'ANNOTATION';
+export type StyleType = 'CAD' | 'LINE' | 'POLYGON' | 'POINT' | 'ANNOTATION' | 'HEATPOINT';
 
 /** Values by the name of a rendering property. */
 export interface StyleProperties {
@@ -87,7 +87,8 @@ class RuleReader {
 
     const { properties, overrides, ramps } = this;
     return {
-      Type: this.type,
+      // Colours by density, in a parameter "Heatmap", make a surface of whatever else the style says.
+      Type: properties.HEATMAP ? 'HEATPOINT' : this.type,
       Fields: [...this.fields],
       allocateSymbolizer: (record, svgOverrides) =>
         styleRecord(properties, overrides, ramps, record, svgOverrides),

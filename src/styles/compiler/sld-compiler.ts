@@ -10,6 +10,7 @@ const SYMBOLOGY: { [Type in StyleType]?: { drawType: number; symbolizer: string 
   ANNOTATION: { drawType: DrawType.Label, symbolizer: 'LabelSymbolizer' },
   POINT: { drawType: DrawType.Image, symbolizer: 'ImageSymbolizer' },
   LINE: { drawType: DrawType.Line, symbolizer: 'BasicSymbolizer' },
+  HEATPOINT: { drawType: DrawType.Image, symbolizer: 'BasicSymbolizer' },
 };
 const AREA = { drawType: DrawType.Polygon, symbolizer: 'BasicSymbolizer' };
 
