@@ -29,6 +29,13 @@ export function park(contents: Element | null | undefined, holderId: string): HT
 /** The id itself or, while something else in the page bears it, one like it. */
 export const freeId = (id: string): string => (document.getElementById(id) ? `${id}_${getGuid()}` : id);
 
+/** Whether the page keeps that part of the store. Where it doesn't, the log says why nothing shows. */
+export function isKept(path: string): boolean {
+  const isThere = StoreManager.get(path) !== null;
+  if (!isThere) warn(`The store has no "${path}", so what belongs there can't show.`);
+  return isThere;
+}
+
 /**
  * Calls back once the entry is no longer in the list that stands at that path of the store, whoever took it out; at once
  * when it isn't there, and never where nobody keeps such a list. Gives the function that ends the watching.
@@ -48,8 +55,6 @@ export function whenGone<Entry>(
     stop();
     callback();
   });
-  const isKept = StoreManager.get(path) !== null;
-  if (!isKept) warn(`The store keeps no list "${path}", so what belongs there can't show.`);
-  if (isOver || !isKept) stop();
+  if (isOver || !isKept(path)) stop();
   return stop;
 }

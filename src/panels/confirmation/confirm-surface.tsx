@@ -5,7 +5,7 @@ import { callSafely } from '../../foundation/util/call-safely.ts';
 import { debug } from '../../foundation/util/log.ts';
 import { Dialog } from '../../platform/widgets/dialog.ts';
 import type { SurfaceContainer, SurfaceContainerParameters } from '../../surfaces/container.ts';
-import { withDefaults } from '../parking.ts';
+import { isKept, withDefaults } from '../parking.ts';
 import type { OnClose } from '../state/types.ts';
 import { confirmAddButton, confirmClear, confirmClose, confirmOpen, confirmSetup } from './actions.ts';
 import { CONFIRM_BRANCH, ConfirmContainer } from './confirm-view.tsx';
@@ -71,6 +71,7 @@ export class ConfirmSurface implements SurfaceContainer {
 
   /** Draws the question into a window, which is there for the eye while the store says so. */
   private open(): void {
+    if (!isKept(CONFIRM_BRANCH)) return;
     const dialog = new Dialog({
       id: `tempContainer_confirm_${getGuid()}`,
       role: 'alertdialog',
@@ -80,8 +81,8 @@ export class ConfirmSurface implements SurfaceContainer {
     });
     dialog.element.ariaLabel = this.params.title || this.params.text;
     render(<ConfirmContainer />, dialog.content);
-    const endWatching = StoreManager.subscribe(CONFIRM_BRANCH, (state: ConfirmState | null) => {
-      if (state && !state.isHidden) dialog.open();
+    const endWatching = StoreManager.subscribe(CONFIRM_BRANCH, (state: ConfirmState) => {
+      if (!state.isHidden) dialog.open();
       else dialog.close();
     });
     this.takeAway = () => {

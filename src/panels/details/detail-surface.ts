@@ -3,9 +3,9 @@ import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { debug } from '../../foundation/util/log.ts';
 import type { SurfaceContainer, SurfaceContainerParameters } from '../../surfaces/container.ts';
-import { freeId, park, withDefaults } from '../parking.ts';
+import { freeId, isKept, park, withDefaults } from '../parking.ts';
 import { openDetailsPage, pushDetailsPage, removeAllDetailsPage, setDetailsPage } from './actions.ts';
-import type { DetailsPage } from './reducer.ts';
+import { DETAILS_BRANCH, type DetailsPage } from './reducer.ts';
 
 const DEFAULTS = { id: 'detailsSurface', name: '', title: 'Details' };
 
@@ -29,6 +29,7 @@ export class DetailSurface implements SurfaceContainer {
 
   render(contents: HTMLElement, callback?: () => void): void {
     debug('Detail: render');
+    isKept(DETAILS_BRANCH);
     this.holder?.remove();
     this.holder = park(contents, freeId('detailsTempContainer'));
     this.page = { ...this.page, domId: this.holder.id, pageKey: getGuid() };

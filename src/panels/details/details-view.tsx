@@ -5,7 +5,7 @@ import { connected } from '../../foundation/store/connected.tsx';
 import { memo } from '../../foundation/store/memo.tsx';
 import { useFocus } from '../views/focus.ts';
 import { popDetailsPage } from './actions.ts';
-import type { DetailsPage, DetailsState } from './reducer.ts';
+import { DETAILS_BRANCH, type DetailsPage, type DetailsState } from './reducer.ts';
 
 interface Host {
   /** Whether the pages lie on each other, as on a phone; otherwise there is one, which the next replaces. */
@@ -71,6 +71,6 @@ export function Details({ detailsPages = [], pageCount = 0, isSmall, children, p
   );
 }
 
-export const DetailsContainer = connected<Host>(Details, 'QEL.GC.DetailPanel', (dispatch) => ({
+export const DetailsContainer = connected<Host>(Details, DETAILS_BRANCH, (dispatch) => ({
   popDetails: () => dispatch(popDetailsPage()),
 }));

@@ -25,7 +25,9 @@ export interface DetailsPage {
   isOpen?: boolean;
 }
 
-/** The branch "QEL.GC.DetailPanel": one page on a large screen; a stack on a small one, its last entry an empty slot. */
+export const DETAILS_BRANCH = 'QEL.GC.DetailPanel';
+
+/** One page on a large screen; a stack on a small one, its last entry an empty slot. */
 export interface DetailsState {
   detailsPages: DetailsPage[];
   pageCount: number;
