@@ -4,7 +4,7 @@ import { createPlexaGeom, loadPlanarLibrary } from '../src/geometry/planar.ts';
 import { Point } from '../src/geometry/point.ts';
 import { Polygon } from '../src/geometry/polygon.ts';
 import { loadScriptHost } from '../src/platform/scripts/script-host.ts';
-import { JSON2RecordSet } from '../src/records/answer-reader.ts';
+import { JSON2RecordSet } from '../src/records/answers/answer-reader.ts';
 import { Record } from '../src/records/record.ts';
 import { RecordSet } from '../src/records/record-set.ts';
 

@@ -4,7 +4,7 @@ import { responseCache } from '../src/foundation/connection/response-cache.ts';
 import type { ObjectRegistry } from '../src/foundation/registries/application-objects.ts';
 import { Connections } from '../src/foundation/registries/connections.ts';
 import { Resources } from '../src/foundation/registries/resources.ts';
-import { FieldTypes } from '../src/records/field-types.ts';
+import { FieldTypes } from '../src/records/answers/field-types.ts';
 import { Record } from '../src/records/record.ts';
 import {
   buildApplicationContext,

@@ -10,7 +10,7 @@ interface Modules {
   connection: typeof import('../foundation/connection/remote-connection.ts');
   connections: typeof import('../foundation/registries/connections.ts');
   undo: typeof import('../foundation/undo/operation-manager.ts');
-  answers: typeof import('../records/answer-reader.ts');
+  answers: typeof import('../records/answers/answer-reader.ts');
   resources: typeof import('../map/resources/resource.ts');
 }
 
@@ -18,7 +18,7 @@ const MODULES: { [name in keyof Modules]: string } = {
   connection: 'foundation/connection/remote-connection.ts',
   connections: 'foundation/registries/connections.ts',
   undo: 'foundation/undo/operation-manager.ts',
-  answers: 'records/answer-reader.ts',
+  answers: 'records/answers/answer-reader.ts',
   resources: 'map/resources/resource.ts',
 };
 

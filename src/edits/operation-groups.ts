@@ -6,7 +6,7 @@ import {
 } from '../foundation/undo/operation-manager.ts';
 import type { OperationGroup } from '../foundation/undo/operations.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
-import { EditWaits } from './edit-waits.ts';
+import { EditWaits } from './queue/edit-waits.ts';
 
 /** Milliseconds until a group that an observer has kept open is closed again. */
 const PATIENCE = 250;

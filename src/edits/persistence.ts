@@ -11,7 +11,7 @@ import type { OperationGroup } from '../foundation/undo/operations.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import { showAlert } from '../platform/widgets/alert.ts';
-import { OfflineQueue } from './offline-queue.ts';
+import { OfflineQueue } from './queue/offline-queue.ts';
 import type { TransactionClient } from './transaction-client.ts';
 
 interface Change {

@@ -1,9 +1,14 @@
 import { publishAll } from '../foundation/names/names.ts';
-import { JSON2RecordSet } from './answer-reader.ts';
-import { buildJsonResponse, evaluateCalculatedFields, getJSONRow, serverXml2Json } from './answer-rows.ts';
+import { JSON2RecordSet } from './answers/answer-reader.ts';
+import {
+  buildJsonResponse,
+  evaluateCalculatedFields,
+  getJSONRow,
+  serverXml2Json,
+} from './answers/answer-rows.ts';
+import { FieldType, FieldTypes } from './answers/field-types.ts';
 import { isSameObject } from './compare.ts';
 import { OrderedHashtable } from './field-table.ts';
-import { FieldType, FieldTypes } from './field-types.ts';
 import { Record } from './record.ts';
 import { RecordUtils } from './record-output.ts';
 import { RecordSet } from './record-set.ts';

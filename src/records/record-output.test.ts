@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { Point } from '../geometry/point.ts';
 import { Polygon } from '../geometry/polygon.ts';
-import { FieldTypes } from './field-types.ts';
+import { FieldTypes } from './answers/field-types.ts';
 import { Record } from './record.ts';
 import { getFieldValueFromMetadata } from './record-output.ts';
 import { RecordSet } from './record-set.ts';

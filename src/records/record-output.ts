@@ -1,6 +1,6 @@
 import type { ServerAttribute, ServerJSON, ServerRow } from '../foundation/connection/types.ts';
 import { NOT_IN_XML } from '../foundation/util/xml.ts';
-import { readDateText, writeDateTime, writeShortDate } from './date-texts.ts';
+import { readDateText, writeDateTime, writeShortDate } from './answers/date-texts.ts';
 import { ValueMap } from './field-table.ts';
 import type { Record } from './record.ts';
 import type { RecordSet } from './record-set.ts';

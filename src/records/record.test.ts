@@ -1,6 +1,6 @@
 import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { evaluate, loadScriptHost } from '../platform/scripts/script-host.ts';
-import { FieldTypes } from './field-types.ts';
+import { FieldTypes } from './answers/field-types.ts';
 import { Record } from './record.ts';
 import { RecordSet } from './record-set.ts';
 

@@ -4,10 +4,10 @@ import { clone } from '../foundation/util/basics.ts';
 import { error, warn } from '../foundation/util/log.ts';
 import { readWkt } from '../geometry/wkt.ts';
 import { allowLive } from '../platform/scripts/script-host.ts';
+import { FieldType, FieldTypes } from './answers/field-types.ts';
 import { baseFieldsIn, calculationOf } from './calculations.ts';
 import { copyOnce } from './copying.ts';
 import { isReservedName, OrderedHashtable, refuseInvalid, ValueMap } from './field-table.ts';
-import { FieldType, FieldTypes } from './field-types.ts';
 import { KEY_DELIMITER } from './key-delimiter.ts';
 import {
   linkedTemplateData,

@@ -4,7 +4,7 @@ import { fakeService } from '../../testing/fake-service.ts';
 import { RWKLogout } from '../commands/toolbar/full-logout.ts';
 import '../edits/names.ts';
 import { editQueue } from '../edits/persistence.ts';
-import { countEdits } from '../edits/waiting-edits.ts';
+import { countEdits } from '../edits/queue/waiting-edits.ts';
 import { Connection } from '../foundation/connection/remote-connection.ts';
 import { publish, resolveName } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';

@@ -1,7 +1,7 @@
 import { listOf, type RequestError, type ServerJSON } from '../foundation/connection/types.ts';
 import { ApplicationObjectNames, appRegistry } from '../foundation/registries/application-objects.ts';
 import { getConnectionObject } from '../foundation/registries/connections.ts';
-import { JSON2RecordSet } from '../records/answer-reader.ts';
+import { JSON2RecordSet } from '../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../records/record.ts';
 
 /** What the map and the card need of a parcel; the card fetches the rest itself. */

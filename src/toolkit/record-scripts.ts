@@ -10,7 +10,7 @@ import { Connections } from '../foundation/registries/connections.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
 import { countDown } from '../foundation/util/count-down.ts';
 import { error as logError } from '../foundation/util/log.ts';
-import { FieldType } from '../records/field-types.ts';
+import { FieldType } from '../records/answers/field-types.ts';
 import { getClassFromString } from './command-configuration.ts';
 
 export interface DisplayScriptEntry {

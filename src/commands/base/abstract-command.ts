@@ -9,7 +9,7 @@ import { AddLayerToLegend } from '../../map/composition/legend-entries.ts';
 import { GetOnDemandLayer } from '../../map/composition/on-demand-layers.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
-import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import {

@@ -7,7 +7,7 @@ import { isRealFix } from '../../map/position/fix.ts';
 import { GeoLocationManager } from '../../map/position/location-manager.ts';
 import { canNavigate, navigateTo } from '../../platform/shell/navigation.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
-import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';

@@ -11,7 +11,7 @@ import {
   type PositionFix,
   watchPosition,
 } from '../../platform/shell/position.ts';
-import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { AbstractCommand } from '../base/abstract-command.ts';

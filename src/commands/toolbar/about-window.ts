@@ -1,5 +1,5 @@
 import './about-window.css';
-import { countEdits } from '../../edits/waiting-edits.ts';
+import { countEdits } from '../../edits/queue/waiting-edits.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { getBuildInformation } from '../../platform/shell/device.ts';
 import { openDialog } from '../../platform/widgets/dialog.ts';

@@ -1,6 +1,6 @@
 import '../../platform/look/pulse.css';
 import './full-logout.css';
-import { belongsToEdits, countEdits, discardEdits, sendEdits } from '../../edits/waiting-edits.ts';
+import { belongsToEdits, countEdits, discardEdits, sendEdits } from '../../edits/queue/waiting-edits.ts';
 import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import { forgetSession } from '../../foundation/connection/saved-session.ts';
 import { resolveName } from '../../foundation/names/names.ts';

@@ -1,4 +1,4 @@
-import { countEdits, countEditsOfPage, sendEdits } from '../../edits/waiting-edits.ts';
+import { countEdits, countEditsOfPage, sendEdits } from '../../edits/queue/waiting-edits.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import { within } from '../../foundation/util/within.ts';
 import { showSplashScreen } from '../../platform/shell/screen.ts';

@@ -5,7 +5,7 @@ import { error, warn } from '../../foundation/util/log.ts';
 import { addBuffer } from '../../geometry/buffers.ts';
 import { latLongToMercator } from '../../geometry/mercator.ts';
 import { Point } from '../../geometry/point.ts';
-import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { isRealFix, type PositionFix } from './fix.ts';

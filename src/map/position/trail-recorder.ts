@@ -4,7 +4,7 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
-import { FieldTypes } from '../../records/field-types.ts';
+import { FieldTypes } from '../../records/answers/field-types.ts';
 import type { Record } from '../../records/record.ts';
 import { Resource } from '../resources/resource.ts';
 import { isRealFix, type PositionFix } from './fix.ts';

@@ -1,7 +1,7 @@
 import { errorMessage, type ServerJSON } from '../../foundation/connection/types.ts';
 import { getConnectionObject } from '../../foundation/registries/connections.ts';
 import { error } from '../../foundation/util/log.ts';
-import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record } from '../../records/record.ts';
 import type { PositionFix } from './fix.ts';
 import { GeoPoint } from './trail.ts';

@@ -6,7 +6,7 @@ import { textLiteral } from '../../foundation/util/query-text.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { Resource } from '../../map/resources/resource.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
-import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { Menu } from './actions.ts';

@@ -16,7 +16,7 @@ import { ModalMap, type ModalMapBinding, type SmallBaseMap } from '../../map/sma
 import { LeafletGeoJSONLayer } from '../../map/small-map/small-map-layer.ts';
 import { alertNatively } from '../../platform/shell/dialogs.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
-import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { SurfaceContainer, SurfaceContainerParameters } from '../../surfaces/container.ts';
 import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 import { drawRecorder, RecorderView } from './recorder-view.ts';

@@ -1,5 +1,5 @@
 import { useEffect, useReducer } from 'preact/hooks';
-import { countEdits, watchSending } from '../../edits/waiting-edits.ts';
+import { countEdits, watchSending } from '../../edits/queue/waiting-edits.ts';
 import { connected } from '../../foundation/store/connected.tsx';
 import { currentUser } from '../../state/application-context.ts';
 import { showUnsavedEdits } from './unsaved-edits.tsx';

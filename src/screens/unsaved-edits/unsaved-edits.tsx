@@ -9,7 +9,7 @@ import {
   retryUnacceptedEdit,
   sendEdits,
   type UnacceptedEdit,
-} from '../../edits/waiting-edits.ts';
+} from '../../edits/queue/waiting-edits.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { showConfirm } from '../../platform/widgets/alert.ts';
 import { openDialog } from '../../platform/widgets/dialog.ts';

@@ -1,5 +1,5 @@
 import { Point } from '../../geometry/point.ts';
-import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { ProximityAddressAutocomplete } from '../suggestions/proximity-source.ts';
 import { addressKeyOf } from '../suggestions/sources.ts';

@@ -22,7 +22,7 @@ import { fieldReplace } from '../../foundation/util/texts.ts';
 import { getBounds } from '../../map/facade/view.ts';
 import { ResourceReference } from '../../map/resources/resource-reference.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
-import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { askNewest } from '../newest-question.ts';

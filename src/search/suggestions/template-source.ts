@@ -7,7 +7,7 @@ import {
 } from '../../foundation/connection/types.ts';
 import { inLiteral, textLiteral } from '../../foundation/util/query-text.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
-import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { getBoundsForDisplayResults } from '../result-bounds.ts';
 import {

@@ -1,6 +1,6 @@
 import type { ActionEntry } from '../../edits/edit-versions.ts';
+import { keepSendingEdits } from '../../edits/queue/waiting-edits.ts';
 import type { TransactionClient } from '../../edits/transaction-client.ts';
-import { keepSendingEdits } from '../../edits/waiting-edits.ts';
 import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import { isUnanswered } from '../../foundation/connection/types.ts';
 import {

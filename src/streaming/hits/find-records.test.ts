@@ -3,7 +3,7 @@ import { BasicSymbolizer } from '../../drawing/symbolizers/basic-symbolizer.ts';
 import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
 import { LabelSymbolizer } from '../../drawing/symbolizers/label-symbolizer.ts';
 import { Bounds } from '../../geometry/bounds.ts';
-import { buildJsonResponse } from '../../records/answer-rows.ts';
+import { buildJsonResponse } from '../../records/answers/answer-rows.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { type Bucket, type BucketRow, completeBox } from '../bucket-row.ts';
 import { findRecords } from './find-records.ts';

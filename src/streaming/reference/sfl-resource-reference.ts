@@ -20,8 +20,12 @@ import { type HitCallback, type HitQuestion, locationOf } from '../../map/select
 import { ReturnGeoType, SpatialFilter } from '../../offline/pipeline/spatial-filter.ts';
 import type { RecordProcessor } from '../../offline/pipeline/types.ts';
 import { DefaultWriter } from '../../offline/pipeline/writers.ts';
-import { JSON2RecordSet } from '../../records/answer-reader.ts';
-import { buildJsonResponse, evaluateCalculatedFields, getJSONRow } from '../../records/answer-rows.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
+import {
+  buildJsonResponse,
+  evaluateCalculatedFields,
+  getJSONRow,
+} from '../../records/answers/answer-rows.ts';
 import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
 import type { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';

@@ -4,7 +4,7 @@ import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
 import { LabelSymbolizer } from '../../drawing/symbolizers/label-symbolizer.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { latLongToPix } from '../../geometry/quadkeys.ts';
-import { buildJsonResponse } from '../../records/answer-rows.ts';
+import { buildJsonResponse } from '../../records/answers/answer-rows.ts';
 import { Record } from '../../records/record.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import type { Bucket, BucketRow } from '../bucket-row.ts';

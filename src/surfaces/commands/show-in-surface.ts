@@ -16,7 +16,7 @@ import { getGuid, getPackage } from '../../foundation/util/basics.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
-import { JSON2RecordSet } from '../../records/answer-reader.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { SurfaceContainer, SurfaceContainerParameters } from '../container.ts';

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { loadScriptHost } from '../../platform/scripts/script-host.ts';
-import { evaluateCalculatedFields } from '../../records/answer-rows.ts';
+import { evaluateCalculatedFields } from '../../records/answers/answer-rows.ts';
 import { chosenFields, EditTooltipFields, tooltipSettings } from './edit-tooltip-fields.ts';
 
 beforeAll(loadScriptHost);

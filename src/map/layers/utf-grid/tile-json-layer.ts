@@ -7,7 +7,7 @@ import type {
   HandlerId,
   Location,
 } from '../../../platform/map-control/types.ts';
-import { buildJsonResponse, evaluateCalculatedFields } from '../../../records/answer-rows.ts';
+import { buildJsonResponse, evaluateCalculatedFields } from '../../../records/answers/answer-rows.ts';
 import { DEFAULT_KEYFIELD } from '../../../records/key-delimiter.ts';
 import { addCallback, removeCallback } from '../../facade/callbacks.ts';
 import { LayerStates } from '../../object/layer-states.ts';

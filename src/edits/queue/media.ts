@@ -1,13 +1,13 @@
-import { getGuid } from '../foundation/util/basics.ts';
-import { error as logError } from '../foundation/util/log.ts';
-import { getNodeValue, getXmlDom } from '../foundation/util/xml.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import { getNodeValue, getXmlDom } from '../../foundation/util/xml.ts';
 import {
   addressOfPlace,
   isOwnMedia,
   type MediaPlace,
   placeOf,
   readAsDataAddress,
-} from '../platform/shell/files.ts';
+} from '../../platform/shell/files.ts';
 
 /** Where a photo or recording lies on the device. One without an address has its content in the picture store alone. */
 export interface MediaSource {

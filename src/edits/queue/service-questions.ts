@@ -1,7 +1,7 @@
 /** What the queue asks of the data service, as promises. An answer that doesn't come is never taken for a "no". */
-import { type IConnection, isRefusal } from '../foundation/connection/types.ts';
-import { type RequestRow, recordIdOf, type TransactionRequest } from './request-rows.ts';
-import type { TransactionClient } from './transaction-client.ts';
+import { type IConnection, isRefusal } from '../../foundation/connection/types.ts';
+import { type RequestRow, recordIdOf, type TransactionRequest } from '../request-rows.ts';
+import type { TransactionClient } from '../transaction-client.ts';
 
 /** The service's answer, or why there is none. */
 export type Reply = { answer: unknown } | { failure: unknown };

@@ -1,11 +1,11 @@
 /** What the rest of the app asks of the edits that have not reached the data service. */
-import { error as logError } from '../foundation/util/log.ts';
-import { watchNetwork } from '../platform/shell/network.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import { watchNetwork } from '../../platform/shell/network.ts';
+import { SEQUENCE_KEY } from '../edit-versions.ts';
+import { editQueue } from '../persistence.ts';
+import { requestRoot, rowsOf } from '../request-rows.ts';
 import { EDIT_KEYS, type SetAsideEdit } from './edit-journal.ts';
-import { SEQUENCE_KEY } from './edit-versions.ts';
 import type { SendReport } from './offline-queue.ts';
-import { editQueue } from './persistence.ts';
-import { requestRoot, rowsOf } from './request-rows.ts';
 
 /** An edit that the data service did not accept. It stays on the device until it is sent or thrown away. */
 export interface UnacceptedEdit {

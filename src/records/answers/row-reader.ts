@@ -1,11 +1,11 @@
-import type { ServerAttribute, ServerRow } from '../foundation/connection/types.ts';
-import { error } from '../foundation/util/log.ts';
-import { Bounds } from '../geometry/bounds.ts';
-import { Circle } from '../geometry/circle.ts';
-import { refreshTogether } from './calculations.ts';
-import { OrderedHashtable, refuseInvalid, type TableForm, ValueMap } from './field-table.ts';
+import type { ServerAttribute, ServerRow } from '../../foundation/connection/types.ts';
+import { error } from '../../foundation/util/log.ts';
+import { Bounds } from '../../geometry/bounds.ts';
+import { Circle } from '../../geometry/circle.ts';
+import { refreshTogether } from '../calculations.ts';
+import { OrderedHashtable, refuseInvalid, type TableForm, ValueMap } from '../field-table.ts';
+import { type CalculatedField, Record } from '../record.ts';
 import { fieldTypeOf } from './field-types.ts';
-import { type CalculatedField, Record } from './record.ts';
 import { parserOf, type ValueParser } from './value-parsers.ts';
 
 /** Row members that never become fields. */

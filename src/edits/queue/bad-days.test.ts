@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { EditApp } from '../../testing/edit-app.ts';
-import { EditService, type Trouble } from '../../testing/edit-service.ts';
+import { EditApp } from '../../../testing/edit-app.ts';
+import { EditService, type Trouble } from '../../../testing/edit-service.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 

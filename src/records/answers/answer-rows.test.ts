@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
-import { loadScriptHost } from '../platform/scripts/script-host.ts';
+import { loadScriptHost } from '../../platform/scripts/script-host.ts';
 import { buildJsonResponse, evaluateCalculatedFields, getJSONRow, serverXml2Json } from './answer-rows.ts';
 
 beforeAll(loadScriptHost);

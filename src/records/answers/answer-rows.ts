@@ -1,8 +1,8 @@
-import { listOf, type ServerJSON, type ServerRow } from '../foundation/connection/types.ts';
-import { xmlToObject } from '../foundation/util/xml.ts';
+import { listOf, type ServerJSON, type ServerRow } from '../../foundation/connection/types.ts';
+import { xmlToObject } from '../../foundation/util/xml.ts';
+import type { Record } from '../record.ts';
+import { RecordSet } from '../record-set.ts';
 import { JSON2RecordSet } from './answer-reader.ts';
-import type { Record } from './record.ts';
-import { RecordSet } from './record-set.ts';
 
 /** A field that is computed on plain rows. */
 export interface CalculatedRowField {

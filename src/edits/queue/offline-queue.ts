@@ -5,20 +5,15 @@ import {
   isRefusal,
   isSessionExpired,
   isTooLarge,
-} from '../foundation/connection/types.ts';
-import { QelEvent } from '../foundation/events/event.ts';
-import { Connections } from '../foundation/registries/connections.ts';
-import type { PersistError, PersistSuccess } from '../foundation/undo/operation-manager.ts';
-import { callSafely } from '../foundation/util/call-safely.ts';
-import { error as logError } from '../foundation/util/log.ts';
-import { pageStorage } from '../foundation/util/page-storage.ts';
-import { IN_USE_ELSEWHERE } from '../platform/database/messages.ts';
-import { showAlert } from '../platform/widgets/alert.ts';
-import { EditJournal, type SetAsideEdit, type StoredEdit } from './edit-journal.ts';
-import { EditWaits } from './edit-waits.ts';
-import { detachMedia, mediaIdsIn, readMedia } from './media.ts';
-import { claimEdits } from './page-lock.ts';
-import { BrowserPictureStore, type PictureStore } from './picture-store.ts';
+} from '../../foundation/connection/types.ts';
+import { QelEvent } from '../../foundation/events/event.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import type { PersistError, PersistSuccess } from '../../foundation/undo/operation-manager.ts';
+import { callSafely } from '../../foundation/util/call-safely.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import { pageStorage } from '../../foundation/util/page-storage.ts';
+import { IN_USE_ELSEWHERE } from '../../platform/database/messages.ts';
+import { showAlert } from '../../platform/widgets/alert.ts';
 import {
   insertsAsUpdates,
   joinRequests,
@@ -28,10 +23,15 @@ import {
   requestRoot,
   rowsOf,
   type TransactionRequest,
-} from './request-rows.ts';
+} from '../request-rows.ts';
+import type { TransactionClient } from '../transaction-client.ts';
+import { EditJournal, type SetAsideEdit, type StoredEdit } from './edit-journal.ts';
+import { EditWaits } from './edit-waits.ts';
+import { detachMedia, mediaIdsIn, readMedia } from './media.ts';
+import { claimEdits } from './page-lock.ts';
+import { BrowserPictureStore, type PictureStore } from './picture-store.ts';
 import { hasArrived, isVersionOpen, openVersion, sendRequest } from './service-questions.ts';
 import { SetAsideEdits } from './set-aside.ts';
-import type { TransactionClient } from './transaction-client.ts';
 
 /** How often the service may fail to take an edit while it answers everything else. */
 const TRIES = 3;

@@ -1,8 +1,8 @@
-import { getGuid } from '../foundation/util/basics.ts';
-import { error as logError } from '../foundation/util/log.ts';
-import { showToast } from '../platform/widgets/toast.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
+import { joinRequests } from '../request-rows.ts';
 import type { EditJournal, SetAsideEdit, StoredEdit } from './edit-journal.ts';
-import { joinRequests } from './request-rows.ts';
 
 /** The edits that the data service doesn't take. They stay on the device, and the user is told once. */
 export class SetAsideEdits {

@@ -1,9 +1,9 @@
 import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
-import { openWorld } from '../../dev/service/test-world.ts';
-import { loadScriptHost } from '../platform/scripts/script-host.ts';
+import { openWorld } from '../../../dev/service/test-world.ts';
+import { loadScriptHost } from '../../platform/scripts/script-host.ts';
+import { Record } from '../record.ts';
+import type { RecordSet } from '../record-set.ts';
 import { JSON2RecordSet } from './answer-reader.ts';
-import { Record } from './record.ts';
-import type { RecordSet } from './record-set.ts';
 
 beforeAll(loadScriptHost);
 afterEach(() => vi.restoreAllMocks());

@@ -6,13 +6,13 @@ import type {
   ServerResult,
   ServerResults,
   ServerRow,
-} from '../foundation/connection/types.ts';
-import { listOf } from '../foundation/connection/types.ts';
-import { error } from '../foundation/util/log.ts';
-import { Bounds } from '../geometry/bounds.ts';
-import { ValueMap } from './field-table.ts';
-import type { Record } from './record.ts';
-import { RecordSet } from './record-set.ts';
+} from '../../foundation/connection/types.ts';
+import { listOf } from '../../foundation/connection/types.ts';
+import { error } from '../../foundation/util/log.ts';
+import { Bounds } from '../../geometry/bounds.ts';
+import { ValueMap } from '../field-table.ts';
+import type { Record } from '../record.ts';
+import { RecordSet } from '../record-set.ts';
 import { RowReader } from './row-reader.ts';
 
 const DEFAULT_KEY = '_QEL_ID';

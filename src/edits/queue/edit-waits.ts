@@ -1,4 +1,4 @@
-import { OFFLINE_MESSAGE } from '../foundation/connection/types.ts';
+import { OFFLINE_MESSAGE } from '../../foundation/connection/types.ts';
 
 /**
  * What the error callback of a saved edit hears while the edit waits: it goes out by itself, so nobody should save it a
