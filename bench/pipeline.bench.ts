@@ -1,8 +1,8 @@
 import { bench, describe } from 'vitest';
 import { Bounds } from '../src/geometry/bounds.ts';
-import { loadPlanarLibrary } from '../src/geometry/planar.ts';
+import { loadPlanarLibrary } from '../src/geometry/planar/planar.ts';
 import { Point } from '../src/geometry/point.ts';
-import { readWkt } from '../src/geometry/wkt.ts';
+import { readWkt } from '../src/geometry/texts/wkt.ts';
 import { CalculatedFieldProcessor } from '../src/offline/pipeline/calculated-fields.ts';
 import { ProcessorChain } from '../src/offline/pipeline/processor-chain.ts';
 import { SpatialFilter } from '../src/offline/pipeline/spatial-filter.ts';

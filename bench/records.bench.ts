@@ -1,6 +1,6 @@
 import { bench, describe } from 'vitest';
 import type { ServerJSON, ServerRow } from '../src/foundation/connection/types.ts';
-import { createPlexaGeom, loadPlanarLibrary } from '../src/geometry/planar.ts';
+import { createPlexaGeom, loadPlanarLibrary } from '../src/geometry/planar/planar.ts';
 import { Point } from '../src/geometry/point.ts';
 import { Polygon } from '../src/geometry/polygon.ts';
 import { loadScriptHost } from '../src/platform/scripts/script-host.ts';

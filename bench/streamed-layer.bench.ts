@@ -11,7 +11,7 @@ import View from 'ol/View.js';
 import { bench, describe } from 'vitest';
 import { BasicSymbolizer } from '../src/drawing/symbolizers/basic-symbolizer.ts';
 import { Connections } from '../src/foundation/registries/connections.ts';
-import { latLongToPix, quadkeyOf } from '../src/geometry/quadkeys.ts';
+import { latLongToPix, quadkeyOf } from '../src/geometry/earth/quadkeys.ts';
 import { type Bucket, type BucketRow, putShape } from '../src/streaming/bucket-row.ts';
 import { ShapeBuilder, ShapeKind } from '../src/streaming/flat-shapes.ts';
 import { SFLResourceReference } from '../src/streaming/reference/sfl-resource-reference.ts';

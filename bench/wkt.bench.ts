@@ -1,7 +1,7 @@
 import { bench, describe } from 'vitest';
 import { Point } from '../src/geometry/point.ts';
 import { Polygon } from '../src/geometry/polygon.ts';
-import { readWkt } from '../src/geometry/wkt.ts';
+import { readWkt } from '../src/geometry/texts/wkt.ts';
 
 const PARCELS = 2000;
 const VERTICES = 30;

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { Bounds } from './bounds.ts';
 import { Circle } from './circle.ts';
+import { distanceBetweenLatLongs, getPointFromDistance } from './earth/sphere.ts';
 import { Point } from './point.ts';
-import { distanceBetweenLatLongs, getPointFromDistance } from './sphere.ts';
 
 function circleOf(metres: number, x = -117.1, y = 33.2): Circle {
   const circle = new Circle([new Point(x, y), new Point(x + 0.001, y)]);

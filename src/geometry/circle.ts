@@ -1,10 +1,10 @@
 import { Bounds } from './bounds.ts';
+import { distanceBetweenLatLongs } from './earth/sphere.ts';
+import { UtmZone } from './earth/utm.ts';
 import { type Handle, HandleMaker } from './handles.ts';
 import { Point, pointsText } from './point.ts';
 import { Polygon } from './polygon.ts';
-import { distanceBetweenLatLongs } from './sphere.ts';
 import type { Geometry, GeometryType, PlanePoint } from './types.ts';
-import { UtmZone } from './utm.ts';
 
 const RING_SEGMENTS = 100;
 

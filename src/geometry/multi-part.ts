@@ -1,12 +1,12 @@
 import { Bounds } from './bounds.ts';
+import { latLongToMercator, mercatorToLatLong } from './earth/mercator.ts';
 import { LineSegment } from './line-segment.ts';
-import { latLongToMercator, mercatorToLatLong } from './mercator.ts';
 import { insidePointNear } from './plane.ts';
 import { clonePoints, Point, pointsText } from './point.ts';
 import { Polygon } from './polygon.ts';
 import { LineString } from './polyline.ts';
+import { PointGroups, readPointGroups } from './texts/wkt-tools.ts';
 import type { GeometryType } from './types.ts';
-import { PointGroups, readPointGroups } from './wkt-tools.ts';
 
 /** Metres by which the label point of a polygon is moved out of a hole. */
 const STEP_OUT_OF_HOLE = 1;

@@ -1,21 +1,21 @@
 import { publishAll, publishGlobal } from '../foundation/names/names.ts';
 import { Bounds } from './bounds.ts';
-import { addBuffer, buffer, DistanceUnit } from './buffers.ts';
-import { cftidIndex } from './cftid-index.ts';
 import { Circle } from './circle.ts';
-import { geoJsonGeomToWKT, geometryToGeoJSON } from './geojson.ts';
+import { cftidIndex } from './earth/cftid-index.ts';
+import { latLongToMercator, mercatorToLatLong } from './earth/mercator.ts';
+import { getFit, getSpatialX2, latLongToPix, pixToLatLong, quadkeyOf } from './earth/quadkeys.ts';
+import { distanceBetweenLatLongs, getPointFromDistance, Point3D } from './earth/sphere.ts';
 import { LineSegment } from './line-segment.ts';
-import { latLongToMercator, mercatorToLatLong } from './mercator.ts';
 import { ComplexPolygon, MultiLineString, MultiPolygon } from './multi-part.ts';
-import { createPlexaGeom } from './planar.ts';
+import { addBuffer, buffer, DistanceUnit } from './planar/buffers.ts';
+import { createPlexaGeom } from './planar/planar.ts';
 import { getUnrotatedPosition } from './plane.ts';
 import { Point } from './point.ts';
 import { NPointPolygon, Polygon } from './polygon.ts';
 import { LineString, Polyline } from './polyline.ts';
-import { getFit, getSpatialX2, latLongToPix, pixToLatLong, quadkeyOf } from './quadkeys.ts';
-import { distanceBetweenLatLongs, getPointFromDistance, Point3D } from './sphere.ts';
-import { readWkt } from './wkt.ts';
-import { _deleteBlankStringFromArray, getGeoStructFromWkt } from './wkt-tools.ts';
+import { geoJsonGeomToWKT, geometryToGeoJSON } from './texts/geojson.ts';
+import { readWkt } from './texts/wkt.ts';
+import { _deleteBlankStringFromArray, getGeoStructFromWkt } from './texts/wkt-tools.ts';
 
 publishAll('Qel.Core.Geometry', {
   Point,

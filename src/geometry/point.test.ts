@@ -1,14 +1,14 @@
 import { afterEach, expect, test } from 'vitest';
 import { publish, Qel } from '../foundation/names/names.ts';
 import { Bounds } from './bounds.ts';
+import { latLongToMercator, mercatorToLatLong } from './earth/mercator.ts';
 import { LineSegment } from './line-segment.ts';
-import { latLongToMercator, mercatorToLatLong } from './mercator.ts';
 import { getUnrotatedPosition } from './plane.ts';
 import { Point } from './point.ts';
 import { Polygon } from './polygon.ts';
 import { LineString } from './polyline.ts';
+import { readWkt } from './texts/wkt.ts';
 import type { Geometry } from './types.ts';
-import { readWkt } from './wkt.ts';
 
 function box(xMin: number, yMin: number, xMax: number, yMax: number): Bounds {
   return new Bounds([new Point(xMin, yMin), new Point(xMax, yMax)]);

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { Bounds } from './bounds.ts';
+import { UtmZone } from './earth/utm.ts';
 import { Point } from './point.ts';
 import { NPointPolygon, Polygon } from './polygon.ts';
 import { LineString } from './polyline.ts';
-import { UtmZone } from './utm.ts';
 
 function points(...pairs: [number, number][]): Point[] {
   return pairs.map(([x, y]) => new Point(x, y, true));

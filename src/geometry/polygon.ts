@@ -1,9 +1,9 @@
+import { projectPath } from './earth/utm.ts';
 import { type Handle, HandleMaker } from './handles.ts';
 import { doubleRingArea, insidePointNear, insideSpans, meanOf, ringArea } from './plane.ts';
 import { clonePoints, Point, pointsText } from './point.ts';
 import { Polyline } from './polyline.ts';
 import type { Geometry, GeometryType, PlanePoint } from './types.ts';
-import { projectPath } from './utm.ts';
 
 /** Plane area, in square degrees, below which a ring counts as a line. */
 const LEAST_AREA = 1e-20;

@@ -1,11 +1,11 @@
 import { error } from '../foundation/util/log.ts';
 import { Bounds } from './bounds.ts';
+import { projectPath } from './earth/utm.ts';
 import { type Handle, HandleMaker } from './handles.ts';
 import { LineSegment } from './line-segment.ts';
 import { meanOf, pathLength } from './plane.ts';
 import { clonePoints, Point, pointsText } from './point.ts';
 import type { Geometry, GeometryType, PlanePoint } from './types.ts';
-import { projectPath } from './utm.ts';
 
 /** Distance within which a drawn path is straightened, in pixels. */
 const DEFAULT_SIMPLIFY_TOLERANCE = 2;

@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
-import { loadPlanarLibrary } from '../geometry/planar.ts';
-import { readWkt } from '../geometry/wkt.ts';
+import { loadPlanarLibrary } from '../geometry/planar/planar.ts';
+import { readWkt } from '../geometry/texts/wkt.ts';
 import { Record } from './record.ts';
 import { RecordSet } from './record-set.ts';
 

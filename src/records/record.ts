@@ -2,7 +2,7 @@ import type { ServerJSON } from '../foundation/connection/types.ts';
 import { QelEvent } from '../foundation/events/event.ts';
 import { clone } from '../foundation/util/basics.ts';
 import { error, warn } from '../foundation/util/log.ts';
-import { readWkt } from '../geometry/wkt.ts';
+import { readWkt } from '../geometry/texts/wkt.ts';
 import { allowLive } from '../platform/scripts/script-host.ts';
 import { FieldType, FieldTypes } from './answers/field-types.ts';
 import { baseFieldsIn, calculationOf } from './calculations.ts';

@@ -1,12 +1,12 @@
 import { warn } from '../foundation/util/log.ts';
-import { latLongToMercator, mercatorToLatLong } from '../geometry/mercator.ts';
+import { latLongToMercator, mercatorToLatLong } from '../geometry/earth/mercator.ts';
 import {
   createPlexaGeom,
   isPlanarLibraryLoaded,
   type PlanarFactory,
   type PlanarGeometry,
   type PlanarPolygon,
-} from '../geometry/planar.ts';
+} from '../geometry/planar/planar.ts';
 import { Point } from '../geometry/point.ts';
 import { Polygon } from '../geometry/polygon.ts';
 import { LineString } from '../geometry/polyline.ts';

@@ -4,7 +4,7 @@ import { getConnectionObject } from '../foundation/registries/connections.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { error } from '../foundation/util/log.ts';
 import { Point } from '../geometry/point.ts';
-import { readWkt } from '../geometry/wkt.ts';
+import { readWkt } from '../geometry/texts/wkt.ts';
 import { autoPanning } from '../map/facade/device-position.ts';
 import { deselectFeature, hiliteFeature } from '../map/selection/highlight.ts';
 import { zoomToLocation } from '../map/selection/zoom.ts';

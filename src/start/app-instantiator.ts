@@ -3,7 +3,7 @@ import { reportMissing } from '../foundation/names/missing-names.ts';
 import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { error as logError } from '../foundation/util/log.ts';
-import { loadPlanarLibrary } from '../geometry/planar.ts';
+import { loadPlanarLibrary } from '../geometry/planar/planar.ts';
 import type { MapCompLoader } from '../map/composition/map-composition-loader.ts';
 import { setupHilite } from '../map/selection/highlight.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';

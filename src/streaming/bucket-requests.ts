@@ -1,5 +1,5 @@
 import type { RequestParameters } from '../foundation/connection/types.ts';
-import { getFit, latLongToPix, type Quadkey } from '../geometry/quadkeys.ts';
+import { getFit, latLongToPix, type Quadkey } from '../geometry/earth/quadkeys.ts';
 import type { ViewBox, ViewRequest } from './types.ts';
 
 const TILE_SIZE = 256;

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { clone } from '../foundation/util/basics.ts';
 import { Circle } from '../geometry/circle.ts';
-import { latLongToPix } from '../geometry/quadkeys.ts';
-import { readWkt } from '../geometry/wkt.ts';
+import { latLongToPix } from '../geometry/earth/quadkeys.ts';
+import { readWkt } from '../geometry/texts/wkt.ts';
 import { adoptGeometry, type BucketRow, completeBox, putShape, shapeOf } from './bucket-row.ts';
 import { flatten, ShapeBuilder, wktOf } from './flat-shapes.ts';
 

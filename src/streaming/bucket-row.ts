@@ -5,9 +5,9 @@ import {
   type ServerRow,
 } from '../foundation/connection/types.ts';
 import type { Bounds } from '../geometry/bounds.ts';
-import type { Box } from '../geometry/quadkeys.ts';
+import type { Box } from '../geometry/earth/quadkeys.ts';
+import { readWkt } from '../geometry/texts/wkt.ts';
 import type { Geometry } from '../geometry/types.ts';
-import { readWkt } from '../geometry/wkt.ts';
 import { type FlatShapes, flatten, isArea, type ShapeRef, wktOf } from './flat-shapes.ts';
 
 /**

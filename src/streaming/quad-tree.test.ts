@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { Bounds } from '../geometry/bounds.ts';
-import { getSpatialX2 } from '../geometry/quadkeys.ts';
+import { getSpatialX2 } from '../geometry/earth/quadkeys.ts';
 import { QuadTree } from './quad-tree.ts';
 
 test('a new bucket brings its ancestors, and unknown keys below it speak for it', () => {

@@ -1,4 +1,4 @@
-import { type Box, getSpatialX2, grownBoxOfQuadkey } from '../geometry/quadkeys.ts';
+import { type Box, getSpatialX2, grownBoxOfQuadkey } from '../geometry/earth/quadkeys.ts';
 import type { PlanePoint } from '../geometry/types.ts';
 import { type BucketsByStatus, CATCH_ALL } from './types.ts';
 

@@ -1,4 +1,4 @@
-import { readWkt } from '../../geometry/wkt.ts';
+import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { LatitudeLongitude } from '../../platform/shell/navigation.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 

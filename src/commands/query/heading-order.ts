@@ -1,5 +1,5 @@
+import { distanceBetweenLatLongs } from '../../geometry/earth/sphere.ts';
 import type { Point } from '../../geometry/point.ts';
-import { distanceBetweenLatLongs } from '../../geometry/sphere.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 
 export interface HeadingOrder {

@@ -2,8 +2,8 @@ import { errorMessage, type RequestParameters, type ServerJSON } from '../../fou
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getPackage } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
+import { distanceBetweenLatLongs } from '../../geometry/earth/sphere.ts';
 import { Point } from '../../geometry/point.ts';
-import { distanceBetweenLatLongs } from '../../geometry/sphere.ts';
 import { watchHeading } from '../../platform/shell/motion.ts';
 import {
   getPosition,

@@ -1,10 +1,10 @@
 import { beforeAll, expect, test } from 'vitest';
 import { Circle } from '../../geometry/circle.ts';
+import { UtmZone } from '../../geometry/earth/utm.ts';
 import { ComplexPolygon } from '../../geometry/multi-part.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import { LineString } from '../../geometry/polyline.ts';
-import { UtmZone } from '../../geometry/utm.ts';
 import { loadMapControl } from '../../platform/map-control/map-control.ts';
 import type { ControlMap } from '../../platform/map-control/types.ts';
 import { Measurement, MeasurementStyle } from './measurement.ts';

@@ -1,12 +1,12 @@
 import { Bounds } from '../../geometry/bounds.ts';
 import { Circle } from '../../geometry/circle.ts';
+import { UtmZone } from '../../geometry/earth/utm.ts';
 import { ComplexPolygon, MultiLineString, MultiPolygon } from '../../geometry/multi-part.ts';
 import { pathLength, ringArea } from '../../geometry/plane.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import { Polyline } from '../../geometry/polyline.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
-import { UtmZone } from '../../geometry/utm.ts';
 import { latLngToPixel } from '../../map/facade/pixels.ts';
 import type { ControlMap } from '../../platform/map-control/types.ts';
 import { labelVertices } from './label-vertices.ts';

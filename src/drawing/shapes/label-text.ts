@@ -1,5 +1,5 @@
+import { UtmZone } from '../../geometry/earth/utm.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
-import { UtmZone } from '../../geometry/utm.ts';
 import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 
 /** The height of a line of text is taken as the width of this one. */

@@ -1,5 +1,5 @@
+import { UtmZone } from '../../geometry/earth/utm.ts';
 import { Point } from '../../geometry/point.ts';
-import { UtmZone } from '../../geometry/utm.ts';
 import { latLngToPixel, pixelToLatLng } from '../../map/facade/pixels.ts';
 import type { Record } from '../../records/record.ts';
 import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';

@@ -1,4 +1,4 @@
-import { getGeoStructFromWkt } from '../../geometry/wkt-tools.ts';
+import { getGeoStructFromWkt } from '../../geometry/texts/wkt-tools.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { Entity } from '../../platform/map-control/types.ts';
 

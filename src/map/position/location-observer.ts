@@ -2,8 +2,8 @@ import type { RequestError, ServerJSON } from '../../foundation/connection/types
 import { QelEvent } from '../../foundation/events/event.ts';
 import { getConnectionObject } from '../../foundation/registries/connections.ts';
 import { error, warn } from '../../foundation/util/log.ts';
-import { addBuffer } from '../../geometry/buffers.ts';
-import { latLongToMercator } from '../../geometry/mercator.ts';
+import { latLongToMercator } from '../../geometry/earth/mercator.ts';
+import { addBuffer } from '../../geometry/planar/buffers.ts';
 import { Point } from '../../geometry/point.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record } from '../../records/record.ts';

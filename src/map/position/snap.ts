@@ -1,8 +1,8 @@
+import { distanceBetweenLatLongs } from '../../geometry/earth/sphere.ts';
 import type { ComplexPolygon, MultiLineString, MultiPolygon } from '../../geometry/multi-part.ts';
 import { Point } from '../../geometry/point.ts';
-import { distanceBetweenLatLongs } from '../../geometry/sphere.ts';
+import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Area, Geometry, PlanePoint } from '../../geometry/types.ts';
-import { readWkt } from '../../geometry/wkt.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 
 const AREAS = ['POLYGON', 'COMPLEXPOLYGON', 'MULTIPOLYGON', 'CIRCLE', 'BOUNDS'];

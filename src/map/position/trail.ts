@@ -1,6 +1,6 @@
 import { error } from '../../foundation/util/log.ts';
+import { distanceBetweenLatLongs } from '../../geometry/earth/sphere.ts';
 import { Point } from '../../geometry/point.ts';
-import { distanceBetweenLatLongs } from '../../geometry/sphere.ts';
 import type { PositionFix } from './fix.ts';
 
 /** A fix as a GeoJSON feature. */

@@ -1,4 +1,4 @@
-import { distanceBetweenLatLongs } from '../../geometry/sphere.ts';
+import { distanceBetweenLatLongs } from '../../geometry/earth/sphere.ts';
 import type { ControlMap } from '../../platform/map-control/types.ts';
 import { pixelToLatLng } from '../facade/pixels.ts';
 

@@ -5,7 +5,7 @@ import { getGuid } from '../../foundation/util/basics.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { getNodeInnerXml, getXmlDom } from '../../foundation/util/xml.ts';
 import { Bounds } from '../../geometry/bounds.ts';
-import { readWkt } from '../../geometry/wkt.ts';
+import { readWkt } from '../../geometry/texts/wkt.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import { withSessionNames } from '../../records/resource-names.ts';
 import { IStyle } from '../../styles/style.ts';

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { EventManager } from '../../foundation/events/event-manager.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
-import { distanceBetweenLatLongs } from '../../geometry/sphere.ts';
+import { distanceBetweenLatLongs } from '../../geometry/earth/sphere.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { buildJsonResponse } from '../../records/answers/answer-rows.ts';
 import { RecordSet } from '../../records/record-set.ts';

@@ -1,8 +1,8 @@
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
 import { error } from '../../foundation/util/log.ts';
 import { Bounds } from '../../geometry/bounds.ts';
+import { getPointFromDistance } from '../../geometry/earth/sphere.ts';
 import { Point } from '../../geometry/point.ts';
-import { getPointFromDistance } from '../../geometry/sphere.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { setBounds, setView } from '../facade/view.ts';
 import type { QelMap } from '../object/types.ts';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { connect, parametersOf, SampleConnection } from '../../../testing/sample-map.ts';
-import { readWkt } from '../../geometry/wkt.ts';
+import { readWkt } from '../../geometry/texts/wkt.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';

@@ -1,5 +1,5 @@
-import { type GeoJsonFeature, geometryToGeoJSON } from '../../geometry/geojson.ts';
 import { ComplexPolygon, MultiLineString, MultiPolygon } from '../../geometry/multi-part.ts';
+import { type GeoJsonFeature, geometryToGeoJSON } from '../../geometry/texts/geojson.ts';
 import type { Geometry } from '../../geometry/types.ts';
 
 /** A geometry with all its parts and holes. */

@@ -1,4 +1,4 @@
-import { type PlanarGeometry, planar } from '../../geometry/planar.ts';
+import { type PlanarGeometry, planar } from '../../geometry/planar/planar.ts';
 
 interface Tools {
   reader: { read(wkt: string): unknown };

@@ -1,5 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { loadPlanarLibrary } from '../../geometry/planar.ts';
+import { loadPlanarLibrary } from '../../geometry/planar/planar.ts';
 import { Record } from '../../records/record.ts';
 import { ProcessorChain } from './processor-chain.ts';
 import type { OutputWriter, Passed, PlainRow, RecordProcessor } from './types.ts';

@@ -1,8 +1,8 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { Bounds } from '../../geometry/bounds.ts';
-import { loadPlanarLibrary } from '../../geometry/planar.ts';
+import { loadPlanarLibrary } from '../../geometry/planar/planar.ts';
 import { Point } from '../../geometry/point.ts';
-import { readWkt } from '../../geometry/wkt.ts';
+import { readWkt } from '../../geometry/texts/wkt.ts';
 import { Record } from '../../records/record.ts';
 import { SpatialFilter, type SpatialFilterParameters } from './spatial-filter.ts';
 import type { Passed } from './types.ts';

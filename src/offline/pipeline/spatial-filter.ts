@@ -1,10 +1,10 @@
 import { error as logError } from '../../foundation/util/log.ts';
 import { Bounds } from '../../geometry/bounds.ts';
-import { buffer } from '../../geometry/buffers.ts';
-import { createPlexaGeom, type PlanarGeometry } from '../../geometry/planar.ts';
+import { buffer } from '../../geometry/planar/buffers.ts';
+import { createPlexaGeom, type PlanarGeometry } from '../../geometry/planar/planar.ts';
 import { Polygon } from '../../geometry/polygon.ts';
+import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry, PlanePoint } from '../../geometry/types.ts';
-import { readWkt } from '../../geometry/wkt.ts';
 import { Record } from '../../records/record.ts';
 import { readPlanar } from './planar-io.ts';
 import type { Passed, PipelineRecord, PlainRow, RecordProcessor } from './types.ts';

@@ -1,5 +1,5 @@
 import type { ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
-import { createPlexaGeom } from '../../geometry/planar.ts';
+import { createPlexaGeom } from '../../geometry/planar/planar.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';

@@ -4,10 +4,10 @@ import type { ObjectRegistry } from '../../foundation/registries/application-obj
 import { Connections, getConnectionObject } from '../../foundation/registries/connections.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
-import { geometryToGeoJSON } from '../../geometry/geojson.ts';
+import { getPointFromDistance } from '../../geometry/earth/sphere.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
-import { getPointFromDistance } from '../../geometry/sphere.ts';
+import { geometryToGeoJSON } from '../../geometry/texts/geojson.ts';
 import { isRealFix, type PositionFix } from '../../map/position/fix.ts';
 import { GeoLocationManager } from '../../map/position/location-manager.ts';
 import type { FixFeature } from '../../map/position/trail.ts';

@@ -1,5 +1,5 @@
 import { error } from '../../foundation/util/log.ts';
-import { readWkt } from '../../geometry/wkt.ts';
+import { readWkt } from '../../geometry/texts/wkt.ts';
 import { readDateText } from './date-texts.ts';
 
 export type ValueParser = (value: any) => any;

@@ -10,7 +10,7 @@ import {
 } from '../../foundation/registries/application-objects.ts';
 import { getConnectionObject } from '../../foundation/registries/connections.ts';
 import { debug, error } from '../../foundation/util/log.ts';
-import { readWkt } from '../../geometry/wkt.ts';
+import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { DialogButton } from '../../platform/widgets/dialog.ts';
 import type { SFLResourceReference } from '../../streaming/reference/sfl-resource-reference.ts';
 import { MenuBalloon } from '../../surfaces/balloon-menu/menu-balloon.ts';

@@ -2,7 +2,7 @@ import { errorMessage, type RequestParameters, type ServerJSON } from '../../fou
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Point } from '../../geometry/point.ts';
-import { readWkt } from '../../geometry/wkt.ts';
+import { readWkt } from '../../geometry/texts/wkt.ts';
 import { getBounds } from '../../map/facade/view.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 

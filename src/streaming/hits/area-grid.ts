@@ -1,4 +1,4 @@
-import type { Box } from '../../geometry/quadkeys.ts';
+import type { Box } from '../../geometry/earth/quadkeys.ts';
 import { type BucketRow, shapeOf } from '../bucket-row.ts';
 import { isArea, type ShapeRef } from '../flat-shapes.ts';
 

@@ -1,5 +1,5 @@
 import { sizeCanvas } from '../../drawing/surface/density.ts';
-import { latLongToPix } from '../../geometry/quadkeys.ts';
+import { latLongToPix } from '../../geometry/earth/quadkeys.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
 import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
 import { PixelReference, pixelToLatLng } from '../../map/facade/pixels.ts';

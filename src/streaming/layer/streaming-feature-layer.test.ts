@@ -5,7 +5,7 @@ import { inOperationGroup } from '../../edits/operation-groups.ts';
 import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
-import { readWkt } from '../../geometry/wkt.ts';
+import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import type { Hit } from '../../map/selection/hits.ts';
 import { Record } from '../../records/record.ts';

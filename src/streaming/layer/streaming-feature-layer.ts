@@ -2,8 +2,8 @@ import type { ObjectRegistry } from '../../foundation/registries/application-obj
 import { registryOf } from '../../foundation/registries/application-objects.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
+import { getFit, latLongToPix, pixToLatLong } from '../../geometry/earth/quadkeys.ts';
 import { Point } from '../../geometry/point.ts';
-import { getFit, latLongToPix, pixToLatLong } from '../../geometry/quadkeys.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
 import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
 import { latLngToPixel, PixelReference } from '../../map/facade/pixels.ts';

@@ -5,11 +5,11 @@ import type { ObjectRegistry } from '../../foundation/registries/application-obj
 import { getConnectionObject } from '../../foundation/registries/connections.ts';
 import { getZoomLevel } from '../../foundation/util/basics.ts';
 import { error, warn } from '../../foundation/util/log.ts';
+import { latLongToPix, quadkeyOf } from '../../geometry/earth/quadkeys.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
-import { latLongToPix, quadkeyOf } from '../../geometry/quadkeys.ts';
+import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry, PlanePoint } from '../../geometry/types.ts';
-import { readWkt } from '../../geometry/wkt.ts';
 import { pixelToLatLng } from '../../map/facade/pixels.ts';
 import { getBounds } from '../../map/facade/view.ts';
 import type { QelMap } from '../../map/object/types.ts';

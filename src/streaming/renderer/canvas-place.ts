@@ -1,5 +1,5 @@
-import type { Box } from '../../geometry/quadkeys.ts';
-import { mercatorFraction } from '../../geometry/quadkeys.ts';
+import type { Box } from '../../geometry/earth/quadkeys.ts';
+import { mercatorFraction } from '../../geometry/earth/quadkeys.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
 
 const TILE_SIZE = 256;

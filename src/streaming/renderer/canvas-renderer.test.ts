@@ -3,7 +3,7 @@ import { BasicSymbolizer } from '../../drawing/symbolizers/basic-symbolizer.ts';
 import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
 import { LabelSymbolizer } from '../../drawing/symbolizers/label-symbolizer.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { latLongToPix } from '../../geometry/quadkeys.ts';
+import { latLongToPix } from '../../geometry/earth/quadkeys.ts';
 import { buildJsonResponse } from '../../records/answers/answer-rows.ts';
 import { Record } from '../../records/record.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';

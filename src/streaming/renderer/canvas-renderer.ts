@@ -3,7 +3,7 @@ import { LabelSymbolizer } from '../../drawing/symbolizers/label-symbolizer.ts';
 import type { ServerRow } from '../../foundation/connection/types.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { debug } from '../../foundation/util/log.ts';
-import type { Box } from '../../geometry/quadkeys.ts';
+import type { Box } from '../../geometry/earth/quadkeys.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
 import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
 import type { QelMap } from '../../map/object/types.ts';

@@ -1,4 +1,4 @@
-import type { Box } from '../../geometry/quadkeys.ts';
+import type { Box } from '../../geometry/earth/quadkeys.ts';
 import type { FlatShapes, ShapeRef } from '../flat-shapes.ts';
 import { isArea } from '../flat-shapes.ts';
 import type { CanvasPlace } from './canvas-place.ts';

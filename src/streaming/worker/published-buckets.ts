@@ -2,7 +2,7 @@ import { decode } from 'geobuf';
 import Pbf from 'pbf';
 import type { ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
 import { serviceErrorOf } from '../../foundation/connection/types.ts';
-import { type GeoJson, geoJsonGeomToWKT } from '../../geometry/geojson.ts';
+import { type GeoJson, geoJsonGeomToWKT } from '../../geometry/texts/geojson.ts';
 import { type FlatShapes, ShapeBuilder, ShapeKind } from '../flat-shapes.ts';
 import type { PublishedLayer } from './messages.ts';
 

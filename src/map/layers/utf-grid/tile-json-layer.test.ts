@@ -7,7 +7,7 @@ import {
   SampleConnection,
   sampleMap,
 } from '../../../../testing/sample-map.ts';
-import { pixToLatLong } from '../../../geometry/quadkeys.ts';
+import { pixToLatLong } from '../../../geometry/earth/quadkeys.ts';
 import { loadScriptHost } from '../../../platform/scripts/script-host.ts';
 import type { QelMap } from '../../object/types.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';

@@ -1,5 +1,5 @@
 import type { ServerRow } from '../../../foundation/connection/types.ts';
-import { latLongToPix } from '../../../geometry/quadkeys.ts';
+import { latLongToPix } from '../../../geometry/earth/quadkeys.ts';
 import type { Location } from '../../../platform/map-control/types.ts';
 
 /** What lies where on a map tile: a character for every cell of 4 x 4 pixels, which leads to a key and so to a row. */

@@ -1,12 +1,12 @@
 import { beforeAll, expect, test } from 'vitest';
+import { distanceBetweenLatLongs } from '../earth/sphere.ts';
+import { ComplexPolygon, MultiPolygon } from '../multi-part.ts';
+import { Point } from '../point.ts';
+import { Polygon } from '../polygon.ts';
+import { LineString } from '../polyline.ts';
+import { readWkt } from '../texts/wkt.ts';
 import { addBuffer, buffer, DistanceUnit } from './buffers.ts';
-import { ComplexPolygon, MultiPolygon } from './multi-part.ts';
 import { createPlexaGeom, loadPlanarLibrary, type PlanarGeometry, planar } from './planar.ts';
-import { Point } from './point.ts';
-import { Polygon } from './polygon.ts';
-import { LineString } from './polyline.ts';
-import { distanceBetweenLatLongs } from './sphere.ts';
-import { readWkt } from './wkt.ts';
 
 beforeAll(loadPlanarLibrary);
 

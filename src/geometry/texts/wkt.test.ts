@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { resolveName } from '../foundation/names/names.ts';
+import { resolveName } from '../../foundation/names/names.ts';
+import { ComplexPolygon, MultiLineString, MultiPolygon } from '../multi-part.ts';
 import { geoJsonGeomToWKT } from './geojson.ts';
-import { ComplexPolygon, MultiLineString, MultiPolygon } from './multi-part.ts';
-import './names.ts';
-import { Point } from './point.ts';
-import type { Polygon } from './polygon.ts';
+import '../names.ts';
+import { Point } from '../point.ts';
+import type { Polygon } from '../polygon.ts';
 import { readWkt } from './wkt.ts';
 import { getGeoStructFromWkt } from './wkt-tools.ts';
 

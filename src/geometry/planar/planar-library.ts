@@ -8,8 +8,8 @@ import LibraryPoint from 'jsts/org/locationtech/jts/geom/Point.js';
 import Polygon from 'jsts/org/locationtech/jts/geom/Polygon.js';
 import GeoJSONWriter from 'jsts/org/locationtech/jts/io/GeoJSONWriter.js';
 import WKTReader from 'jsts/org/locationtech/jts/io/WKTReader.js';
+import type { PlanePoint } from '../types.ts';
 import type { PlanarFactory, PlanarGeometry } from './planar.ts';
-import type { PlanePoint } from './types.ts';
 
 export { Coordinate, GeoJSONWriter, Geometry, GeometryFactory, Polygon, WKTReader };
 

@@ -1,4 +1,4 @@
-import type { PlanePoint } from './types.ts';
+import type { PlanePoint } from '../types.ts';
 
 /** Metres. */
 const RADIUS = 6378137;

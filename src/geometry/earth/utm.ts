@@ -1,5 +1,5 @@
 import transverseMercator from 'proj4/lib/projections/etmerc';
-import type { PlanePoint } from './types.ts';
+import type { PlanePoint } from '../types.ts';
 
 const RADIANS = Math.PI / 180;
 const DEGREES = 180 / Math.PI;

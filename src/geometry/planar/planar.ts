@@ -1,7 +1,7 @@
-import type { Bounds } from './bounds.ts';
-import type { ComplexPolygon, MultiLineString, MultiPolygon } from './multi-part.ts';
+import type { Bounds } from '../bounds.ts';
+import type { ComplexPolygon, MultiLineString, MultiPolygon } from '../multi-part.ts';
+import type { Geometry as OwnGeometry, PlanePoint } from '../types.ts';
 import type * as Library from './planar-library.ts';
-import type { Geometry as OwnGeometry, PlanePoint } from './types.ts';
 
 let library: typeof Library | undefined;
 

@@ -1,5 +1,5 @@
-import { Point } from './point.ts';
-import type { PlanePoint } from './types.ts';
+import { Point } from '../point.ts';
+import type { PlanePoint } from '../types.ts';
 
 const OPEN = 40;
 const CLOSE = 41;

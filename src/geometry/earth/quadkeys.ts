@@ -1,4 +1,4 @@
-import type { PlanePoint } from './types.ts';
+import type { PlanePoint } from '../types.ts';
 
 /**
  * Key of one map tile: a digit from 0 to 3 per zoom level, the coarsest first, as the data service names its buckets.

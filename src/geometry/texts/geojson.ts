@@ -1,4 +1,4 @@
-import type { Geometry } from './types.ts';
+import type { Geometry } from '../types.ts';
 
 type Pair = number[];
 

@@ -1,11 +1,11 @@
-import { Circle } from './circle.ts';
-import { ComplexPolygon, MultiPolygon } from './multi-part.ts';
+import { Circle } from '../circle.ts';
+import { UtmZone } from '../earth/utm.ts';
+import { ComplexPolygon, MultiPolygon } from '../multi-part.ts';
+import { Point } from '../point.ts';
+import { Polygon } from '../polygon.ts';
+import { Polyline } from '../polyline.ts';
+import type { Geometry, PlanePoint } from '../types.ts';
 import { coordinatesOf, createPlexaGeom, type PlanarGeometry, type PlanarPolygon, planar } from './planar.ts';
-import { Point } from './point.ts';
-import { Polygon } from './polygon.ts';
-import { Polyline } from './polyline.ts';
-import type { Geometry, PlanePoint } from './types.ts';
-import { UtmZone } from './utm.ts';
 
 export const DistanceUnit = { MILE: 1, KILOMETER: 2, METER: 3, FOOT: 4 } as const;
 

@@ -1,9 +1,9 @@
-import { Circle } from './circle.ts';
-import { ComplexPolygon, MultiLineString, MultiPolygon } from './multi-part.ts';
-import type { Point } from './point.ts';
-import { Polygon } from './polygon.ts';
-import { LineString } from './polyline.ts';
-import type { Geometry } from './types.ts';
+import { Circle } from '../circle.ts';
+import { ComplexPolygon, MultiLineString, MultiPolygon } from '../multi-part.ts';
+import type { Point } from '../point.ts';
+import { Polygon } from '../polygon.ts';
+import { LineString } from '../polyline.ts';
+import type { Geometry } from '../types.ts';
 import { readPointGroups, typeWordOf } from './wkt-tools.ts';
 
 /**

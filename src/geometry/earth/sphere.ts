@@ -1,5 +1,5 @@
-import { Point } from './point.ts';
-import type { PlanePoint } from './types.ts';
+import { Point } from '../point.ts';
+import type { PlanePoint } from '../types.ts';
 
 /** Places and distances on a round earth, for where a UTM plane is too small. */
 
