@@ -1,6 +1,6 @@
 import { render } from 'preact';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type CardWorld, openCardWorld } from '../../testing/card-world.ts';
+import { type CardWorld, openCardWorld, PARCELS } from '../../testing/card-world.ts';
 import { removeMap, sampleMap } from '../../testing/sample-map.ts';
 import '../commands/names.ts';
 import { createCommand } from '../commands/base/create-command.ts';
@@ -243,6 +243,19 @@ test('a command of a card closes the modal around it, also one that never tells 
   page.querySelector<HTMLElement>('.reveal-modal.open [id^=legend]')!.click();
   expect(page.querySelector('.reveal-modal.open')).toBeNull();
   expect(StoreManager.get('QEL.OVV.LegendPanel').isShown).toBe(true);
+});
+
+test('a modal for a record that is not there says so; a card keeps what was known of it', async () => {
+  run('Qel.Toolkit.Commands.ShowInSurfaceCommand', {
+    ...{ SurfaceName: 'summary', SurfaceType: 'modal', ResourceName: PARCELS },
+    ...{ KeyFields: 'APN', KeyValues: 'none' },
+  });
+  await expect.poll(() => read('.reveal-modal.open')).toContain('There is no such record.');
+
+  const gone = await world.tappedParcel('11-114-18');
+  gone.val('_QEL_ID', 'gone');
+  dispatch(details.show(setOf(gone)));
+  await expect.poll(() => read('.id-panel-details')).toMatch(/Parcel 11-114-18.+has no more about this/);
 });
 
 test('a modal that waits for its contents says so; closed meanwhile, it leaves nothing behind', async () => {

@@ -5,13 +5,18 @@ import { connected } from '../../foundation/store/connected.tsx';
 import type { RecordSet } from '../../records/record-set.ts';
 import { DETAILPANEL_CLOSE, type DetailPanelState } from '../../state/branches/detail-panel.ts';
 import { CloseDetailPanelCommand } from '../commands/panel-commands.ts';
-import { keepInSight, pullOf } from './in-sight.ts';
+import { keepInSight, pullOf, wasSeenBeforeTurn } from './in-sight.ts';
 import { WidgetWrapper } from './widget-wrapper.tsx';
 
 interface DetailProperties extends Partial<DetailPanelState> {
   surfaceName?: string;
   closePanel(): void;
 }
+
+/** Milliseconds until the map has taken its new shape. */
+const TURN = 300;
+
+const portrait = matchMedia('(orientation: portrait)');
 
 /** The card of one record with its cross. On a phone it peeks from below, and the region around it scrolls. */
 class OpenDetails extends Component<DetailProperties> {
@@ -25,7 +30,21 @@ class OpenDetails extends Component<DetailProperties> {
     // The one before may have been pulled up.
     this.region?.scrollTo?.({ top: 0, behavior: 'instant' });
     if (this.props.recordSet) this.showOnMap(this.props.recordSet);
+    portrait.addEventListener('change', this.followTurn);
   }
+
+  override componentWillUnmount(): void {
+    portrait.removeEventListener('change', this.followTurn);
+  }
+
+  private readonly followTurn = (): void => {
+    setTimeout(() => {
+      const { recordSet } = this.props;
+      const map = appRegistry()?.getObjectByName(ApplicationObjectNames.MAP);
+      if (map && recordSet && this.region && wasSeenBeforeTurn(map, recordSet))
+        keepInSight(map, recordSet, this.region);
+    }, TURN);
+  };
 
   /** Whoever opens the panel may also zoom to the record, so this waits until all of that has been said. */
   private readonly showOnMap = (recordSet: RecordSet): void => {

@@ -34,29 +34,56 @@ export function freeRoom(map: QelMap, region: HTMLElement): { x: Span; y: Span }
   return { x: [0, width], y: [offsetTop, offsetTop + pullOf(region)] };
 }
 
+/** What the records cover of the map, in its pixels; null for records without a place. */
+function spansOf(map: QelMap, recordSet: RecordSet): { x: Span; y: Span } | null {
+  if (!recordSet.getByIndex(0)?.val('GEOMETRY')) return null;
+  const box = getRecordSetBBox(recordSet);
+  const corners = [new Point(box.xMin, box.yMax), new Point(box.xMax, box.yMin)];
+  const [northWest, southEast] = corners.map((corner) => latLngToPixel(map, corner, PixelReference.Control));
+  return { x: [northWest.x, southEast.x], y: [northWest.y, southEast.y] };
+}
+
+/**
+ * Whether the record was seen before the device was turned, when the sides of the map had changed places. From one that was
+ * not the user has moved on.
+ */
+export function wasSeenBeforeTurn(map: QelMap, recordSet: RecordSet): boolean {
+  const spans = spansOf(map, recordSet);
+  const [width, height] = [map.getWidth(), map.getHeight()];
+  const isWithin = ([from, to]: Span, middle: number, reach: number) =>
+    to > middle - reach && from < middle + reach;
+  return (
+    spans !== null && isWithin(spans.x, width / 2, height / 2) && isWithin(spans.y, height / 2, width / 2)
+  );
+}
+
 /**
  * Moves the map just enough that the card doesn't hide its record. One that has no room beside the card is shown smaller
  * if the map may be zoomed.
  */
 export function keepInSight(map: QelMap, recordSet: RecordSet, region: HTMLElement, mayZoom = false): void {
-  if (!recordSet.getByIndex(0)?.val('GEOMETRY')) return;
-  const box = getRecordSetBBox(recordSet);
-  const corners = [new Point(box.xMin, box.yMax), new Point(box.xMax, box.yMin)];
-  const [northWest, southEast] = corners.map((corner) => latLngToPixel(map, corner, PixelReference.Control));
+  const spans = spansOf(map, recordSet);
+  if (!spans) return;
   const room = freeRoom(map, region);
-  const down: Span = [northWest.y - MARGIN, southEast.y + MARGIN];
-  const excess = Math.max(lengthOf(down) / lengthOf(room.y), (southEast.x - northWest.x) / lengthOf(room.x));
+  const across: Span = [spans.x[0] - MARGIN, spans.x[1] + MARGIN];
+  const down: Span = [spans.y[0] - MARGIN, spans.y[1] + MARGIN];
+  const excess = Math.max(lengthOf(down) / lengthOf(room.y), lengthOf(across) / lengthOf(room.x));
   if (mayZoom && excess > 1 && Number.isFinite(excess)) {
     setView(map, { zoom: map.getZoom() - Math.ceil(Math.log2(excess)) });
     keepInSight(map, recordSet, region);
     return;
   }
-  const y = shiftInto(down, room.y);
-  const x = shiftInto(
-    [northWest.x - MARGIN, southEast.x + MARGIN],
-    besideButtons(room.x, [down[0] + y, down[1] + y]),
-  );
+  const aside = shiftInto(across, room.x);
+  const y = shiftInto(down, belowSearch(room.y, [across[0] + aside, across[1] + aside]));
+  const x = shiftInto(across, besideButtons(room.x, [down[0] + y, down[1] + y]));
   if (Math.round(x) || Math.round(y)) panBy(map, -x, -y);
+}
+
+/** What is left of the room at that side: the search bar lies at its top. */
+function belowSearch([start, end]: Span, [left, right]: Span): Span {
+  const bar = document.querySelector('.search-toolbar')?.getBoundingClientRect();
+  const isBeside = !bar?.width || right < bar.left || left > bar.right;
+  return [isBeside ? start : Math.max(start, bar.bottom), end];
 }
 
 /** What is left of the room at that height: the map's buttons stand at its right. */

@@ -211,6 +211,7 @@ export class ShowInSurfaceCommand extends AbstractCommand {
     const connection = Connections[this.connectionId()];
     const take = (answer: any) => {
       const [records] = JSON2RecordSet(answer, undefined, ResourceName) ?? [];
+      if (!records?.getCount()) error(`ShowInSurfaceCommand: ${ResourceName} has no record for ${page}`);
       const change = ModifyRecordSetDelegate ? getPackage(ModifyRecordSetDelegate) : undefined;
       if (typeof change === 'function') change(records, () => draw(records));
       else draw(records);
@@ -241,6 +242,7 @@ export class ShowInSurfaceCommand extends AbstractCommand {
       const params = {
         connectionId: this.connectionId(),
         isLoaded: lower(this.params.IsLoaded) === 'true',
+        expectsRecord: this.question() !== null,
         clearBeforeRender: false,
       };
       const take = (_records?: RecordSet, widget?: IWidget) => {

@@ -201,7 +201,7 @@ export class DisambiguationDialog {
   private makeEntries(group: Hit[], selector: SmartSelector): HTMLElement[] {
     let nameless = 0;
     return group.filter(isListed).map((entry) => {
-      const name = String(entry.record._DESCRIPTOR || countedTitle(entry, ++nameless));
+      const name = this.nameOf(entry) || countedTitle(entry, ++nameless);
       const item = makeEntry('infoboxText-value', name, () => {
         this.hideDisplay();
         selector.selectEntry(entry);
@@ -214,6 +214,15 @@ export class DisambiguationDialog {
       item.addEventListener('pointerleave', () => selector.clearHighlight());
       return item;
     });
+  }
+
+  /** A site often has the name of the parcel that it lies on: then the layer tells which is which. */
+  private nameOf({ record, resourceReference }: Hit): string {
+    const name = String(record._DESCRIPTOR || '');
+    const isShared = this.groups
+      .flat()
+      .some((other) => other.resourceReference !== resourceReference && other.record._DESCRIPTOR === name);
+    return name && isShared && resourceReference.title ? `${name}, ${resourceReference.title}` : name;
   }
 
   private makeMoreEntry(selector: SmartSelector): HTMLElement {

@@ -32,6 +32,11 @@ import {
 /** Stands where a card should be. */
 const NOT_DRAWN = 'This can not be shown right now.';
 
+const NO_RECORD = 'There is no such record. It may have been deleted.';
+
+/** Stands below what the device knows of a record. */
+const NO_MORE = 'The data service has no more about this.';
+
 /** How often the records of a list are asked for before its user is told that there is no answer. */
 const PATIENT_ATTEMPTS = 2;
 
@@ -73,6 +78,8 @@ export class StencilClassWidget extends IWidget {
   declare private drawn: Node[];
   declare private drawnMarkup: string | undefined;
   declare private renderings: number;
+  /** The service refuses the record, or doesn't have it. */
+  declare private hasNoMore: boolean;
   /** For the record, and for the template. */
   declare private retries: Retry[];
   /** What each link of the binding is drawn by, with the records that it was given. */
@@ -89,6 +96,7 @@ export class StencilClassWidget extends IWidget {
     super(binding, template, recordSet, context, params, callback);
     this.drawn = [];
     this.renderings = 0;
+    this.hasNoMore = false;
     this.retries = [];
     this.linked = new Map();
     this.watchResource(this.findResource());
@@ -117,7 +125,7 @@ export class StencilClassWidget extends IWidget {
    */
   private start(callback?: WidgetCallback): void {
     const isMissing = !this.recordSet?.getByIndex(0);
-    const mustLoad = !this.params.isLoaded && this.binding.onLoad !== undefined;
+    const mustLoad = !this.params.isLoaded && this.binding.onLoad !== undefined && !this.isInVain();
     if (isMissing) this.onNew._notify(this);
     const announce = (failure?: unknown) => {
       if (this.isDisposed) return;
@@ -141,16 +149,28 @@ export class StencilClassWidget extends IWidget {
     });
   }
 
+  /** The record that was asked for is not there. Widgets below this one may well have none. */
+  private isInVain(): boolean {
+    const { expectsRecord, parentRecord } = this.params;
+    return expectsRecord === true && !parentRecord && !this.recordSet?.getByIndex(0);
+  }
+
   /** Runs the commands that fetch the records, one after the other; one without an answer is asked again. */
   private load(done: (failure?: unknown) => void): void {
     const entries = listOf(this.binding.onLoad?.Command);
     const known = this.recordSet?.toArray() ?? [];
     let attempts = 0;
+    let isFound = entries.length === 0;
+    // Some commands empty what they are to fill.
+    const keepKnown = () => {
+      if (!this.recordSet.getCount()) this.recordSet.addRecordCollection(known);
+    };
     const retry = this.retryWith(() => next(0));
     const next = (index: number): void => {
       if (this.isDisposed) return;
       if (index >= entries.length) {
         this.params.isLoaded = true;
+        this.hasNoMore = !isFound;
         this.params._baseRecordSet ??= this.recordSet;
         done();
         return;
@@ -165,8 +185,7 @@ export class StencilClassWidget extends IWidget {
         if (this.isDisposed) return;
         if (failure) {
           warn(`Card ${this.binding.Template}: its record could not be loaded yet. ${errorMessage(failure)}`);
-          // Some commands empty what they are to fill.
-          if (!this.recordSet.getCount()) this.recordSet.addRecordCollection(known);
+          keepKnown();
           const isRefused = isRefusal(failure);
           if (this.params.waitForRecords && (isRefused || ++attempts >= PATIENT_ATTEMPTS)) done(failure);
           else if (isRefused) next(index + 1);
@@ -174,7 +193,10 @@ export class StencilClassWidget extends IWidget {
           return;
         }
         // A card keeps what is known of its record; a list may well be empty.
-        if (loaded?.getCount?.() || (loaded && this.params.waitForRecords)) {
+        const isEmpty = !loaded?.getCount?.();
+        isFound ||= !isEmpty;
+        if (isEmpty && !this.params.waitForRecords) keepKnown();
+        else if (loaded) {
           this.recordSet = loaded;
           this.watchRecords(loaded);
         }
@@ -261,7 +283,8 @@ export class StencilClassWidget extends IWidget {
   private draw(template: Template, element: HTMLElement, clear: boolean): boolean {
     let markup: string;
     try {
-      markup = template(this.templateData());
+      markup = this.isInVain() ? noticeMarkup(NO_RECORD) : template(this.templateData());
+      if (this.hasNoMore) markup += noticeMarkup(NO_MORE);
     } catch (failure) {
       error(`The template "${this.binding.Template}" fails: ${(failure as Error).message}`);
       markup = noticeMarkup(NOT_DRAWN);

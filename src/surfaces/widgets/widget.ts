@@ -35,6 +35,8 @@ export interface WidgetParameters {
   minVersion?: string;
   /** Whoever makes the widget needs the records themselves, and gets it when they are loaded. */
   waitForRecords?: boolean;
+  /** A record was asked for by its key or a query: without one there is nothing to show. */
+  expectsRecord?: boolean;
   /** Linked records of the whole tree, by link name. */
   linkRecords?: Record<string, DataRecord[]>;
   parentRecord?: DataRecord;
@@ -314,7 +316,10 @@ export class IWidget {
     if (former !== changed) {
       // The changed record may hold only some of the fields: the others are still true.
       const merged = former.clone();
-      for (const name of changed.getNames()) merged.setByName(name, changed.getByName(name));
+      // What the card calculates it works out anew.
+      const calculated = listOf(this.binding.CalculatedField).map(({ Name }) => Name);
+      for (const name of changed.getNames())
+        if (!calculated.includes(name)) merged.setByName(name, changed.getByName(name));
       // With its key it keeps its place among the others.
       if (merged.getKey() !== former.getKey()) shown.removeRecord(former.getKey(), true);
       shown.setRecord(merged, true);
