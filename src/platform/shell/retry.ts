@@ -3,6 +3,8 @@ import { watchNetwork } from './network.ts';
 /** Milliseconds until a failed request is made again. The pause doubles with each failure. */
 const FIRST_PAUSE = 2000;
 const LONGEST_PAUSE = 60_000;
+/** The longest pause where the user looks at what is missing. */
+export const SHORT_PAUSE = 8000;
 
 /**
  * Asks again for what a weak line didn't bring: after a pause, and at once when the device has a network again. Whoever
@@ -12,7 +14,10 @@ export class Retry {
   private pause = FIRST_PAUSE;
   private stopWaiting?: () => void;
 
-  constructor(private readonly askAgain: () => void) {}
+  constructor(
+    private readonly askAgain: () => void,
+    private readonly longestPause = LONGEST_PAUSE,
+  ) {}
 
   /** Several failures before the next try count as one. */
   failed(): void {
@@ -27,7 +32,7 @@ export class Retry {
       clearTimeout(timer);
       stopWatching();
     };
-    this.pause = Math.min(this.pause * 2, LONGEST_PAUSE);
+    this.pause = Math.min(this.pause * 2, this.longestPause);
   }
 
   succeeded(): void {

@@ -6,7 +6,7 @@ import { ApplicationObjectNames } from '../../foundation/registries/application-
 import { getGuid } from '../../foundation/util/basics.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { Resource } from '../../map/resources/resource.ts';
-import { Retry } from '../../platform/shell/retry.ts';
+import { Retry, SHORT_PAUSE } from '../../platform/shell/retry.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
@@ -66,7 +66,7 @@ export class WidgetWrapper extends Component<CardProperties> implements QueuedCa
   slotTimer?: ReturnType<typeof setTimeout>;
   private readonly element = createRef<HTMLDivElement>();
   private widget?: IWidget;
-  private readonly retry = new Retry(() => this.transform(this.props));
+  private readonly retry = new Retry(() => this.transform(this.props), SHORT_PAUSE);
 
   override componentDidMount(): void {
     this.transform(this.props);

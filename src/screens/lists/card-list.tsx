@@ -5,7 +5,7 @@ import { memo } from '../../foundation/store/memo.tsx';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error } from '../../foundation/util/log.ts';
 import { Resource } from '../../map/resources/resource.ts';
-import { Retry } from '../../platform/shell/retry.ts';
+import { Retry, SHORT_PAUSE } from '../../platform/shell/retry.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { CardListState, CardSection } from '../../state/branches/card-list.ts';
@@ -135,7 +135,7 @@ export class CardListComponent extends Component<CardListProperties, ListState> 
   override state: ListState = { widgetBindingObj: null };
   private readonly approach = new Approach();
   private isGone = false;
-  private readonly retry = new Retry(() => this.lookUpCurrent());
+  private readonly retry = new Retry(() => this.lookUpCurrent(), SHORT_PAUSE);
 
   private sectionOf({ sections = [], listId }: CardListProperties): CardSection | undefined {
     const [section, ...others] = sections.filter(({ id }) => id === listId);

@@ -43,3 +43,34 @@ test('a form in a card edits the record, and is sent off only when it is filled 
   save.click();
   expect(stored).toEqual(['Lovelace']);
 });
+
+test('what is being typed outlives a change of the record elsewhere, and keeps the cursor', async () => {
+  const record = new Record('_QEL_ID', 'Acct/Contacts');
+  record.val('_QEL_ID', '1');
+  const recordSet = new RecordSet(['_QEL_ID']);
+  recordSet.setRecord(record, true);
+  const element = document.body.appendChild(document.createElement('div'));
+  const template = ({ record }: any) =>
+    `<form><h2>${record.CITY ?? ''}</h2><input name="SURNAME"><input name="FRIEND" type="checkbox"></form>`;
+  const context = (globalThis as any).Qel.CommandContext;
+  const card = new StencilClassWidget({}, template as any, recordSet, context, {}, (records, card) =>
+    card.render(records, element),
+  );
+  await vi.waitFor(() => expect(element.querySelector('form')).not.toBeNull());
+  const [surname, friend] = element.querySelectorAll('input');
+  surname.focus();
+  surname.value = 'Lovelace';
+  surname.setSelectionRange(4, 4);
+  surname.dispatchEvent(new Event('input', { bubbles: true }));
+  friend.click();
+
+  const changed = record.clone();
+  changed.val('SURNAME', 'Byron');
+  changed.val('CITY', 'London');
+  card.onResourceChange({ records: [changed], action: 'Update' });
+  await vi.waitFor(() => expect(element.textContent).toBe('London'));
+  const next = element.querySelector('input')!;
+  expect([next.value, next.selectionStart, document.activeElement]).toEqual(['Lovelace', 4, next]);
+  const known = card.recordSet.getByIndex(0)!;
+  expect([known.val('SURNAME'), known.val('FRIEND')]).toEqual(['Lovelace', 'true']);
+});

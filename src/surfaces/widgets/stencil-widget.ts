@@ -6,7 +6,7 @@ import { getClass } from '../../foundation/util/basics.ts';
 import { debug, error, warn } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { Resource } from '../../map/resources/resource.ts';
-import { Retry } from '../../platform/shell/retry.ts';
+import { Retry, SHORT_PAUSE } from '../../platform/shell/retry.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { RecordSet } from '../../records/record-set.ts';
@@ -21,6 +21,7 @@ import {
   parameterBag,
   type WidgetBinding,
 } from './binding.ts';
+import { CardForms, keepCursor } from './card-forms.ts';
 import {
   type CommandObject,
   IWidget,
@@ -59,13 +60,6 @@ function keepFolds(former: Node[], next: DocumentFragment): void {
     fold.classList.toggle('is-collapsed', known[index].classList.contains('is-collapsed'));
 }
 
-type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
-
-const isEntry = (field: unknown): field is Entry =>
-  field instanceof HTMLInputElement ||
-  field instanceof HTMLTextAreaElement ||
-  field instanceof HTMLSelectElement;
-
 const isTrueText = (value: unknown) => String(value ?? '').toLowerCase() === 'true';
 
 /**
@@ -78,6 +72,7 @@ export class StencilClassWidget extends IWidget {
   declare private drawn: Node[];
   declare private drawnMarkup: string | undefined;
   declare private renderings: number;
+  declare private forms: CardForms;
   /** The service refuses the record, or doesn't have it. */
   declare private hasNoMore: boolean;
   /** For the record, and for the template. */
@@ -96,6 +91,7 @@ export class StencilClassWidget extends IWidget {
     super(binding, template, recordSet, context, params, callback);
     this.drawn = [];
     this.renderings = 0;
+    this.forms = new CardForms();
     this.hasNoMore = false;
     this.retries = [];
     this.linked = new Map();
@@ -209,7 +205,7 @@ export class StencilClassWidget extends IWidget {
   private retryWith(ask: () => void): Retry {
     const retry = new Retry(() => {
       if (!this.isDisposed) ask();
-    });
+    }, SHORT_PAUSE);
     this.retries.push(retry);
     return retry;
   }
@@ -281,6 +277,7 @@ export class StencilClassWidget extends IWidget {
 
   /** Whether there are new elements: what would look the same stays, with the state that the user gave it. */
   private draw(template: Template, element: HTMLElement, clear: boolean): boolean {
+    this.forms.follow(this.recordSet?.getByIndex(0));
     let markup: string;
     try {
       markup = this.isInVain() ? noticeMarkup(NO_RECORD) : template(this.templateData());
@@ -292,9 +289,11 @@ export class StencilClassWidget extends IWidget {
     const isInPlace = this.drawn.length > 0 && this.drawn.every((node) => node.parentNode === element);
     const isNew = !isInPlace || markup !== this.drawnMarkup;
     if (isNew) {
-      this.put(markup, element, clear);
+      keepCursor(element, () => {
+        this.put(markup, element, clear);
+        this.forms.bind(this.drawn);
+      });
       this.unbindCommands();
-      this.bindForms();
       this.bindAll(element);
     }
     // The style sheet shows by it whether what is empty is still to come.
@@ -312,22 +311,6 @@ export class StencilClassWidget extends IWidget {
     this.drawn = [...content.childNodes];
     this.drawnMarkup = markup;
     element.append(content);
-  }
-
-  /** The fields of a form edit those of the record that have their names. What is entered there is never drawn over. */
-  private bindForms(): void {
-    const record = this.recordSet?.getByIndex(0);
-    const parts = this.drawn.filter((node) => node instanceof HTMLElement);
-    for (const form of parts.flatMap((part) => [part, ...part.querySelectorAll('*')])) {
-      if (!(form instanceof HTMLFormElement)) continue;
-      for (const field of form.elements) {
-        if (isEntry(field) && field.name) field.value = record?.val(field.name) ?? '';
-      }
-      form.addEventListener('input', ({ target }) => {
-        if (isEntry(target) && target.name) record?.val(target.name, target.value);
-      });
-      form.addEventListener('submit', (event) => event.preventDefault());
-    }
   }
 
   private bindAll(element: HTMLElement): void {
