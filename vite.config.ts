@@ -18,6 +18,7 @@ export default defineConfig({
       'geobuf',
       'handlebars/lib/handlebars/compiler/base',
       'pbf',
+      'rbush',
     ],
   },
   build: {

@@ -1,4 +1,5 @@
 import { publish, publishAll } from '../foundation/names/names.ts';
+import { DisplayCache } from './collisions/display-cache.ts';
 import { StreamingDataManager } from './data-manager.ts';
 import { SFLHiLiteLayer } from './layer/hilite-layer.ts';
 import { StreamingFeatureLayer } from './layer/streaming-feature-layer.ts';
@@ -9,6 +10,7 @@ import { PublishMeridax } from './worker/published-buckets.ts';
 
 publishAll('Qel', { Node: BucketNode, QuadTree });
 publishAll('Qel.Layer', {
+  DisplayCache,
   PublishMeridax,
   SFLHiLiteLayer,
   SFLResourceReference,

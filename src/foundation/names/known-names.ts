@@ -29,6 +29,7 @@ import type { VantuList } from '../../search/record-list.ts';
 import type { VantuLocateUI } from '../../search/search-box.ts';
 import type { VantuAutocomplete } from '../../search/suggestions/manager.ts';
 import type { CommandContext, FolderTable } from '../../state/application-context.ts';
+import type { DisplayCache } from '../../streaming/collisions/display-cache.ts';
 import type { StreamingDataManager } from '../../streaming/data-manager.ts';
 import type { SFLHiLiteLayer } from '../../streaming/layer/hilite-layer.ts';
 import type { StreamingFeatureLayer } from '../../streaming/layer/streaming-feature-layer.ts';
@@ -116,8 +117,9 @@ export interface SharedObjects {
   /** Tools that draw, with the properties of what they would draw next. */
   drawCommand?: { renderingProperties: Record<string, unknown> };
   placeIconCommand?: { renderingProperties: Record<string, unknown> };
-  /** What streamed layers have drawn at each place. */
-  displayCache?: { removeLayer(layer: IMapLayer): void };
+  /** Finds room for symbols and labels, where a page wants that: on the map, and on a print. */
+  displayCache?: DisplayCache;
+  printDisplayCache?: DisplayCache;
   /** Factories of surfaces that a page around the app offers. */
   surfaces?: { _default?: SurfaceFactory };
   /** The text "false" hides what only helps while an application is being set up. */

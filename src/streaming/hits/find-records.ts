@@ -28,10 +28,15 @@ export interface HitPosition {
 }
 
 /** The finger, in degrees and in pixels of the whole world. */
-interface Finger extends PlanePoint {
+export interface Finger extends PlanePoint {
   pixelX: number;
   pixelY: number;
   place: CanvasPlace;
+}
+
+export function fingerAt(map: unknown, { lat, lon }: HitPosition): Finger {
+  const place = placeAtPixel(WORLD, getZoomLevel(map), 1);
+  return { x: Number(lon), y: Number(lat), place, ...toPixel(place, Number(lon), Number(lat)) };
 }
 
 /** The rows of a bucket that are drawn below a position, as they are drawn now. */
@@ -49,8 +54,7 @@ export function findRecords(
   if (isPlain && owner._ldr && known.plainRules === owner._ldr && !known.reaches(Number(lon), Number(lat))) {
     return found;
   }
-  const place = placeAtPixel(WORLD, getZoomLevel(map), 1);
-  const finger = { x: Number(lon), y: Number(lat), place, ...toPixel(place, Number(lon), Number(lat)) };
+  const finger = fingerAt(map, { lat, lon });
   owner.getLdr((rules) => {
     const symbolizers = new RowSymbolizers(owner);
     const testRow = (row: BucketRow, shape: ShapeRef) => {
@@ -193,7 +197,7 @@ export function holdsPoint({ shapes, index }: ShapeRef, x: number, y: number): b
   return isInside;
 }
 
-function isNearLine({ shapes, index }: ShapeRef, finger: Finger, tolerance: number): boolean {
+export function isNearLine({ shapes, index }: ShapeRef, finger: Finger, tolerance: number): boolean {
   const { shapeStarts, pathStarts, world } = shapes;
   const { scaleX, scaleY } = finger.place;
   for (let path = shapeStarts[index]; path < shapeStarts[index + 1]; path++) {

@@ -14,10 +14,12 @@ import { type LayerState, LayerStates, VisibilityStates } from '../../map/object
 import type { QelMap } from '../../map/object/types.ts';
 import type { HandlerId } from '../../platform/map-control/types.ts';
 import { Retry } from '../../platform/shell/retry.ts';
+import { buildJsonResponse } from '../../records/answers/answer-rows.ts';
 import type { Record } from '../../records/record.ts';
 import { type Bucket, type BucketRow, boxOf, rowsOf } from '../bucket-row.ts';
+import type { DisplayCache, PixelView } from '../collisions/display-cache.ts';
 import { SFLResourceReference } from '../reference/sfl-resource-reference.ts';
-import { CanvasRenderer } from '../renderer/canvas-renderer.ts';
+import { CanvasRenderer, type FixedView, type RecordCanvas } from '../renderer/canvas-renderer.ts';
 import type { BucketMetadata, ViewBox } from '../types.ts';
 import { CanvasOverlay, type DrawingOrder, type Frame, frameOfMap, MARGIN } from './canvas-overlay.ts';
 import { DEFAULT_FIELDS, fieldListOf } from './field-list.ts';
@@ -30,6 +32,8 @@ const MIN_ALLOWED_CFTID_LEVEL = 11;
 const TILE_SIZE = 256;
 /** Milliseconds after a change of zoom until the view is drawn anew: another one may follow. */
 const ZOOM_SETTLED = 300;
+/** Milliseconds until a print is drawn. */
+const PRINT_DELAY = 500;
 
 const NOT_VISIBLE = 'Layer is not visible.';
 const RENDERING_DISABLED = 'Layer rendering is disabled.';
@@ -37,6 +41,9 @@ const TOO_MANY_BUCKETS = 'Zoom in or refine search.';
 const OUT_OF_ZOOM_RANGE = 'Zoom in to view results.';
 const OUT_OF_BOUNDS = 'Layer is out of bounds.';
 const RETRY = 'Retry search.';
+
+/** What is drawn without a map. */
+export interface PrintView extends FixedView, PixelView {}
 
 /** What one drawing of the view has come to. Late news of an earlier one change nothing any more. */
 interface Round {
@@ -51,6 +58,8 @@ interface Round {
   isPresented: boolean;
   /** Where records are drawn as a density. */
   heat: HeatSurface | null;
+  /** Where symbols get out of each other's way. */
+  places: DisplayCache | null;
   /** A part of the view couldn't be had. */
   error: string | null;
 }
@@ -78,6 +87,9 @@ export class StreamingFeatureLayer extends WmsLayer {
   /** Beyond it nothing is drawn; the northern edge stands in `yMin`. */
   declare boundary: ViewBox | null;
   declare onload: (() => void) | null;
+  /** The view of a print, which takes the place of the map. */
+  declare mapView: PrintView | null;
+  declare _printCanvas: RecordCanvas | null;
   declare clearTime: ReturnType<typeof setTimeout> | undefined;
   declare HILITE_COLOR: string;
   declare SELECT_COLOR: string;
@@ -116,6 +128,8 @@ export class StreamingFeatureLayer extends WmsLayer {
     this.latlongMax = null;
     this.boundary = null;
     this.onload = null;
+    this.mapView = null;
+    this._printCanvas = null;
     this.HILITE_COLOR = '#FFFF00';
     this.SELECT_COLOR = '#00FF00';
     this._renderer = new CanvasRenderer();
@@ -156,7 +170,7 @@ export class StreamingFeatureLayer extends WmsLayer {
   }
 
   getCanvas(): HTMLCanvasElement | null {
-    return this.overlay?.canvas ?? null;
+    return this._printCanvas ?? this.overlay?.canvas ?? null;
   }
 
   setAppObj(applicationObjects: ObjectRegistry | null): void {
@@ -175,6 +189,32 @@ export class StreamingFeatureLayer extends WmsLayer {
   getRecordByPosition(position: PlanePoint): BucketRow | null {
     const [first] = this._resourceReferences;
     return first?.isVisible(this._map) ? (first.getRecordByPosition(position, this._map!) ?? null) : null;
+  }
+
+  // Printing: one fixed view, drawn on a canvas of its own.
+
+  scale(mapView: PrintView): void {
+    this.mapView = mapView;
+    this._renderer.setMapView(mapView);
+  }
+
+  setZoomLevel(zoom: number): void {
+    this._drawnZoom = zoom;
+  }
+
+  /** Draws the print after so many milliseconds. Its end is told by `onload` and "onDisplayComplete". */
+  init(timeoutTime: number = PRINT_DELAY): void {
+    clearTimeout(this.clearTime);
+    this.clearTime = setTimeout(() => this._drawView(), timeoutTime);
+  }
+
+  _beginPrint({ xMin, yMax, width, height }: PrintView): DrawingOrder {
+    const canvas = document.createElement('canvas');
+    Object.assign(canvas, { width: Math.round(width), height: Math.round(height) });
+    this._printCanvas = Object.assign(canvas, { context: canvas.getContext('2d')! });
+    const pixel = latLongToPix(xMin, yMax, this._drawnZoom);
+    const corner = { x: pixel.x - 0.5, y: pixel.y - 0.5 };
+    return { canvas: this._printCanvas, corner, zoom: this._drawnZoom };
   }
 
   // Edited records.
@@ -198,6 +238,7 @@ export class StreamingFeatureLayer extends WmsLayer {
 
   /** Draws the present view anew, if the layer is on show. */
   redraw(): void {
+    this._round?.places?.removeLayer(this);
     if (this.overlay) this._drawView();
   }
 
@@ -273,8 +314,8 @@ export class StreamingFeatureLayer extends WmsLayer {
     this.displayCompleted = false;
     const map = this._map;
     const [first] = this._resourceReferences;
-    if (!map || !first) return;
-    if (first.isVisible(map)) {
+    if (!first || (!map && !this.mapView)) return;
+    if (map ? first.isVisible(map) : first.visibilityPreference) {
       this._prepare(first, () => this._drawBuckets(map, first));
       return;
     }
@@ -353,7 +394,13 @@ export class StreamingFeatureLayer extends WmsLayer {
     return { left, top, width: right - left, height: bottom - top };
   }
 
-  _drawBuckets(map: QelMap, reference: SFLResourceReference): void {
+  /** What finds room for the symbols of this layer, where that is wanted. */
+  _placesFor(reference: SFLResourceReference): DisplayCache | null {
+    if (!reference.pointCollision || isMarkLayer(this)) return null;
+    return this._appObject?.getObjectByName(this._map ? 'displayCache' : 'printDisplayCache') ?? null;
+  }
+
+  _drawBuckets(map: QelMap | null, reference: SFLResourceReference): void {
     this._renderer.cancel();
     this._work.clear();
     reference.attr('fields', fieldListOf(reference));
@@ -367,10 +414,13 @@ export class StreamingFeatureLayer extends WmsLayer {
     this.idCache = {};
     this.endSignalReturned = false;
 
-    this._edits.start();
+    if (map) this._edits.start();
 
-    const center = getCenter(map);
-    const order = this._overlayOn(map).begin(this._frameOn(map, reference));
+    const view: ViewBox = map ? getBounds(map) : this.mapView!;
+    const center = map ? getCenter(map) : new Point((view.xMin + view.xMax) / 2, (view.yMin + view.yMax) / 2);
+    const order = map
+      ? this._overlayOn(map).begin(this._frameOn(map, reference))
+      : this._beginPrint(this.mapView!);
     this._drawnZoom = order.zoom;
     const round: Round = {
       order,
@@ -380,15 +430,22 @@ export class StreamingFeatureLayer extends WmsLayer {
       isAsked: false,
       isPresented: false,
       heat: reference.heatmap ? new HeatSurface(order) : null,
+      places: this._placesFor(reference),
       error: null,
     };
     this._round = round;
 
-    const { keys, bounds } = this._tilesInView(map, reference);
-    if (keys.length === 0 || this._isBeyondBoundary(map)) {
+    const { keys, bounds } = this._tilesInView(view, order.zoom, reference);
+    if (keys.length === 0 || this._isBeyondBoundary(view)) {
       this._clear();
       this._complete(true, OUT_OF_BOUNDS);
       return;
+    }
+    const placed = round.places?.getVisibleRecords(this, keys) ?? [];
+    if (placed.length) {
+      round.handed++;
+      const bucket = buildJsonResponse(reference.resourceName, placed as any) as Bucket;
+      this._work.add(() => this._drawBucket(round, reference, bucket, ''));
     }
     reference.gatherUserScripts(() => {
       if (this._round !== round) return;
@@ -411,16 +468,18 @@ export class StreamingFeatureLayer extends WmsLayer {
   }
 
   /** The tiles that the drawn view touches, and its box in degrees. */
-  _tilesInView(map: QelMap, reference: SFLResourceReference): { keys: string[]; bounds: ViewBox } {
+  _tilesInView(
+    view: ViewBox,
+    zoom: number,
+    reference: SFLResourceReference,
+  ): { keys: string[]; bounds: ViewBox } {
     const metadata: BucketMetadata | null = reference
       .getResource(reference.resourceName)
       ?.getMetadata() as BucketMetadata | null;
     const level = Number(reference.queryLevel) || Number(metadata?.QueryLevel) || MIN_ALLOWED_CFTID_LEVEL;
-    const zoom = map.getZoom();
-    const given = reference._inclusionGeometries();
-    const view = getBounds(map);
+    const given = this._map ? reference._inclusionGeometries() : null;
     const boxes: ViewBox[] = given ? given.map((geometry) => geometry.getBounds()) : [view];
-    const margin = given ? 0 : MARGIN;
+    const margin = given || !this._map ? 0 : MARGIN;
     const keys = new Set<string>();
     let bounds: ViewBox = view;
     for (const { xMin, yMin, xMax, yMax } of boxes) {
@@ -449,10 +508,9 @@ export class StreamingFeatureLayer extends WmsLayer {
     return { keys: [...keys], bounds };
   }
 
-  _isBeyondBoundary(map: QelMap): boolean {
+  _isBeyondBoundary({ xMin, yMin, xMax, yMax }: ViewBox): boolean {
     const { boundary } = this;
     if (!boundary) return false;
-    const { xMin, yMin, xMax, yMax } = getBounds(map);
     return xMin < boundary.xMin || xMax > boundary.xMax || yMax > boundary.yMin || yMin < boundary.yMax;
   }
 
@@ -477,7 +535,13 @@ export class StreamingFeatureLayer extends WmsLayer {
     if (bucket && cftid && !this.idCache[cftid]) {
       this.idCache[cftid] = true;
       round.handed++;
-      this._work.add(() => this._drawBucket(round, reference, bucket, cftid));
+      const draw = (drawn: Bucket) => {
+        this._work.add(() => this._drawBucket(round, reference, drawn, cftid));
+        if (round.isAsked) this._work.run();
+      };
+      if (round.places) round.places.placeBucket(this, bucket, cftid, draw, this._map ? null : this.mapView);
+      else draw(bucket);
+      return;
     }
     // Buckets that come within the view's request are drawn together.
     if (round.isAsked) this._work.run();

@@ -1,7 +1,7 @@
 import type { IConnection, ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { resolveName } from '../../foundation/names/names.ts';
-import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
+import { type ObjectRegistry, registryOf } from '../../foundation/registries/application-objects.ts';
 import { getConnectionObject } from '../../foundation/registries/connections.ts';
 import { getZoomLevel } from '../../foundation/util/basics.ts';
 import { error, warn } from '../../foundation/util/log.ts';
@@ -10,7 +10,7 @@ import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry, PlanePoint } from '../../geometry/types.ts';
-import { pixelToLatLng } from '../../map/facade/pixels.ts';
+import { latLngToPixel, PixelReference, pixelToLatLng } from '../../map/facade/pixels.ts';
 import { getBounds } from '../../map/facade/view.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { addProcessorClass, type ProcessorDescriptor } from '../../map/resources/processors.ts';
@@ -479,6 +479,13 @@ export class SFLResourceReference extends ResourceReference {
 
   /** The rows at a position in degrees, in the order in which they are drawn. */
   _rowsAt({ lat, lon }: HitPosition, map: unknown): BucketRow[] {
+    const places = this.pointCollision ? registryOf(map as QelMap)?.getObjectByName('displayCache') : null;
+    if (places) {
+      // Symbols stand where there was room for them.
+      const xy = latLngToPixel(map as QelMap, new Point(Number(lon), Number(lat)), PixelReference.Control);
+      const hits = places._searchMousePosition({ xy });
+      return hits.flatMap(({ record, resourceReference }) => (resourceReference === this ? [record] : []));
+    }
     const zoom = getZoomLevel(map);
     const place = { lat: Number(lat), lon: Number(lon) };
     return this.sDataManager
