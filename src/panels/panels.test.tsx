@@ -2,6 +2,7 @@ import { h, render } from 'preact';
 import { combineReducers } from 'redux';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { noteWatchers } from '../../testing/store-watchers.ts';
 import { publish, resolveName } from '../foundation/names/names.ts';
 import { asynchronousActions } from '../foundation/store/store.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
@@ -223,16 +224,7 @@ describe('what the user does', () => {
 
 test('panels that were opened twenty times leave nothing behind, and tell what was in them', () => {
   const store = StoreManager.getStore();
-  const { subscribe } = store;
-  const watchers = new Set<() => void>();
-  vi.spyOn(store, 'subscribe').mockImplementation((listener) => {
-    const end = subscribe(listener);
-    watchers.add(end);
-    return () => {
-      watchers.delete(end);
-      end();
-    };
-  });
+  const watchers = noteWatchers();
   const elements = document.querySelectorAll('*').length;
   const disposed = vi.fn();
   const kinds: Kind[] = ['Modal', 'WorkflowPanel', 'FullScreenPanel', 'CommandMenuPanel'];

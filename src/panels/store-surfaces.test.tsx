@@ -1,6 +1,7 @@
 import { render } from 'preact';
 import { combineReducers } from 'redux';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { noteWatchers } from '../../testing/store-watchers.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { asynchronousActions } from '../foundation/store/store.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
@@ -55,17 +56,8 @@ beforeEach(() => {
     DetailPanel: detailsReducer,
     AALPanel: aalPanelReducer,
   } as any);
-  const store = StoreManager.init({ QEL: combineReducers({ GC } as any) }, asynchronousActions);
-  const { subscribe } = store;
-  watchers = new Set();
-  vi.spyOn(store, 'subscribe').mockImplementation((listener) => {
-    const end = subscribe(listener);
-    watchers.add(end);
-    return () => {
-      watchers.delete(end);
-      end();
-    };
-  });
+  StoreManager.init({ QEL: combineReducers({ GC } as any) }, asynchronousActions);
+  watchers = noteWatchers();
 });
 
 afterEach(() => {

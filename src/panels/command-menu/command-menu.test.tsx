@@ -1,6 +1,7 @@
 import { render } from 'preact';
 import { combineReducers } from 'redux';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { noteWatchers } from '../../../testing/store-watchers.ts';
 import { publish, resolveName } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { asynchronousActions } from '../../foundation/store/store.ts';
@@ -169,17 +170,7 @@ describe('the menu', () => {
     ['next menu', () => openMenu(MENU)],
     ['owner', () => StoreManager.getStore().dispatch({ type: 'CLOSE_COMMAND_MENU' })],
   ])('leaves nothing behind when it is closed by its %s, fifty times', async (_how, close) => {
-    const store = StoreManager.getStore();
-    const { subscribe } = store;
-    const watchers = new Set<object>();
-    vi.spyOn(store, 'subscribe').mockImplementation((listener) => {
-      const end = subscribe(listener);
-      watchers.add(end);
-      return () => {
-        watchers.delete(end);
-        end();
-      };
-    });
+    const watchers = noteWatchers();
     document.querySelector('.toasts')?.remove();
     const size = () => document.querySelectorAll('body > :not(.toasts), main *').length;
     const before = size();
