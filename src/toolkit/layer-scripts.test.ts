@@ -1,10 +1,22 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { openWorld } from '../../dev/service/test-world.ts';
 import { connect, SampleConnection } from '../../testing/sample-map.ts';
+import { Connection } from '../foundation/connection/remote-connection.ts';
 import { publishGlobal } from '../foundation/names/names.ts';
 import { ApplicationObjects, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
+import { OperationManager } from '../foundation/undo/operation-manager.ts';
 import { ResourceReference } from '../map/resources/resource-reference.ts';
-import { CreateTransformersFromTemplates, setTooltipFieldFromBase } from './layer-scripts.ts';
+import { SFLResourceReference } from '../streaming/reference/sfl-resource-reference.ts';
+import { SldBodyStyle } from '../styles/style.ts';
+import '../drawing/names.ts';
+import '../edits/names.ts';
+import '../styles/names.ts';
+import {
+  CreateTransformersFromTemplates,
+  setTooltipFieldFromBase,
+  UpdateSymbolizers,
+} from './layer-scripts.ts';
 
 /** The registry of a map without layers. */
 function registryOfMap(): ObjectRegistry {
@@ -69,4 +81,34 @@ test('tooltips follow those of the map’s own layer', () => {
   expect([target.tooltipFields, target.fields]).toEqual(['OWNER,AREA', 'OWNER,SIZE']);
   base.attr('tooltipFields', 'OWNER,ZONE');
   expect([target.tooltipFields, target.fields]).toEqual(['OWNER,ZONE', 'OWNER,SIZE,ZONE']);
+});
+
+test('records take the symbols of another layer’s style, as one edit of the very records', async () => {
+  const world = await openWorld();
+  const connection = new Connection(world.address('InitSession.aspx').split('?')[0]);
+  Connections.MX = connection;
+  const key = (await world.ask('admin/getsik.aspx')).Response.Success.message;
+  await new Promise<void>((resolve, reject) => connection.init(key, resolve, {}, reject));
+  const name = 'Wrenford.ida/Sites';
+  const query = { datasource: name, fields: '_QEL_ID,_SESSIONID,_RECSEQ', maxRecords: 2 };
+  const results = (await world.ask('GetQuery.aspx', query)).Response.Results;
+  expect(results.Data.Row).toHaveLength(2);
+  const style = new SldBodyStyle(
+    '<StyledLayerDescriptor><NamedLayer><UserStyle><FeatureTypeStyle><DefaultSymbology><CssParameter name="Symbol">Symbols/Note.svg</CssParameter><CssParameter name="Size">20</CssParameter></DefaultSymbology></FeatureTypeStyle></UserStyle></NamedLayer></StyledLayerDescriptor>',
+  );
+  const base = new SFLResourceReference('Wrenford.Public.Property/Addresses', 'MX', { style });
+  const layer = { resourceReference: new SFLResourceReference(name, 'MX') };
+  const outcome = await new Promise((resolve) => UpdateSymbolizers(results, layer, base, resolve));
+  expect(outcome).toEqual({ layer, redrawn: true });
+  expect(OperationManager.getCurrentGroup()).toBeFalsy();
+  const state = await vi.waitFor(async () => {
+    const { transactions } = await world.ask('test/state');
+    expect(transactions).toHaveLength(1);
+    return transactions[0];
+  });
+  const ids = results.Data.Row.map(({ _QEL_ID }: any) => _QEL_ID);
+  expect(state.rows.map(({ action, key, status }: any) => [action, key, status])).toEqual(
+    ids.map((id: string) => ['Update', id, 'success']),
+  );
+  expect(state.xml).toContain('ImageSymbolizer=IMAGE:Symbols/Note.svg');
 });

@@ -157,6 +157,10 @@ export function UpdateSymbolizers(
         if (!record) return;
         record.val('_SESSIONID', row._SESSIONID);
         record.val('_RECSEQ', row._RECSEQ);
+        // The new record has a key of its own, which the service doesn't know.
+        for (const field of record.getCompositeKeyField()) {
+          record.val(field, row[field] ?? `${row._SESSIONID}_${row._RECSEQ}`);
+        }
         record.val('DRAW_TYPE', DrawType.Image);
         reference.addRecord(record, null, false);
         reference.addRecord(record, [symbolizers[i]]);
