@@ -1,6 +1,6 @@
 import type { ServerJSON } from '../foundation/connection/types.ts';
 import { QelEvent } from '../foundation/events/event.ts';
-import { clone } from '../foundation/util/basics.ts';
+import { clone } from '../foundation/util/copies.ts';
 import { error, warn } from '../foundation/util/log.ts';
 import { readWkt } from '../geometry/texts/wkt.ts';
 import { allowLive } from '../platform/scripts/script-host.ts';

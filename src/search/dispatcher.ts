@@ -7,7 +7,7 @@ import {
   type ObjectRegistry,
 } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
-import { clone } from '../foundation/util/basics.ts';
+import { clone } from '../foundation/util/copies.ts';
 import { error } from '../foundation/util/log.ts';
 import { resolveFolderAliases } from '../foundation/util/texts.ts';
 import { getChildNodeByName, getNodeValue, getXmlDom } from '../foundation/util/xml.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { clone } from '../foundation/util/basics.ts';
+import { clone } from '../foundation/util/copies.ts';
 import { Circle } from '../geometry/circle.ts';
 import { latLongToPix } from '../geometry/earth/quadkeys.ts';
 import { readWkt } from '../geometry/texts/wkt.ts';

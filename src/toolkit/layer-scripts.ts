@@ -14,9 +14,9 @@ import {
 import { Connections } from '../foundation/registries/connections.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
 import { getKnownFolderLocations } from '../foundation/util/aliases.ts';
-import { getName } from '../foundation/util/basics.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
 import { error as logError } from '../foundation/util/log.ts';
+import { getName } from '../foundation/util/map-element.ts';
 import { resolveFolderAliases } from '../foundation/util/texts.ts';
 import type { IMapLayer } from '../map/object/map-layer.ts';
 import type { QelMap } from '../map/object/types.ts';

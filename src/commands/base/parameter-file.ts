@@ -8,7 +8,7 @@ import {
 } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getKnownFolderLocations } from '../../foundation/util/aliases.ts';
-import { getName } from '../../foundation/util/basics.ts';
+import { getName } from '../../foundation/util/map-element.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { within } from '../../foundation/util/within.ts';
 import type { AbstractCommand } from './abstract-command.ts';

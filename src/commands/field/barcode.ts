@@ -1,5 +1,5 @@
 import { QelEvent } from '../../foundation/events/event.ts';
-import { clone } from '../../foundation/util/basics.ts';
+import { clone } from '../../foundation/util/copies.ts';
 import { error } from '../../foundation/util/log.ts';
 import { canScanBarcode, type ScanResult, scanBarcode } from '../../platform/shell/barcode.ts';
 import { showToast } from '../../platform/widgets/toast.ts';

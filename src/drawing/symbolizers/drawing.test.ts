@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { closeDrawingLayer, openDrawingLayer, paintAt, placeAt } from '../../../testing/drawing-layer.ts';
 import { ApplicationObjects } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { getName } from '../../foundation/util/basics.ts';
+import { getName } from '../../foundation/util/map-element.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Circle } from '../../geometry/circle.ts';
 import { Polygon } from '../../geometry/polygon.ts';

@@ -1,6 +1,6 @@
 import { ApplicationObjectNames, registryOf } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { clone } from '../../foundation/util/basics.ts';
+import { clone } from '../../foundation/util/copies.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Point } from '../../geometry/point.ts';
 import { latLngToPixel } from '../../map/facade/pixels.ts';

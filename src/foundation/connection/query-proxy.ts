@@ -1,6 +1,6 @@
 import { resolveName } from '../names/names.ts';
-import { clone } from '../util/basics.ts';
 import { callSafely } from '../util/call-safely.ts';
+import { clone } from '../util/copies.ts';
 import { isSwitchedOnline } from './connectivity.ts';
 import { responseCache } from './response-cache.ts';
 import type {

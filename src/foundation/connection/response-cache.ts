@@ -1,4 +1,4 @@
-import { clone } from '../util/basics.ts';
+import { clone } from '../util/copies.ts';
 import type { CacheMarks, IResponseCache, RequestParameters } from './types.ts';
 
 interface Entry {

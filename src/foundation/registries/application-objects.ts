@@ -1,6 +1,6 @@
 import type { Configured, SharedObjects } from '../names/known-names.ts';
 import { resolveName } from '../names/names.ts';
-import { getName } from '../util/basics.ts';
+import { getName } from '../util/map-element.ts';
 
 /** The three tables of an object registry. */
 export type ObjectKind = 'commands' | 'uiComponents' | 'general';

@@ -9,24 +9,19 @@ import {
   ResolveAliases,
 } from './aliases.ts';
 import {
-  _populateFromJson,
-  clone,
   createPackage,
   getConnectionId,
   getGuid,
-  getMapView,
-  getName,
   getPackage,
-  getRootElement,
   getTemporaryPath,
-  getZoomLevel,
   isInstanceOf,
   isInstanceOfAny,
-  objectsAreEqual,
 } from './basics.ts';
 import { CssClassToggler } from './class-toggler.ts';
+import { _populateFromJson, clone, objectsAreEqual } from './copies.ts';
 import { getDatePortion, setupDateWrapper } from './dates.ts';
 import { debug, error, warn } from './log.ts';
+import { getMapView, getName, getRootElement, getZoomLevel } from './map-element.ts';
 import { fieldReplace, resolveFolderAliases } from './texts.ts';
 import { convertUnit, normalizeUnit, resizeGrid } from './units.ts';
 import {

@@ -1,7 +1,7 @@
 import { Qel } from '../names/names.ts';
 import { ApplicationObjectNames, registryOf } from '../registries/application-objects.ts';
-import { getRootElement } from './basics.ts';
 import { error } from './log.ts';
+import { getRootElement } from './map-element.ts';
 
 export interface Unit {
   /** The unit into which all units of the category are converted; its entry names itself. */

@@ -1,5 +1,5 @@
 import type { IConnection } from '../../foundation/connection/types.ts';
-import { getZoomLevel } from '../../foundation/util/basics.ts';
+import { getZoomLevel } from '../../foundation/util/map-element.ts';
 import type { TileId, TileSource } from '../../platform/map-control/types.ts';
 import { IMapLayer } from '../object/map-layer.ts';
 import { _checkRenderOptions } from '../object/render-options.ts';

@@ -1,5 +1,5 @@
-import { getMapView, type MapViewBox } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
+import { getMapView, type MapViewBox } from '../../foundation/util/map-element.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { HandlerId } from '../../platform/map-control/types.ts';
 import { Retry } from '../../platform/shell/retry.ts';

@@ -1,5 +1,6 @@
 import type { IConnection } from '../../foundation/connection/types.ts';
-import { getGuid, getMapView, type MapViewBox } from '../../foundation/util/basics.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { getMapView, type MapViewBox } from '../../foundation/util/map-element.ts';
 import { _checkRenderOptions } from '../object/render-options.ts';
 import type { QelMap } from '../object/types.ts';
 import { MXDataResourceReference } from '../resources/mxdata-resource-reference.ts';

@@ -1,4 +1,5 @@
-import { _populateFromJson, getGuid } from '../../foundation/util/basics.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { _populateFromJson } from '../../foundation/util/copies.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type {
   TileLayer as ControlTileLayer,

@@ -1,7 +1,7 @@
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { getZoomLevel, type MapViewBox } from '../../foundation/util/basics.ts';
+import { getZoomLevel, type MapViewBox } from '../../foundation/util/map-element.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { TileId, TileSource, TileSourceOptions } from '../../platform/map-control/types.ts';

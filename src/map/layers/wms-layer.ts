@@ -1,7 +1,8 @@
 import { findFile } from '../../foundation/connection/files.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { registryOf } from '../../foundation/registries/application-objects.ts';
-import { _populateFromJson, getGuid } from '../../foundation/util/basics.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { _populateFromJson } from '../../foundation/util/copies.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import {
   bareStyleOf,

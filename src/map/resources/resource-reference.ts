@@ -4,7 +4,8 @@ import { ObservableCollection } from '../../foundation/events/observable-collect
 import type { Named } from '../../foundation/names/known-names.ts';
 import { getConnectionObject } from '../../foundation/registries/connections.ts';
 import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
-import { _populateFromJson, clone, type MapViewBox } from '../../foundation/util/basics.ts';
+import { _populateFromJson, clone } from '../../foundation/util/copies.ts';
+import type { MapViewBox } from '../../foundation/util/map-element.ts';
 import { getNodeXml } from '../../foundation/util/xml.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';

@@ -1,4 +1,4 @@
-import { getMapView, getZoomLevel, type MapViewBox } from '../../foundation/util/basics.ts';
+import { getMapView, getZoomLevel, type MapViewBox } from '../../foundation/util/map-element.ts';
 import { VisibilityStates } from '../object/layer-states.ts';
 
 /** Zoom levels, both included. */

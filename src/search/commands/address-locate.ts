@@ -2,7 +2,7 @@ import type { ServerJSON, ServerRow } from '../../foundation/connection/types.ts
 import { NamedEvents } from '../../foundation/events/named-callbacks.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { getMapView } from '../../foundation/util/basics.ts';
+import { getMapView } from '../../foundation/util/map-element.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { askNewest } from '../newest-question.ts';
 import { tellFailure, tellNothingFound, tellSearchesMissing } from '../notices.ts';

@@ -5,7 +5,7 @@ import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
 import { LabelSymbolizer } from '../../drawing/symbolizers/label-symbolizer.ts';
 import { ApplicationObjects, registryOf } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { getName } from '../../foundation/util/basics.ts';
+import { getName } from '../../foundation/util/map-element.ts';
 import type { Point } from '../../geometry/point.ts';
 import { latLngToPixel, PixelReference, pixelToLatLng } from '../../map/facade/pixels.ts';
 import type { QelMap } from '../../map/object/types.ts';

@@ -1,6 +1,6 @@
 import { BasicSymbolizer } from '../../drawing/symbolizers/basic-symbolizer.ts';
 import type { ServerRow } from '../../foundation/connection/types.ts';
-import { getZoomLevel } from '../../foundation/util/basics.ts';
+import { getZoomLevel } from '../../foundation/util/map-element.ts';
 import { getUnrotatedPosition } from '../../geometry/plane.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
 import type { StyleRules } from '../../styles/style-rules.ts';

@@ -1,6 +1,6 @@
 import type { DrawingLayer } from '../../drawing/layers/drawing-layer.ts';
 import { resolveName } from '../../foundation/names/names.ts';
-import { clone } from '../../foundation/util/basics.ts';
+import { clone } from '../../foundation/util/copies.ts';
 import { warn } from '../../foundation/util/log.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';

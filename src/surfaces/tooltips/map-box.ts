@@ -1,5 +1,5 @@
 import './map-boxes.css';
-import { getRootElement } from '../../foundation/util/basics.ts';
+import { getRootElement } from '../../foundation/util/map-element.ts';
 import { PixelReference } from '../../map/facade/pixels.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';

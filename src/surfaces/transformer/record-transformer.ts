@@ -12,7 +12,8 @@ import {
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { clone, getClass } from '../../foundation/util/basics.ts';
+import { getClass } from '../../foundation/util/basics.ts';
+import { clone } from '../../foundation/util/copies.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { fieldReplace, resolveFolderAliases } from '../../foundation/util/texts.ts';
 import type { Resource } from '../../map/resources/resource.ts';

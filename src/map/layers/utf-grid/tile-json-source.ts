@@ -1,6 +1,7 @@
 import { QelEvent } from '../../../foundation/events/event.ts';
 import { EventPriority } from '../../../foundation/events/event-manager.ts';
-import { getGuid, getMapView, getZoomLevel } from '../../../foundation/util/basics.ts';
+import { getGuid } from '../../../foundation/util/basics.ts';
+import { getMapView, getZoomLevel } from '../../../foundation/util/map-element.ts';
 import { latLongToPix, pixToLatLong } from '../../../geometry/earth/quadkeys.ts';
 import { mapControl } from '../../../platform/map-control/map-control.ts';
 import type {
