@@ -1,5 +1,5 @@
 /** From configuration to classes: dotted class names, and the `Command` elements of toolbar and search files. */
-import { loadClasses } from '../foundation/connection/class-scripts.ts';
+import { loadClasses } from '../foundation/connection/scripts/class-scripts.ts';
 import type { IConnection } from '../foundation/connection/types.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { loadClasses } from '../foundation/connection/class-scripts.ts';
-import { getScriptModule } from '../foundation/connection/script-modules.ts';
+import { loadClasses } from '../foundation/connection/scripts/class-scripts.ts';
+import { getScriptModule } from '../foundation/connection/scripts/script-modules.ts';
 import { publish, publishGlobal } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import {

@@ -3,7 +3,7 @@
  * scripts, which process every record. A script that can't be loaded is logged and left out; the callback comes in
  * any case.
  */
-import { getScriptModule, scriptModules } from '../foundation/connection/script-modules.ts';
+import { getScriptModule, scriptModules } from '../foundation/connection/scripts/script-modules.ts';
 import { followPath, resolveName } from '../foundation/names/names.ts';
 import { ApplicationObjectNames, appRegistry } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';

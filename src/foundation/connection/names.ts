@@ -16,7 +16,7 @@ import { QueryProxy } from './query-proxy.ts';
 import { QueryProxyArcGIS } from './query-proxy-arcgis.ts';
 import { Connection } from './remote-connection.ts';
 import { responseCache } from './response-cache.ts';
-import { getJson } from './script-requests.ts';
+import { getJson } from './scripts/script-requests.ts';
 import { OFFLINE_MESSAGE } from './types.ts';
 
 publish('Qel.Conn.OfflineMessage', OFFLINE_MESSAGE);

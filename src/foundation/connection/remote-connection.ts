@@ -541,7 +541,7 @@ export class Connection implements IRemoteConnection {
     };
     // The script host is large, and not needed to log in.
     const run = (text: string) =>
-      import('./class-scripts.ts')
+      import('./scripts/class-scripts.ts')
         .then(({ loadClasses }) => loadClasses(text, fileName))
         .then(callback, fail);
     if (/^\.+\//.test(fileName)) {

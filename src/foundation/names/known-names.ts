@@ -43,7 +43,7 @@ import type { SurfaceTransformerV2 } from '../../surfaces/transformer/record-tra
 import type { SurfaceFactory } from '../../surfaces/widgets/base-map-widget.ts';
 import type { Mode } from '../../toolkit/device-mode.ts';
 import type { loadDisplayScripts, loadUserScripts2 } from '../../toolkit/record-scripts.ts';
-import type { getJson } from '../connection/script-requests.ts';
+import type { getJson } from '../connection/scripts/script-requests.ts';
 import type { IConnection, IResponseCache } from '../connection/types.ts';
 import type { Binder } from '../events/binder.ts';
 import type { QelEvent } from '../events/event.ts';

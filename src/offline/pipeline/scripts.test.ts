@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { scriptModules } from '../../foundation/connection/script-modules.ts';
+import { scriptModules } from '../../foundation/connection/scripts/script-modules.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { loadScriptHost } from '../../platform/scripts/script-host.ts';
 import { Record } from '../../records/record.ts';

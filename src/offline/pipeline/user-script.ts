@@ -1,4 +1,8 @@
-import { callForRows, getScriptModule, scriptModules } from '../../foundation/connection/script-modules.ts';
+import {
+  callForRows,
+  getScriptModule,
+  scriptModules,
+} from '../../foundation/connection/scripts/script-modules.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { changeable } from '../../platform/scripts/script-host.ts';
 import { Record } from '../../records/record.ts';

@@ -3,12 +3,12 @@ import { NamedEvents } from '../../foundation/events/named-callbacks.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getMapView } from '../../foundation/util/map-element.ts';
+import { rowsOfAnswer } from '../../records/answers/answer-rows.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { askNewest } from '../newest-question.ts';
 import { tellFailure, tellNothingFound, tellSearchesMissing } from '../notices.ts';
 import { getBoundsForDisplayResults } from '../result-bounds.ts';
 import type { AddressEntry, LocateOutcome, LocateRequest, LocateResult, LocateService } from '../types.ts';
-import { rowsOfAnswer } from './answer-rows.ts';
 
 /** The geocode sources that are searched, in this order. */
 const SOURCES = 'CUSTOM,PARCELS,STREET_CENTERLINE,ZIP9,ZIP7,ZIP5';

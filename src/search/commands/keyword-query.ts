@@ -5,11 +5,11 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { inLiteral, textLiteral } from '../../foundation/util/query-text.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
+import { rowsOfAnswer } from '../../records/answers/answer-rows.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { askNewest } from '../newest-question.ts';
 import { tellFailure, tellNothingFound } from '../notices.ts';
 import type { LocateEntry, LocateOutcome, LocateRequest, LocateResult, LocateService } from '../types.ts';
-import { rowsOfAnswer } from './answer-rows.ts';
 
 export interface KeywordRequest extends Partial<LocateEntry>, LocateRequest {
   service: LocateService;

@@ -1,4 +1,4 @@
-import { loadClasses } from '../../foundation/connection/class-scripts.ts';
+import { loadClasses } from '../../foundation/connection/scripts/class-scripts.ts';
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { isRefusal } from '../../foundation/connection/types.ts';
 import { resolveName } from '../../foundation/names/names.ts';

@@ -2,8 +2,8 @@
  * Scripts of the data service that define classes, or objects with operations, under dotted names. They run in the
  * script host; what they define is published, and works there whenever it is called.
  */
-import { loadModule, loadScriptHost } from '../../platform/scripts/script-host.ts';
-import { createNamespace, publish, Qel, resolveName } from '../names/names.ts';
+import { loadModule, loadScriptHost } from '../../../platform/scripts/script-host.ts';
+import { createNamespace, publish, Qel, resolveName } from '../../names/names.ts';
 
 /** Steps below `Qel` that a script finds there. The published namespaces lie no deeper. */
 const NAMESPACE_DEPTH = 4;

@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
-import type { FakeRequest } from '../../../testing/fake-service.ts';
-import { fakeService } from '../../../testing/fake-service.ts';
-import { loadScriptHost } from '../../platform/scripts/script-host.ts';
+import type { FakeRequest } from '../../../../testing/fake-service.ts';
+import { fakeService } from '../../../../testing/fake-service.ts';
+import { loadScriptHost } from '../../../platform/scripts/script-host.ts';
 import {
   _constructParamsDict,
   _constructUrlFromHashtable,
@@ -10,7 +10,7 @@ import {
   DoPostDirect,
   getCookie,
   setCookie,
-} from './page-requests.ts';
+} from '../page-requests.ts';
 import { getJson } from './script-requests.ts';
 
 beforeAll(loadScriptHost);

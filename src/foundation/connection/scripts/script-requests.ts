@@ -2,13 +2,13 @@
  * Requests that are answered by a script: the service calls a function by the name that the request gave it. The
  * answer runs in the script host, where nothing but these functions can be called.
  */
-import { loadScriptHost, runScript } from '../../platform/scripts/script-host.ts';
-import { getGuid } from '../util/basics.ts';
-import { callSafely } from '../util/call-safely.ts';
-import { error as logError } from '../util/log.ts';
-import { send } from './transport.ts';
-import type { OutputType, RequestError, ServiceError } from './types.ts';
-import { TIMEOUT_MESSAGE } from './types.ts';
+import { loadScriptHost, runScript } from '../../../platform/scripts/script-host.ts';
+import { getGuid } from '../../util/basics.ts';
+import { callSafely } from '../../util/call-safely.ts';
+import { error as logError } from '../../util/log.ts';
+import { send } from '../transport.ts';
+import type { OutputType, RequestError, ServiceError } from '../types.ts';
+import { TIMEOUT_MESSAGE } from '../types.ts';
 
 type Answer = (...values: any[]) => void;
 

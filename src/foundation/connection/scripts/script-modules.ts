@@ -1,6 +1,6 @@
 /** Scripts of the data service that export functions, by the names under which their users share them. */
-import { changeable, loadModule, loadScriptHost } from '../../platform/scripts/script-host.ts';
-import { Connections } from '../registries/connections.ts';
+import { changeable, loadModule, loadScriptHost } from '../../../platform/scripts/script-host.ts';
+import { Connections } from '../../registries/connections.ts';
 
 /** What each script exports. Nothing is ever removed: a script is fetched and run once per page. */
 export const scriptModules = new Map<string, any>();
