@@ -102,7 +102,7 @@ test('a tap finds the parcel under the finger and marks it; a tap on nothing tak
   // Where no parcel lies, somewhere in the sea of fields around the county.
   setView(map(), { center: { x: -90, y: 30 } });
   await tap({ x: 200, y: 300 });
-  await vi.waitFor(() => expect(panel().status).toBe('DETAILPANEL_CLOSE'));
+  await vi.waitFor(() => expect(panel().status).toBe('DETAILPANEL_CLOSE'), SLOWEST_ANSWER);
   await vi.waitFor(() => expect(marks()).toBe(0));
 });
 

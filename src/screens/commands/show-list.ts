@@ -129,6 +129,9 @@ export function orderRecords(recordSet: RecordSet | undefined, field: unknown): 
   return ordered;
 }
 
+/** Ends the following of the list that each panel has shown last. */
+const followed = new Map<string, () => void>();
+
 /**
  * Has a list that is open take in what the user enters, at its top, and let go what is deleted. Changed records are the
  * business of their cards.
@@ -139,11 +142,11 @@ function followEdits(
   takesNew: boolean,
   isOpen: () => boolean,
   display: () => void,
-): void {
+): () => void {
   const { recordChanged } = resource;
   const follow = recordChanged.addCallback(({ records: [record], action }) => {
     if (!isOpen()) {
-      recordChanged.removeCallback(follow);
+      end();
       return;
     }
     const id = record?.val('_QEL_ID');
@@ -152,9 +155,12 @@ function followEdits(
     const isKnown = others.length < former.length;
     if (action === 'Delete' ? !isKnown : action !== 'Insert' || isKnown || !takesNew) return;
     recordSet.clear();
-    recordSet.addRecordCollection(action === 'Insert' ? [record, ...others] : others);
+    // A copy: what a card calculates is no part of the edit.
+    recordSet.addRecordCollection(action === 'Insert' ? [record.clone(), ...others] : others);
     display();
   });
+  const end = () => recordChanged.removeCallback(follow);
+  return end;
 }
 
 export class ShowListCommand extends AbstractCommand<ListParameters> {
@@ -200,7 +206,8 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
       const isOpen = () => StoreManager.get('QEL.OVV.SidePanel.panels')?.[ListId]?.recordSet === ordered;
       // A list that began with a record holds what belongs to that one, and who knows what does.
       const takesNew = !(recordSet instanceof RecordSet && recordSet.getCount() > 0);
-      followEdits(inquiry.resource, ordered, takesNew, isOpen, display);
+      followed.get(ListId)?.();
+      followed.set(ListId, followEdits(inquiry.resource, ordered, takesNew, isOpen, display));
     });
     inquiry.exec(recordSet);
     prepareSurface(inquiry.resource, 'listcard');
