@@ -15,12 +15,14 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { getGuid, getPackage } from '../../foundation/util/basics.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { debug, error } from '../../foundation/util/log.ts';
+import type { Resource } from '../../map/resources/resource.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { SurfaceContainer, SurfaceContainerParameters } from '../container.ts';
 import { SurfaceContainerFactory } from '../container-factory.ts';
+import { prepareSurfaceOnce } from '../transformer/prepare-surface.ts';
 import { TransformSurface } from '../transformer/transform-surface.ts';
 import type { IWidget } from '../widgets/widget.ts';
 
@@ -53,6 +55,13 @@ export class ShowInSurfaceCommand extends AbstractCommand {
   declare commandExecuted: QelEvent<ShowOutcome>;
   declare surfaceClosed: QelEvent<void>;
   declare private container: SurfaceContainer | undefined;
+
+  /** Called for a record's card when its button is on show: what it opens is on the device before the tap. */
+  static prepare(resource: Resource, { SurfaceName, ResourceName }: CommandParameters): void {
+    if (typeof SurfaceName === 'string' && SurfaceName && !ResourceName) {
+      prepareSurfaceOnce(resource, SurfaceName);
+    }
+  }
 
   constructor(params?: CommandParameters | null, context?: any, label?: string) {
     super(params, context, label);

@@ -11,6 +11,7 @@ import { showToast } from '../../platform/widgets/toast.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
+import { getClassFromString } from '../../toolkit/command-configuration.ts';
 import { escapeMarkup, type Template } from '../templates/engine.ts';
 import { toElements } from '../templates/markup.ts';
 import { Templates } from '../templates/templates.ts';
@@ -320,6 +321,16 @@ export class StencilClassWidget extends IWidget {
       bySurface.set(id, [...(bySurface.get(id) ?? []), command]);
     }
     for (const commands of bySurface.values()) this.bindCommands(commands, element, true);
+    this.prepareCommands();
+  }
+
+  /** On a slow line a command that knows what it will need asks for it while the user still reads. */
+  private prepareCommands(): void {
+    const { resource } = this.params;
+    if (!resource || (this.binding.onLoad && !this.params.isLoaded)) return;
+    for (const { Class, Parameter } of commandsOf(this.binding)) {
+      getClassFromString(String(Class ?? ''))?.prepare?.(resource, parameterBag(Parameter));
+    }
   }
 
   private drawSubWidgets(element: HTMLElement): void {

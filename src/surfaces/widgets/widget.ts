@@ -478,7 +478,7 @@ export class IWidget {
       command.originalSurfaceId = id;
       command.surfaceId = boundId;
     }
-    const run = () => {
+    const run = (event: Event) => {
       // What sends a form off waits until it is filled in.
       if (target instanceof HTMLButtonElement && target.type === 'submit' && target.form) {
         if (!target.form.reportValidity()) return;
@@ -487,6 +487,8 @@ export class IWidget {
         .getObjectByName(COMMAND_EVENT)
         ?._notify({ command: commands[0], source: commands[0].surfaceId });
       for (const command of commands) command.exec();
+      // The command has closed the card: there is no form left to send off, and browsers would warn of it.
+      if (!target.isConnected) event.preventDefault();
     };
     target.addEventListener('click', run, { signal: this.bindings.signal });
   }
