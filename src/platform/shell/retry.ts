@@ -6,6 +6,17 @@ const LONGEST_PAUSE = 60_000;
 /** The longest pause where the user looks at what is missing. */
 export const SHORT_PAUSE = 8000;
 
+/** Whatever waits for its next try. */
+const waiting = new Set<Retry>();
+
+/** After a new login: what was refused without a session is asked for at once, however long it has been waiting. */
+export function retryAll(): void {
+  for (const retry of [...waiting]) {
+    retry.succeeded();
+    retry.now();
+  }
+}
+
 /**
  * Asks again for what a weak line didn't bring: after a pause, and at once when the device has a network again. Whoever
  * owns it tells how the requests end, and stops it when nobody waits for them any more.
@@ -28,7 +39,9 @@ export class Retry {
       this.succeeded();
       this.now();
     });
+    waiting.add(this);
     this.stopWaiting = () => {
+      waiting.delete(this);
       clearTimeout(timer);
       stopWatching();
     };

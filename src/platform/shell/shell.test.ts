@@ -5,6 +5,7 @@ import { watchHeading } from './motion.ts';
 import { watchNetwork } from './network.ts';
 import { type PositionFix, watchPosition } from './position.ts';
 import { openStorage, protectedStorage } from './protected-storage.ts';
+import { Retry, retryAll } from './retry.ts';
 import { openInAppBrowser, openOutside, openWindow } from './windows.ts';
 
 afterEach(() => {
@@ -178,6 +179,14 @@ test('a position fix can be copied and written as JSON', () => {
   ]);
   end();
   expect(clear).toHaveBeenCalledWith(12);
+});
+
+test('after a new login, what was refused is asked for at once, and only once', () => {
+  const ask = vi.fn();
+  new Retry(ask).failed();
+  retryAll();
+  retryAll();
+  expect(ask).toHaveBeenCalledOnce();
 });
 
 test('the network is reported once for each change, though page and shell both tell it', () => {

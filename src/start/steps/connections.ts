@@ -12,6 +12,7 @@ import { debug, error as logError } from '../../foundation/util/log.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { confirmNatively } from '../../platform/shell/dialogs.ts';
+import { retryAll } from '../../platform/shell/retry.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { startSession } from '../login/session.ts';
@@ -45,6 +46,7 @@ export function setupRemoteConnection(
         keepSendingEdits();
         // What the map asked for meanwhile has not come.
         applicationObjects.getObjectByName(ApplicationObjectNames.MAP)?.askAgain();
+        retryAll();
         showToast('Session is refreshed. Orvanta Mobile is ready.', { header: 'Login' });
         debug('Re-Authenticate complete');
       },
