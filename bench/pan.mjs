@@ -8,10 +8,7 @@
  */
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
-import { chromium } from 'playwright';
-import { serveBuiltPage } from '../tools/built-page.mjs';
-import { findChromium } from '../tools/chromium.mjs';
-import { preparePackages, runVite } from '../tools/prepare.mjs';
+import { openForMeasuring } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -23,16 +20,7 @@ const { values } = parseArgs({
 const VIEW = { center: [38.42015, -98.1212], zoom: 17 };
 const STEPS = 60;
 
-async function serve() {
-  if (values.address) {
-    const browser = await chromium.launch({ executablePath: findChromium() });
-    return { address: values.address, browser, close: () => browser.close() };
-  }
-  preparePackages();
-  if (runVite('build') !== 0) process.exit(1);
-  return serveBuiltPage();
-}
-const { address, browser, close } = await serve();
+const { address, browser, close } = await openForMeasuring(values.address);
 
 async function openApp(page) {
   await page.goto(address);

@@ -9,8 +9,7 @@
  *   --runs 3
  */
 import { parseArgs } from 'node:util';
-import { serveBuiltPage } from '../tools/built-page.mjs';
-import { preparePackages, runVite } from '../tools/prepare.mjs';
+import { openForMeasuring } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -29,9 +28,7 @@ const [cpu, latency, line, answer, runs] = [
   values.runs,
 ].map(Number);
 
-preparePackages();
-if (runVite('build') !== 0) process.exit(1);
-const { address, browser, close } = await serveBuiltPage();
+const { address, browser, close } = await openForMeasuring();
 
 const setAnswerTime = (delay) =>
   fetch(new URL('service/test/set', address), {

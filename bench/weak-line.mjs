@@ -8,10 +8,7 @@
  *   --address …    of a running server, in place of the built product
  */
 import { parseArgs } from 'node:util';
-import { chromium } from 'playwright';
-import { serveBuiltPage } from '../tools/built-page.mjs';
-import { findChromium } from '../tools/chromium.mjs';
-import { preparePackages, runVite } from '../tools/prepare.mjs';
+import { openForMeasuring } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -25,16 +22,6 @@ const { values } = parseArgs({
 const PATIENCE = 30;
 const [WIDTH, HEIGHT] = [390, 844];
 
-async function serve() {
-  if (values.address) {
-    const browser = await chromium.launch({ executablePath: findChromium() });
-    return { address: values.address, browser, close: () => browser.close() };
-  }
-  preparePackages();
-  if (runVite('build') !== 0) process.exit(1);
-  return serveBuiltPage();
-}
-
 let state = Number(values.seed);
 function random() {
   state = (state * 48271) % 2147483647;
@@ -42,7 +29,7 @@ function random() {
 }
 const between = (from, to) => Math.round(from + random() * (to - from));
 
-const { address, browser, close } = await serve();
+const { address, browser, close } = await openForMeasuring(values.address);
 const setTrouble = (trouble) =>
   fetch(new URL('service/test/set', address), {
     method: 'POST',

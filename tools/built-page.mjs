@@ -1,7 +1,7 @@
 import { chromium } from 'playwright';
 import { preview } from 'vite';
 import { findChromium } from './chromium.mjs';
-import { prepareChromium, projectFolder } from './prepare.mjs';
+import { prepareChromium, preparePackages, projectFolder, runVite } from './prepare.mjs';
 
 /** Serves the built product, with its data service, to a Chromium. `close` ends both. */
 export async function serveBuiltPage() {
@@ -20,4 +20,15 @@ export async function serveBuiltPage() {
       await server.close();
     },
   };
+}
+
+/** For measurements: the app of a running server, or without an address the product as it is built now. */
+export async function openForMeasuring(address) {
+  if (address) {
+    const browser = await chromium.launch({ executablePath: findChromium() });
+    return { address, browser, close: () => browser.close() };
+  }
+  preparePackages();
+  if (runVite('build') !== 0) process.exit(1);
+  return serveBuiltPage();
 }
