@@ -3,6 +3,8 @@ import { listOf } from '../foundation/connection/types.ts';
 import type { ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
 import { error } from '../foundation/util/log.ts';
+import type { Box } from '../geometry/earth/quadkeys.ts';
+import { Point } from '../geometry/point.ts';
 import type { Geometry, PlanePoint } from '../geometry/types.ts';
 import { getBounds } from '../map/facade/view.ts';
 import { JSON2RecordSet } from '../records/answers/answer-reader.ts';
@@ -14,9 +16,10 @@ import { cellsCovering, numberOf, queryOfKeys } from './bucket-requests.ts';
 import { adoptGeometry, type Bucket, type BucketRow, completeBox, putShape, rowsOf } from './bucket-row.ts';
 import { type BucketAnswer, type BucketOutcome, BucketSource } from './bucket-source.ts';
 import type { FlatShapes } from './flat-shapes.ts';
+import { BoxGrid } from './hits/box-grid.ts';
 import { findRecords, type HitOwner, type HitPosition } from './hits/find-records.ts';
 import { addSpatialFilters, inspectorList, runProcessors } from './inspectors.ts';
-import type { AnyBox, BucketNode, QuadTree } from './quad-tree.ts';
+import type { AnyBox, QuadTree } from './quad-tree.ts';
 import { RequestLine } from './request-line.ts';
 import {
   type BucketCallback,
@@ -63,6 +66,14 @@ interface News {
   override?: boolean;
   newBucket?: boolean;
   error?: string;
+}
+
+/** Where the drawn buckets lie. */
+interface RenderedPlaces {
+  buckets: { [cftId: string]: Bucket };
+  keys: string[];
+  boxes: Box[];
+  grid: BoxGrid;
 }
 
 /** A request that is out. */
@@ -118,7 +129,7 @@ export class StreamingDataManager {
   private line = new RequestLine<BucketRequest>();
   private renderedBuckets: { [cftId: string]: Bucket } = Object.create(null);
   /** The places of the buckets that are drawn, made when somebody asks for a position. */
-  private renderedNodes: { buckets: { [cftId: string]: Bucket }; nodes: BucketNode[] } | null = null;
+  private renderedNodes: RenderedPlaces | null = null;
   private recordsFound: BucketRow[] = [];
   private activeRecord: unknown = null;
 
@@ -705,18 +716,36 @@ export class StreamingDataManager {
 
   /** The buckets that may hold what is drawn at a place, the catch-all last. */
   getBucketsByPosition(position: Geometry): Bucket[] {
-    const bounds = position.getBounds();
-    if (this.renderedNodes?.buckets !== this.renderedBuckets) {
-      const keys = Object.keys(this.renderedBuckets).filter((key) => key !== CATCH_ALL);
-      const nodes = keys.map((key) => this.cache.tree.getNode(key));
-      this.renderedNodes = { buckets: this.renderedBuckets, nodes };
-    }
+    if (this.renderedNodes?.buckets !== this.renderedBuckets) this.renderedNodes = this.placeRendered();
+    const { keys, boxes, grid } = this.renderedNodes;
     const found: Bucket[] = [];
-    for (const node of this.renderedNodes.nodes) {
-      const bucket = node.meets(bounds) && this.cache.buckets[node._cftId];
+    const take = (i: number) => {
+      const bucket = this.cache.buckets[keys[i]];
       if (bucket) found.push(bucket);
+    };
+    if (position instanceof Point) grid.eachAt(position.x, position.y, take);
+    else {
+      const bounds = position.getBounds();
+      boxes.forEach((box, i) => {
+        if (this.cache.tree.intersect(bounds, box)) take(i);
+      });
     }
-    return [...found, this.getCatchAll()];
+    found.push(this.getCatchAll());
+    return found;
+  }
+
+  private placeRendered(): RenderedPlaces {
+    const places = Object.keys(this.renderedBuckets).flatMap((key) => {
+      const box = key === CATCH_ALL ? null : this.cache.tree.getNode(key).getBox();
+      return box ? [{ key, box }] : [];
+    });
+    const numbers = places.flatMap(({ box: { xMin, yMin, xMax, yMax } }) => [xMin, yMin, xMax, yMax]);
+    return {
+      buckets: this.renderedBuckets,
+      keys: places.map(({ key }) => key),
+      boxes: places.map(({ box }) => box),
+      grid: new BoxGrid(Float64Array.from(numbers)),
+    };
   }
 
   /** The rows of a bucket that are drawn below a position, as the layer draws them. */

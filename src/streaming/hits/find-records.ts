@@ -50,8 +50,13 @@ export function findRecords(
   const rows = rowsOf(bucket);
   if (rows.length === 0) return found;
   const known = grids.get(rows);
-  const isPlain = known?.count === rows.length && known.others.length === 0;
-  if (isPlain && owner._ldr && known.plainRules === owner._ldr && !known.reaches(Number(lon), Number(lat))) {
+  if (known?.count === rows.length && owner._ldr && known.plainRules === owner._ldr) {
+    const [x, y] = [Number(lon), Number(lat)];
+    known.eachAt(x, y, (row, shape) => {
+      if (row._qel_passedDisplayFilter !== false && isInStoredBox(row, x, y) && holdsPoint(shape, x, y)) {
+        found.push(row);
+      }
+    });
     return found;
   }
   const finger = fingerAt(map, { lat, lon });
@@ -81,7 +86,8 @@ export function findRecords(
         return;
       }
       const grid = gridOf(rows);
-      grid.plainRules = rules;
+      const isPlain = grid.others.length === 0 && symbolizer instanceof BasicSymbolizer;
+      grid.plainRules = isPlain ? rules : null;
       grid.eachAt(finger.x, finger.y, testRow);
       testAll(grid.others);
     });
@@ -129,7 +135,7 @@ function isHit(row: BucketRow, shape: ShapeRef, symbolizer: Symbolizer, finger: 
     return isNearLine(shape, finger, tolerance);
   }
   if (type !== 3 && type !== 6 && !isArea(kind)) return false;
-  return isInStoredBox(row, finger) && holdsPoint(shape, finger.x, finger.y);
+  return isInStoredBox(row, finger.x, finger.y) && holdsPoint(shape, finger.x, finger.y);
 }
 
 /** Points, and what is drawn in a box of its own: labels and turned symbols. */
@@ -171,7 +177,7 @@ function isSymbolHit(
   return Math.hypot(pixelX - finger.pixelX, pixelY - finger.pixelY) <= tolerance;
 }
 
-function isInStoredBox({ _XMIN, _YMIN, _XMAX, _YMAX }: ServerRow, { x, y }: PlanePoint): boolean {
+function isInStoredBox({ _XMIN, _YMIN, _XMAX, _YMAX }: ServerRow, x: number, y: number): boolean {
   const isNoBox = _XMIN == null || _XMIN === '' || _YMIN == null || _YMIN === '';
   return !isNoBox && x >= Number(_XMIN) && x <= Number(_XMAX) && y >= Number(_YMIN) && y <= Number(_YMAX);
 }

@@ -87,6 +87,11 @@ function copyOf(row: ServerRow): ServerRow {
   return copy;
 }
 
+function hasMembers(table: object): boolean {
+  for (const _name in table) return true;
+  return false;
+}
+
 /** Geometries that a composition gives as a text. */
 function geometriesOf(value: unknown): Geometry[] | null {
   if (Array.isArray(value)) return value.length ? value : null;
@@ -508,9 +513,14 @@ export class SFLResourceReference extends ResourceReference {
       return;
     }
     const found = this._rowsAt({ lat: location.latitude, lon: location.longitude }, map);
-    const keyField = this.getKeyField();
+    if (found.length === 0) {
+      callback(question, []);
+      return;
+    }
+    // Where no processor or edit has made records of rows, none is looked up.
+    const keyField = hasMembers(this.getRecordTable()) ? this.getKeyField() : null;
     const hits = found.reverse().map((row) => {
-      const processed = this.getRecordFromRecordTable(row[keyField]);
+      const processed = keyField && this.getRecordFromRecordTable(row[keyField]);
       const record: ServerRow = processed
         ? { ...processed.toJSON().record, _qel_visible: row._qel_visible }
         : row;
