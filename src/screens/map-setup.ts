@@ -10,7 +10,7 @@ import { initEventManager } from '../map/pointer/event-manager.ts';
 import { setupSmartSelector } from '../map/selection/highlight.ts';
 import { watchNetwork } from '../platform/shell/network.ts';
 import { setupMapLists } from '../surfaces/tooltips/map-lists.ts';
-import { freeRoom } from './details/in-sight.ts';
+import { besideButtons, freeRoom } from './details/in-sight.ts';
 
 /** How far beside a thing a finger may land, in pixels. */
 const TAP_TOLERANCE = 20;
@@ -44,7 +44,10 @@ export function setupMap(
   if (selector) {
     setupMapLists(selector, applicationObjects, () => {
       const card = document.querySelector<HTMLElement>('.id-panel-details:not(:empty)');
-      return card ? freeRoom(map, card) : { x: [0, map.getWidth()], y: [0, map.getHeight()] };
+      const { x, y }: ReturnType<typeof freeRoom> = card
+        ? freeRoom(map, card)
+        : { x: [0, map.getWidth()], y: [0, map.getHeight()] };
+      return { x: besideButtons(x, y), y };
     });
   }
   // What could not be drawn without a network is drawn when it is back.

@@ -8,6 +8,7 @@ import { error as logError } from '../../foundation/util/log.ts';
 import type { ComposedMap } from '../../map/composition/composition.ts';
 import { autoPanning } from '../../map/facade/device-position.ts';
 import { setView } from '../../map/facade/view.ts';
+import { GeoLocationManager } from '../../map/position/location-manager.ts';
 import { getPosition, hasPositionService } from '../../platform/shell/position.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
@@ -67,6 +68,7 @@ class GeoLocate {
     getPosition(
       ({ coords }) => {
         endNotice();
+        GeoLocationManager.followAgain();
         setView(findMap(), { center: { x: coords.longitude, y: coords.latitude }, zoom: POSITION_ZOOM });
       },
       ({ code }) => {

@@ -3,6 +3,9 @@ import { debug, error } from '../../foundation/util/log.ts';
 import { simulatePosition, watchPosition } from '../../platform/shell/position.ts';
 import type { PositionFix } from './fix.ts';
 
+/** Code of the position service. */
+const PERMISSION_DENIED = 1;
+
 type PartialFix = Omit<Partial<PositionFix>, 'coords'> & { coords?: Partial<PositionFix['coords']> };
 
 export interface LocationManagerParameters {
@@ -40,6 +43,8 @@ export class LocationManager {
   /** The fix that was announced last. */
   private lastFix = this.currentFix;
   private isSimulating = false;
+  /** Whether the user or the device has refused to tell the position. */
+  private isRefused = false;
   private endWatch: (() => void) | undefined;
   private timer: ReturnType<typeof setInterval> | undefined;
 
@@ -99,15 +104,28 @@ export class LocationManager {
       debug('GeoLocation Manager is ready.');
       return;
     }
+    this.watch();
+    this.timer = setInterval(() => this.announce(this.currentFix), this.pollingInterval * 1000);
+  }
+
+  private watch(): void {
     this.endWatch?.();
+    this.isRefused = false;
     this.endWatch = watchPosition(
       (fix) => {
         this.currentFix = fix;
       },
-      (failure) => error(`Cannot get the current location ${JSON.stringify(failure)}`),
+      (failure) => {
+        this.isRefused = failure.code === PERMISSION_DENIED;
+        error(`Cannot get the current location ${JSON.stringify(failure)}`);
+      },
       { enableHighAccuracy: true, timeout: this.timeOut * 1000 },
     );
-    this.timer = setInterval(() => this.announce(this.currentFix), this.pollingInterval * 1000);
+  }
+
+  /** The device has given a position. One that refused it before doesn't take up following it by itself. */
+  followAgain(): void {
+    if (this.isRefused && this.timer !== undefined) this.watch();
   }
 
   stop(): void {

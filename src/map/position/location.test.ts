@@ -105,6 +105,16 @@ describe('the position source', () => {
     ]);
   });
 
+  test('after a refusal the position is followed again once the device gives one', () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    GeoLocationManager.start();
+    GeoLocationManager.followAgain();
+    expect(navigator.geolocation.watchPosition).toHaveBeenCalledTimes(1);
+    reportFailure({ code: 1, message: 'Denied' });
+    GeoLocationManager.followAgain();
+    expect(navigator.geolocation.watchPosition).toHaveBeenCalledTimes(2);
+  });
+
   test('who asks once for a followed position need not wait until the device moves', () => {
     const asked = vi.spyOn(navigator.geolocation, 'getCurrentPosition').mockImplementation(() => {});
     getPosition(vi.fn(), vi.fn());

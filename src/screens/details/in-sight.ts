@@ -87,7 +87,7 @@ function belowSearch([start, end]: Span, [left, right]: Span): Span {
 }
 
 /** What is left of the room at that height: the map's buttons stand at its right. */
-function besideButtons([start, end]: Span, [top, bottom]: Span): Span {
+export function besideButtons([start, end]: Span, [top, bottom]: Span): Span {
   const buttons = document.querySelector('.map-buttons')?.getBoundingClientRect();
   const isBeside = !buttons?.width || bottom < buttons.top || top > buttons.bottom;
   return [start, isBeside ? end : Math.min(end, buttons.left)];
