@@ -1,11 +1,11 @@
 import { QelEvent } from '../../foundation/events/event.ts';
-import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import type { Hit } from '../../map/selection/hits.ts';
 import type { SmartSelector } from '../../map/selection/smart-selector.ts';
 import { countedTitle, isListed } from './entries.ts';
 import { fillBox, hideBox, type MapLocation, makeEntry, makeMapBox, pixelOf, showBox } from './map-box.ts';
+import { PlacedList } from './placed-list.ts';
 import type { TooltipUpdate } from './tooltip.ts';
 import { preferActiveLayer } from './tooltip-list.ts';
 
@@ -37,7 +37,7 @@ function within([from, to]: Span, wanted: number, length: number): number {
 }
 
 /** Names the records that lie on top of each other at a tapped place, below it. */
-export class DisambiguationDialog {
+export class DisambiguationDialog extends PlacedList {
   static readonly DEFAULT_DISPLAY_PARAMS: DisambiguationParameters = {
     viewAllMessage: 'More Results',
     verticalOffset: 10,
@@ -50,7 +50,6 @@ export class DisambiguationDialog {
   };
 
   readonly type = 'dialog';
-  readonly state = { visible: false, clickable: true };
   /** The pointer is on an entry. */
   readonly entryEntered = new QelEvent<TooltipUpdate>();
   readonly onEnteredDialog = new QelEvent<void>();
@@ -58,8 +57,6 @@ export class DisambiguationDialog {
   /** Where the list may lie. */
   freeRoom: FreeRoom = () => ({ x: [0, this.map.getWidth()], y: [0, this.map.getHeight()] });
 
-  private readonly observers = new IndexedCallbacks();
-  private isPositioned = true;
   private isOnList = false;
   private isOnClose = false;
   private isOnBox = false;
@@ -72,7 +69,9 @@ export class DisambiguationDialog {
   constructor(
     private readonly map: QelMap,
     private readonly registry: ObjectRegistry,
-  ) {}
+  ) {
+    super();
+  }
 
   /** The records of the tap: one list for each layer. */
   updateSortedList(groups: Hit[][]): void {
@@ -97,22 +96,6 @@ export class DisambiguationDialog {
 
   isEnteredDialog(): boolean {
     return this.isOnBox;
-  }
-
-  disablePosition(): void {
-    this.isPositioned = false;
-  }
-
-  enablePosition(): void {
-    this.isPositioned = true;
-  }
-
-  addCallback(eventName: string, callback: (event: unknown) => void): number | undefined {
-    return this.observers.addCallback(eventName, callback) ?? undefined;
-  }
-
-  removeCallback(eventName: string, id?: number): void {
-    this.observers.removeCallback(eventName, id);
   }
 
   showDisplay(selector: SmartSelector, displayParams?: Partial<DisambiguationParameters>): void {

@@ -1,4 +1,3 @@
-import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
@@ -9,6 +8,7 @@ import type { SmartSelector } from '../../map/selection/smart-selector.ts';
 import { KEY_DELIMITER } from '../../records/key-delimiter.ts';
 import { addLines, countedTitle, isListed, tooltipLines } from './entries.ts';
 import { fillBox, hideBox, makeEntry, makeMapBox, placeAbove, showBox } from './map-box.ts';
+import { PlacedList } from './placed-list.ts';
 
 export interface TooltipListParameters {
   viewAllMessage: string;
@@ -23,7 +23,7 @@ export interface TooltipListParameters {
 const BOX = 'mapTooltip';
 
 /** Names all records with tooltips that lie under the resting pointer, above it. */
-export class TooltipList {
+export class TooltipList extends PlacedList {
   static readonly DEFAULT_DISPLAY_PARAMS: TooltipListParameters = {
     viewAllMessage: 'More Results',
     verticalOffset: 10,
@@ -32,30 +32,13 @@ export class TooltipList {
   };
 
   readonly type = 'tooltip';
-  readonly state = { visible: false, clickable: true };
-  private isPositioned = true;
-  private readonly observers = new IndexedCallbacks();
   private box: HTMLElement | null = null;
 
   constructor(
     _map: QelMap,
     private readonly registry: ObjectRegistry,
-  ) {}
-
-  disablePosition(): void {
-    this.isPositioned = false;
-  }
-
-  enablePosition(): void {
-    this.isPositioned = true;
-  }
-
-  addCallback(eventName: string, callback: (event: unknown) => void): number | undefined {
-    return this.observers.addCallback(eventName, callback) ?? undefined;
-  }
-
-  removeCallback(eventName: string, id?: number): void {
-    this.observers.removeCallback(eventName, id);
+  ) {
+    super();
   }
 
   showDisplay(selector: SmartSelector, displayParams?: Partial<TooltipListParameters>): void {
