@@ -1,6 +1,7 @@
 /**
  * Keeps the order of the rooms: a folder under src/ imports only from itself and from folders above it in this
- * list. Imports of types may point anywhere. The development data service imports nothing from src/.
+ * list. Imports of types may point anywhere. The development data service imports nothing from src/. `docs/rooms.md` says
+ * what each room holds.
  */
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
@@ -66,10 +67,14 @@ for (const file of filesBelow(join(project, 'dev'))) {
   }
 }
 
+const described = readFileSync(join(project, 'docs/rooms.md'), 'utf8');
+for (const room of readdirSync(source)) {
+  if (!described.includes(`\n| \`${room}/\` |`))
+    faults.push(`docs/rooms.md: says nothing about src/${room}/`);
+}
+
 for (const fault of faults) console.error(fault);
 console.log(
-  faults.length === 0
-    ? 'The rooms are in order.'
-    : `${faults.length} imports against the order of the rooms.`,
+  faults.length === 0 ? 'The rooms are in order.' : `${faults.length} faults in the order of the rooms.`,
 );
 process.exit(faults.length === 0 ? 0 : 1);

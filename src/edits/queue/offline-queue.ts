@@ -12,6 +12,7 @@ import type { PersistError, PersistSuccess } from '../../foundation/undo/operati
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
+import { within } from '../../foundation/util/within.ts';
 import { IN_USE_ELSEWHERE } from '../../platform/database/messages.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import {
@@ -314,11 +315,11 @@ export class OfflineQueue {
   /** False when the run has to stop before all is sent. */
   private async sendAll(): Promise<boolean> {
     if (!this.isOwner) {
-      const isLate = await Promise.race([
-        this.owned.then(() => false),
-        pause(this.patience).then(() => true),
-      ]);
-      if (isLate) {
+      const isOwner = await within(
+        this.patience,
+        this.owned.then(() => true),
+      );
+      if (!isOwner) {
         // Whoever only has a second window open, and no edits in it, need not care.
         if (this.waiting.length > 0 || (this.entries.length > 0 && !this.isWarned)) {
           this.isWarned = true;
