@@ -10,7 +10,7 @@ import { OwnerLocate } from './commands/owner-locate.ts';
 import { Locate } from './dispatcher.ts';
 import { VantuList, VantuLocateItem } from './record-list.ts';
 import { getBoundsForDisplayResults } from './result-bounds.ts';
-import { VantuLocateUI } from './search-box.ts';
+import { VantuLocateUI } from './search-bar-link.ts';
 import { ContactAutocomplete } from './suggestions/contact-source.ts';
 import { VantuAutocomplete } from './suggestions/manager.ts';
 import { ProximityAddressAutocomplete } from './suggestions/proximity-source.ts';

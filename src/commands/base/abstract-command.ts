@@ -6,7 +6,7 @@ import { countDown } from '../../foundation/util/count-down.ts';
 import { error } from '../../foundation/util/log.ts';
 import { fieldReplace, resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { AddLayerToLegend } from '../../map/composition/legend-entries.ts';
-import { GetOnDemandLayer } from '../../map/composition/on-demand-layers.ts';
+import { GetOnDemandLayer } from '../../map/composition/on-demand/on-demand-layers.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';

@@ -26,7 +26,7 @@ import type { AddressLocate } from '../../search/commands/address-locate.ts';
 import type { KeywordQuery } from '../../search/commands/keyword-query.ts';
 import type { Locate } from '../../search/dispatcher.ts';
 import type { VantuList } from '../../search/record-list.ts';
-import type { VantuLocateUI } from '../../search/search-box.ts';
+import type { VantuLocateUI } from '../../search/search-bar-link.ts';
 import type { VantuAutocomplete } from '../../search/suggestions/manager.ts';
 import type { CommandContext, FolderTable } from '../../state/application-context.ts';
 import type { DisplayCache } from '../../streaming/collisions/display-cache.ts';

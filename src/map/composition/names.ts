@@ -5,8 +5,8 @@ import { CreateDirectory } from './directories.ts';
 import { CreateLayer, getLayerByName, layerNameEquals } from './layer-tools.ts';
 import { AddLayerToLegend } from './legend-entries.ts';
 import { MapCompLoader } from './map-composition-loader.ts';
-import { GetOnDemandLayer } from './on-demand-layers.ts';
-import { GetOnDemandLayers } from './on-demand-templates.ts';
+import { GetOnDemandLayer } from './on-demand/on-demand-layers.ts';
+import { GetOnDemandLayers } from './on-demand/on-demand-templates.ts';
 
 publishAll('Qel.Map', { initMapComposition });
 publishAll('Qel.Util', {

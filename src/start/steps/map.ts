@@ -9,7 +9,7 @@ import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { MapViewComponent } from '../../map/composition/default-composition.ts';
-import { GetOnDemandLayer } from '../../map/composition/on-demand-layers.ts';
+import { GetOnDemandLayer } from '../../map/composition/on-demand/on-demand-layers.ts';
 import { addCallback } from '../../map/facade/callbacks.ts';
 import { ImageryManager } from '../../map/layers/imagery-manager.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';

@@ -7,7 +7,7 @@ import { addressLocate } from '../../search/commands/address-locate.ts';
 import { keywordQuery } from '../../search/commands/keyword-query.ts';
 import { Locate } from '../../search/dispatcher.ts';
 import { VantuList } from '../../search/record-list.ts';
-import { VantuLocateUI } from '../../search/search-box.ts';
+import { VantuLocateUI } from '../../search/search-bar-link.ts';
 import { VantuAutocomplete } from '../../search/suggestions/manager.ts';
 import { StreamingFeatureLayer } from '../../streaming/layer/streaming-feature-layer.ts';
 

@@ -1,15 +1,15 @@
-import { type IConnection, serviceErrorOf } from '../../foundation/connection/types.ts';
-import { ApplicationObjectNames, registryOf } from '../../foundation/registries/application-objects.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
-import { countDown } from '../../foundation/util/count-down.ts';
-import { fieldReplace } from '../../foundation/util/texts.ts';
-import { encodeXmlValue } from '../../foundation/util/xml.ts';
-import { layerNameOf } from '../../records/resource-names.ts';
-import type { QelMap } from '../object/types.ts';
-import type { LayerMetadata } from '../resources/metadata.ts';
-import { ResourceReference } from '../resources/resource-reference.ts';
-import { subclassNamed } from './configured-class.ts';
-import { CreateLayer } from './layer-tools.ts';
+import { type IConnection, serviceErrorOf } from '../../../foundation/connection/types.ts';
+import { ApplicationObjectNames, registryOf } from '../../../foundation/registries/application-objects.ts';
+import { Connections } from '../../../foundation/registries/connections.ts';
+import { countDown } from '../../../foundation/util/count-down.ts';
+import { fieldReplace } from '../../../foundation/util/texts.ts';
+import { encodeXmlValue } from '../../../foundation/util/xml.ts';
+import { layerNameOf } from '../../../records/resource-names.ts';
+import type { QelMap } from '../../object/types.ts';
+import type { LayerMetadata } from '../../resources/metadata.ts';
+import { ResourceReference } from '../../resources/resource-reference.ts';
+import { subclassNamed } from '../configured-class.ts';
+import { CreateLayer } from '../layer-tools.ts';
 import {
   GetOnDemandLayers,
   type KnownFolders,

@@ -1,14 +1,14 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
-import { Connection } from '../../foundation/connection/remote-connection.ts';
-import { publish } from '../../foundation/names/names.ts';
-import { ApplicationObjects } from '../../foundation/registries/application-objects.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
-import { Resources } from '../../foundation/registries/resources.ts';
-import { getXmlDom } from '../../foundation/util/xml.ts';
-import '../names.ts';
-import { findStyle } from '../../styles/layers/style-search.ts';
-import { layerNameEquals } from './layer-tools.ts';
+import { openWorld, type TestWorld } from '../../../../dev/service/test-world.ts';
+import { Connection } from '../../../foundation/connection/remote-connection.ts';
+import { publish } from '../../../foundation/names/names.ts';
+import { ApplicationObjects } from '../../../foundation/registries/application-objects.ts';
+import { Connections } from '../../../foundation/registries/connections.ts';
+import { Resources } from '../../../foundation/registries/resources.ts';
+import { getXmlDom } from '../../../foundation/util/xml.ts';
+import '../../names.ts';
+import { findStyle } from '../../../styles/layers/style-search.ts';
+import { layerNameEquals } from '../layer-tools.ts';
 import { GetOnDemandLayer } from './on-demand-layers.ts';
 import { templatesRead } from './on-demand-templates.ts';
 

@@ -1,9 +1,9 @@
-import type { IConnection } from '../../foundation/connection/types.ts';
-import { Qel } from '../../foundation/names/names.ts';
-import { ApplicationObjectNames, registryOf } from '../../foundation/registries/application-objects.ts';
-import { fieldReplace, resolveFolderAliases } from '../../foundation/util/texts.ts';
-import { getXmlDom, XML2JSON } from '../../foundation/util/xml.ts';
-import type { QelMap } from '../object/types.ts';
+import type { IConnection } from '../../../foundation/connection/types.ts';
+import { Qel } from '../../../foundation/names/names.ts';
+import { ApplicationObjectNames, registryOf } from '../../../foundation/registries/application-objects.ts';
+import { fieldReplace, resolveFolderAliases } from '../../../foundation/util/texts.ts';
+import { getXmlDom, XML2JSON } from '../../../foundation/util/xml.ts';
+import type { QelMap } from '../../object/types.ts';
 
 /** How to make a layer that doesn't exist yet. */
 export interface LayerTemplate {
