@@ -12,9 +12,22 @@ async function fetchPublished(request: PublishedBucketRequest): Promise<BucketRe
   publishedLayer ??= new PublishMeridax(parameters);
   publishedLayer.setSessionKey(parameters.MX_CANDY);
   const { features, error } = await publishedLayer.fetchBucket(cftid.cftid, fields);
-  const shapes = shapesOfFeatures(features);
-  const json = publishedLayer.answerOf(features.map(({ properties }) => properties));
-  return { json, cftid, override, shapes, error, number };
+  try {
+    const shapes = shapesOfFeatures(features);
+    const json = publishedLayer.answerOf(features.map(({ properties }) => properties));
+    return { json, cftid, override, shapes, error, number };
+  } catch (failure) {
+    // Whoever asked waits for a reply, whatever the files hold.
+    console.error('A published bucket holds broken geometries:', failure);
+    return {
+      json: publishedLayer.answerOf([]),
+      cftid,
+      override,
+      shapes: null,
+      error: String(failure),
+      number,
+    };
+  }
 }
 
 function isDecodeRequest(

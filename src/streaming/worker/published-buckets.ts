@@ -32,10 +32,19 @@ function throwServiceError(text: string): void {
   if (serviceErrorOf(answer)) throw answer;
 }
 
+/** Milliseconds after which a file counts as lost, and the next one has its turn. */
+const PATIENCE = 45_000;
+
 async function fetchFile(address: string): Promise<Uint8Array> {
-  const response = await fetch(address);
-  if (!response.ok) throw new Error(`${response.status} ${response.statusText}`);
-  return new Uint8Array(await response.arrayBuffer());
+  const abort = new AbortController();
+  const timer = setTimeout(() => abort.abort(), PATIENCE);
+  try {
+    const response = await fetch(address, { signal: abort.signal });
+    if (!response.ok) throw new Error(`${response.status} ${response.statusText}`);
+    return new Uint8Array(await response.arrayBuffer());
+  } finally {
+    clearTimeout(timer);
+  }
 }
 
 async function fetchFeatures(address: string): Promise<PublishedFeature[]> {
