@@ -7,6 +7,7 @@ import { Connections } from '../foundation/registries/connections.ts';
 import { windowAddressSettings } from '../foundation/registries/window-addresses.ts';
 import { debug, error as logError } from '../foundation/util/log.ts';
 import { loadMapControl } from '../platform/map-control/map-control.ts';
+import { isOnline, watchNetwork } from '../platform/shell/network.ts';
 import { isShellPresent, whenDeviceReady } from '../platform/shell/runtime.ts';
 import { REMOTE_CONNECTION_ID } from '../state/application-context.ts';
 import { startSession } from './login/session.ts';
@@ -58,9 +59,18 @@ async function openSession(): Promise<boolean> {
   return true;
 }
 
-/** The splash says that nothing more will come, and has the button that begins anew. */
+/**
+ * The splash says that nothing more will come, and has the button that begins anew. Without a network the start begins anew
+ * by itself when that is back.
+ */
 function offerRestart(): void {
   const splash = document.querySelector('.splash');
   splash?.classList.add('is-stopped');
   splash?.querySelector('button')?.addEventListener('click', () => location.reload());
+  if (isOnline()) return;
+  const words = splash?.querySelector('.splash-end')?.firstChild;
+  if (words) words.textContent = 'There is no network. The app starts as soon as it is back.';
+  watchNetwork((isBack) => {
+    if (isBack) location.reload();
+  });
 }
