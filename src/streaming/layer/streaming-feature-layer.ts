@@ -182,6 +182,10 @@ export class StreamingFeatureLayer extends WmsLayer {
     return this._appObject;
   }
 
+  clearCanvases(): void {
+    this._clear();
+  }
+
   clearCache(onlyIfDirty?: boolean): void {
     this._resourceReferences[0]?.clearCache(onlyIfDirty);
   }
@@ -275,6 +279,8 @@ export class StreamingFeatureLayer extends WmsLayer {
     this._mapHandlers = [
       // Its end will draw what the end before it would have drawn.
       addCallback(map, 'viewchangestart', () => clearTimeout(this.clearTime)),
+      // Painting on a large canvas costs more than one frame, so it waits until the finger stands still.
+      addCallback(map, 'viewchange', () => this._work.rest()),
       addCallback(map, 'viewchangeend', () => this._followView()),
       addCallback(map, 'resizeend', () => this._followView()),
     ];
@@ -595,6 +601,7 @@ export class StreamingFeatureLayer extends WmsLayer {
     this.idCache = {};
     this._work.clear();
     this.overlay?.clear();
+    this._printCanvas?.context.clearRect(0, 0, this._printCanvas.width, this._printCanvas.height);
   }
 
   // How it ended.

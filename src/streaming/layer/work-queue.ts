@@ -1,5 +1,7 @@
 /** Milliseconds after which the page gets its turn. */
 const LONGEST_TURN = 8;
+/** Milliseconds of rest after something that must not be disturbed. */
+const REST = 100;
 
 /** Unlike timers, messages are never held back. */
 const turns = new MessageChannel();
@@ -15,6 +17,8 @@ function afterOthers(work: () => void): void {
 export class WorkQueue {
   private pieces: (() => void)[] = [];
   private isWaiting = false;
+  private restsUntil = 0;
+  private restTimer?: ReturnType<typeof setTimeout>;
 
   /** @param whenDone nothing is left to do */
   constructor(private readonly whenDone: () => void) {}
@@ -25,8 +29,16 @@ export class WorkQueue {
 
   /** Begins at once, so that a little work is done when the call returns. */
   run(): void {
-    if (this.isWaiting) return;
-    const end = performance.now() + LONGEST_TURN;
+    if (this.isWaiting || this.restTimer !== undefined) return;
+    const now = performance.now();
+    if (now < this.restsUntil) {
+      this.restTimer = setTimeout(() => {
+        this.restTimer = undefined;
+        this.run();
+      }, this.restsUntil - now);
+      return;
+    }
+    const end = now + LONGEST_TURN;
     let next = this.pieces.shift();
     while (next) {
       next();
@@ -43,7 +55,16 @@ export class WorkQueue {
     this.whenDone();
   }
 
+  /** Whoever calls this again and again has the page for himself. */
+  rest(): void {
+    this.restsUntil = performance.now() + REST;
+  }
+
+  /** Begins anew, without a rest. */
   clear(): void {
     this.pieces = [];
+    this.restsUntil = 0;
+    clearTimeout(this.restTimer);
+    this.restTimer = undefined;
   }
 }
