@@ -12,7 +12,7 @@ export default mergeConfig(
       testTimeout: 60_000,
       hookTimeout: 60_000,
       expect: { poll: { timeout: 30_000 } },
-      setupFiles: ['tools/test-patience.ts'],
+      setupFiles: ['tools/test-clean-device.ts', 'tools/test-patience.ts'],
       browser: {
         enabled: true,
         headless: true,
