@@ -3,9 +3,20 @@ import { defineConfig, mergeConfig } from 'vitest/config';
 import { findChromium } from './tools/chromium.mjs';
 import viteConfig from './vite.config.ts';
 
+/** What benchmarks are measured against. Found only by the first run, it would make the page reload in its middle. */
+const RIVALS = [
+  '@mapbox/vector-tile',
+  'flatbush',
+  ...['Feature', 'Map', 'View', 'geom/Polygon', 'layer/Vector', 'source/Vector'].map(
+    (name) => `ol/${name}.js`,
+  ),
+  ...['Fill', 'Stroke', 'Style'].map((name) => `ol/style/${name}.js`),
+];
+
 export default mergeConfig(
   viteConfig,
   defineConfig({
+    optimizeDeps: { include: process.argv.includes('bench') ? RIVALS : [] },
     test: {
       include: ['src/**/*.test.{ts,tsx}', 'dev/**/*.test.ts'],
       // The limits stand here only. They are generous: a busy machine is no fault of the code.

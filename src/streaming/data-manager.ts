@@ -716,22 +716,34 @@ export class StreamingDataManager {
 
   /** The buckets that may hold what is drawn at a place, the catch-all last. */
   getBucketsByPosition(position: Geometry): Bucket[] {
-    if (this.renderedNodes?.buckets !== this.renderedBuckets) this.renderedNodes = this.placeRendered();
-    const { keys, boxes, grid } = this.renderedNodes;
     const found: Bucket[] = [];
-    const take = (i: number) => {
-      const bucket = this.cache.buckets[keys[i]];
-      if (bucket) found.push(bucket);
-    };
-    if (position instanceof Point) grid.eachAt(position.x, position.y, take);
-    else {
-      const bounds = position.getBounds();
-      boxes.forEach((box, i) => {
-        if (this.cache.tree.intersect(bounds, box)) take(i);
-      });
+    if (position instanceof Point) {
+      this.eachBucketAt(position.x, position.y, (bucket) => found.push(bucket));
+      found.push(this.getCatchAll());
+      return found;
     }
+    const { keys, boxes } = this.getRenderedPlaces();
+    const bounds = position.getBounds();
+    boxes.forEach((box, i) => {
+      const bucket = this.cache.buckets[keys[i]];
+      if (bucket && this.cache.tree.intersect(bounds, box)) found.push(bucket);
+    });
     found.push(this.getCatchAll());
     return found;
+  }
+
+  /** Hot: every tap. Calls for the drawn buckets at a place in degrees; the catch-all is none of them. */
+  eachBucketAt(x: number, y: number, visit: (bucket: Bucket) => void): void {
+    const { keys, grid } = this.getRenderedPlaces();
+    grid.eachAt(x, y, (i) => {
+      const bucket = this.cache.buckets[keys[i]];
+      if (bucket) visit(bucket);
+    });
+  }
+
+  private getRenderedPlaces(): RenderedPlaces {
+    if (this.renderedNodes?.buckets !== this.renderedBuckets) this.renderedNodes = this.placeRendered();
+    return this.renderedNodes;
   }
 
   private placeRendered(): RenderedPlaces {

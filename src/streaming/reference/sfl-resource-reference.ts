@@ -493,9 +493,14 @@ export class SFLResourceReference extends ResourceReference {
     }
     const zoom = getZoomLevel(map);
     const place = { lat: Number(lat), lon: Number(lon) };
-    return this.sDataManager
-      .getBucketsByPosition(new Point(place.lon, place.lat))
-      .flatMap((bucket) => this.findRecords(bucket, place, zoom, map));
+    const found: BucketRow[] = [];
+    const look = (bucket: Bucket) => {
+      for (const row of this.findRecords(bucket, place, zoom, map)) found.push(row);
+    };
+    this.sDataManager.eachBucketAt(place.lon, place.lat, look);
+    const ownRecords = this.sDataManager.getCatchAll();
+    if (ownRecords.Response.Results.Data) look(ownRecords);
+    return found;
   }
 
   /** The row, and the fields that tooltips and cards calculate of it. */
