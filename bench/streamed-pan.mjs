@@ -42,7 +42,11 @@ const drawn = await page.evaluate(async (zoom) => {
   const [reference] = layer.getResourceReferences();
   reference.attr('zoomRange', { min: 12, max: 21 });
   const isDrawn = new Promise((resolve) => {
-    layer.addCallback('onDisplayComplete', ({ success }) => success && map.getZoom() === zoom && resolve());
+    // The view of the start may still come to its end.
+    layer.addCallback(
+      'onDisplayComplete',
+      ({ success }) => success && layer._drawnZoom === zoom && resolve(),
+    );
   });
   map.setView({ zoom });
   await isDrawn;
@@ -74,11 +78,39 @@ async function pan() {
   return tasks.sort((one, other) => other - one).map(Math.round);
 }
 
+/** Milliseconds from the end of a short pan until all parcels of the view are drawn. */
+async function redraw(direction) {
+  await touch('touchStart', { x: width / 2, y: height / 2 });
+  for (let step = 1; step <= 5; step++) {
+    await touch('touchMove', { x: width / 2 + direction * step * 20, y: height / 2 });
+    await page.evaluate(() => new Promise(requestAnimationFrame));
+  }
+  await page.waitForTimeout(200);
+  await page.evaluate(() => {
+    const layer = window.map.qelLayers.find(({ id }) => id === 'Parcels');
+    window.redrawn = new Promise((resolve) => {
+      layer.addCallback('onDisplayComplete', () => resolve(performance.now()));
+    });
+    window.addEventListener(
+      'pointerup',
+      () => {
+        window.liftedAt = performance.now();
+      },
+      { once: true, capture: true },
+    );
+  });
+  await touch('touchEnd');
+  return page.evaluate(async () => Math.round((await window.redrawn) - window.liftedAt));
+}
+
 // The first time brings what lies around.
 await pan();
 await page.waitForLoadState('networkidle');
 await device.send('Emulation.setCPUThrottlingRate', { rate: Number(values.cpu) });
 const withParcels = await pan();
+const redrawn = [];
+for (let i = 0; i < 7; i++) redrawn.push(await redraw(i % 2 ? -1 : 1));
+redrawn.sort((one, other) => one - other);
 await page.evaluate(() => window.map.removeEntity(window.map.qelLayers.find(({ id }) => id === 'Parcels')));
 await page.waitForTimeout(1000);
 const without = await pan();
@@ -87,5 +119,6 @@ await close();
 const tell = (tasks) => `${tasks.length} long tasks, the longest ${tasks.slice(0, 8).join(', ') || 0} ms`;
 console.log(`\n${PANS} pans, processor ${values.cpu} times slower`);
 console.log(`with ${drawn} parcels  ${tell(withParcels)}`);
+console.log(`drawn again         ${redrawn[3]} ms after the finger has left, at most ${redrawn.at(-1)} ms`);
 console.log(`without them        ${tell(without)}`);
 process.exit(0);

@@ -25,7 +25,7 @@ import { CanvasOverlay, type DrawingOrder, type Frame, frameOfMap, MARGIN } from
 import { DEFAULT_FIELDS, fieldListOf } from './field-list.ts';
 import { HeatSurface, heatSettingsOf } from './heatmap.ts';
 import { RecordEdits } from './record-edits.ts';
-import { WorkQueue } from './work-queue.ts';
+import { type Piece, WorkQueue } from './work-queue.ts';
 
 /** Level of the tiles by which a view is asked for, when nobody names another. */
 const MIN_ALLOWED_CFTID_LEVEL = 11;
@@ -451,7 +451,7 @@ export class StreamingFeatureLayer extends WmsLayer {
     if (placed.length) {
       round.handed++;
       const bucket = buildJsonResponse(reference.resourceName, placed as any) as Bucket;
-      this._work.add(() => this._drawBucket(round, reference, bucket, ''));
+      this._work.add(this._drawingOf(round, reference, bucket, ''));
     }
     reference.gatherUserScripts(() => {
       if (this._round !== round) return;
@@ -542,7 +542,7 @@ export class StreamingFeatureLayer extends WmsLayer {
       this.idCache[cftid] = true;
       round.handed++;
       const draw = (drawn: Bucket) => {
-        this._work.add(() => this._drawBucket(round, reference, drawn, cftid));
+        this._work.add(this._drawingOf(round, reference, drawn, cftid));
         if (round.isAsked) this._work.run();
       };
       if (round.places) round.places.placeBucket(this, bucket, cftid, draw, this._map ? null : this.mapView);
@@ -553,35 +553,32 @@ export class StreamingFeatureLayer extends WmsLayer {
     if (round.isAsked) this._work.run();
   }
 
-  _drawBucket(round: Round, reference: SFLResourceReference, bucket: Bucket, cftid: string): void {
+  /** The work of drawing one bucket. */
+  _drawingOf(round: Round, reference: SFLResourceReference, bucket: Bucket, cftid: string): Piece {
     const { canvas, corner, zoom } = round.order;
     const finish = () => {
       round.finished++;
       this._checkCompletion(round);
     };
-    if (round.heat) {
-      const [first] = rowsOf(bucket);
-      if (!first) finish();
-      else {
-        reference.allocateSymbolizer(first, null, (symbolizer) => {
-          if (symbolizer) round.heat!.addBucket(bucket, heatSettingsOf(symbolizer.renderingProperty));
-          finish();
-        });
-      }
-      return;
+    const { heat } = round;
+    if (heat) {
+      return () => {
+        const [first] = rowsOf(bucket);
+        if (!first) finish();
+        else {
+          reference.allocateSymbolizer(first, null, (symbolizer) => {
+            if (symbolizer) heat.addBucket(bucket, heatSettingsOf(symbolizer.renderingProperty));
+            finish();
+          });
+        }
+        return false;
+      };
     }
-    this._renderer.renderCanvas(
-      bucket,
-      reference,
-      cftid,
-      null,
-      canvas,
-      zoom,
-      corner,
-      finish,
-      round.center,
-      true,
-    );
+    let draw: (() => boolean) | undefined;
+    return () => {
+      draw ??= this._renderer.inParts(bucket, reference, cftid, canvas, zoom, corner, finish, round.center);
+      return draw();
+    };
   }
 
   /** Whatever there was to draw is drawn. A density shows only when all records are in it. */
@@ -600,6 +597,8 @@ export class StreamingFeatureLayer extends WmsLayer {
   _clear(): void {
     this.idCache = {};
     this._work.clear();
+    // A bucket may be drawn in part, and its path would come with the next one.
+    if (this._round) this._renderer.flush(this._round.order.canvas);
     this.overlay?.clear();
     this._printCanvas?.context.clearRect(0, 0, this._printCanvas.width, this._printCanvas.height);
   }

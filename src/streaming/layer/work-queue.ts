@@ -1,5 +1,9 @@
 /** Milliseconds after which the page gets its turn. */
 const LONGEST_TURN = 8;
+/** A turn of fewer milliseconds costs more than it does. */
+const SHORTEST_TURN = 0.5;
+/** Milliseconds that a turn may take with all that follows from it. */
+const WHOLE_TURN = 24;
 /** Milliseconds of rest after something that must not be disturbed. */
 const REST = 100;
 
@@ -13,9 +17,17 @@ function afterOthers(work: () => void): void {
   turns.port2.postMessage(null);
 }
 
-/** Does work piece by piece, so that fingers are answered and frames are shown in between. */
+/** Does a part of some work, and answers whether there is more of it. */
+export type Piece = () => boolean;
+
+/**
+ * Does work piece by piece, so that fingers are answered and frames are shown in between. A canvas only notes what is
+ * drawn on it, and paints when the turn is over; the page waits for that, many times as long on some devices. So the
+ * length of a turn follows from what the ones before it have cost in all.
+ */
 export class WorkQueue {
-  private pieces: (() => void)[] = [];
+  private pieces: Piece[] = [];
+  private turn = LONGEST_TURN / 4;
   private isWaiting = false;
   private restsUntil = 0;
   private restTimer?: ReturnType<typeof setTimeout>;
@@ -23,7 +35,7 @@ export class WorkQueue {
   /** @param whenDone nothing is left to do */
   constructor(private readonly whenDone: () => void) {}
 
-  add(piece: () => void): void {
+  add(piece: Piece): void {
     this.pieces.push(piece);
   }
 
@@ -38,21 +50,28 @@ export class WorkQueue {
       }, this.restsUntil - now);
       return;
     }
-    const end = now + LONGEST_TURN;
-    let next = this.pieces.shift();
-    while (next) {
-      next();
+    const end = now + this.turn;
+    while (this.pieces.length) {
+      // A piece may end with a new view, which has a list of its own.
+      const { pieces } = this;
+      const next = pieces.shift()!;
+      if (next()) pieces.unshift(next);
       if (performance.now() > end && this.pieces.length) {
         this.isWaiting = true;
         afterOthers(() => {
           this.isWaiting = false;
+          this.learn(performance.now() - now);
           this.run();
         });
         return;
       }
-      next = this.pieces.shift();
     }
     this.whenDone();
+  }
+
+  private learn(whole: number): void {
+    const fitting = this.turn * Math.min(WHOLE_TURN / whole, 1.5);
+    this.turn = Math.min(Math.max(fitting, SHORTEST_TURN), LONGEST_TURN);
   }
 
   /** Whoever calls this again and again has the page for himself. */

@@ -58,6 +58,8 @@ interface Job {
   /** What of the ground is painted; records beyond it are skipped. */
   shown: Box;
   symbolizers: RowSymbolizers;
+  /** Rows are only looked up where processors, filters or edits have made records of them. */
+  hasRecords?: boolean;
   /** Records that aren't finished yet. */
   count: number;
   /** Since then everything may have been cancelled. */
@@ -68,6 +70,8 @@ interface Job {
 
 /** A canvas paints many short paths faster than a long one. */
 const LONGEST_PATH = 50;
+/** Records that are drawn at a time, where others wait for the page. */
+const ROWS_OF_PART = 25;
 /** Pixels of the page from which on the joints of a line are seen. */
 const WIDE_LINE = 2;
 /** Pixels around the canvas in which a record may lie whose outline still reaches into it. */
@@ -171,11 +175,69 @@ export class CanvasRenderer {
       callback?.(canvas, cftid, center);
       return;
     }
+    const job = this.jobOf(rows, resourceReference, cftid, canvas, zoom, corner, callback, center);
+    if (print) {
+      this.submit(job);
+      return;
+    }
+    this.jobs.push(job);
+    this.timer ??= setInterval(() => {
+      const next = this.jobs.pop();
+      if (next) this.submit(next);
+      else this.stopTimer();
+    });
+  }
+
+  /**
+   * Draws the records of a bucket a few at a time. In between, the canvas may hold a path that isn't painted yet.
+   *
+   * @returns draws the next few, and answers whether there are more
+   */
+  inParts(
+    json: Bucket,
+    resourceReference: SFLResourceReference,
+    cftid: string,
+    canvas: RecordCanvas,
+    zoom: number,
+    corner: PlanePoint,
+    callback: WhenDrawn,
+    center: PlanePoint,
+  ): () => boolean {
+    const rows = rowsOf(json);
+    if (rows.length === 0) {
+      return () => {
+        this.flush(canvas);
+        callback(canvas, cftid, center);
+        return false;
+      };
+    }
+    const job = this.jobOf(rows, resourceReference, cftid, canvas, zoom, corner, callback, center);
+    let from = 0;
+    return () => {
+      // A view that begins to move cancels what waits, but not what its canvas still lacks.
+      job.round = this.round;
+      const to = from + ROWS_OF_PART;
+      this.submit(job, from, to);
+      from = to;
+      return from < rows.length;
+    };
+  }
+
+  private jobOf(
+    rows: BucketRow[],
+    resourceReference: SFLResourceReference,
+    cftid: string | null,
+    canvas: RecordCanvas,
+    zoom?: number | null,
+    corner?: PlanePoint | null,
+    callback?: WhenDrawn | null,
+    center?: PlanePoint,
+  ): Job {
     const place =
       this.map || !this.view
         ? placeAtPixel(corner!, zoom ?? this.map!.getZoom(), canvas.density ?? 1)
         : placeOfBox(this.view, this.view.width, this.view.height);
-    const job: Job = {
+    return {
       rows,
       resourceReference,
       cftid,
@@ -188,16 +250,6 @@ export class CanvasRenderer {
       center,
       callback,
     };
-    if (print) {
-      this.submit(job);
-      return;
-    }
-    this.jobs.push(job);
-    this.timer ??= setInterval(() => {
-      const next = this.jobs.pop();
-      if (next) this.submit(next);
-      else this.stopTimer();
-    });
   }
 
   private stopTimer(): void {
@@ -213,13 +265,12 @@ export class CanvasRenderer {
     this.waiting.cancel();
   }
 
-  private submit(job: Job): void {
+  private submit(job: Job, from = 0, to = job.rows.length): void {
     const { resourceReference: reference, rows } = job;
-    // Rows are only looked up where processors, filters or edits have made records of them.
-    const hasRecords = Object.keys(reference.getRecordTable()).length > 0;
+    job.hasRecords ??= Object.keys(reference.getRecordTable()).length > 0;
     const keyField = reference.getKeyField();
-    for (const row of rows) {
-      const record = hasRecords ? reference.getRecordFromRecordTable(row[keyField]) : null;
+    for (const row of rows.slice(from, to)) {
+      const record = job.hasRecords ? reference.getRecordFromRecordTable(row[keyField]) : null;
       const fields: ServerRow = record?.toJSON().record ?? row;
       job.symbolizers.get(row, fields, (symbolizer) => {
         if (job.round !== this.round) return;
