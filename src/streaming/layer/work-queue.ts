@@ -3,7 +3,7 @@ const LONGEST_TURN = 8;
 /** A turn of fewer milliseconds costs more than it does. */
 const SHORTEST_TURN = 0.5;
 /** Milliseconds that a turn may take with all that follows from it. */
-const WHOLE_TURN = 24;
+const WHOLE_TURN = 12;
 /** Milliseconds of rest after something that must not be disturbed. */
 const REST = 100;
 
