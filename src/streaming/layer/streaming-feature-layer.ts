@@ -16,6 +16,7 @@ import type { HandlerId } from '../../platform/map-control/types.ts';
 import { Retry } from '../../platform/shell/retry.ts';
 import { buildJsonResponse } from '../../records/answers/answer-rows.ts';
 import type { Record } from '../../records/record.ts';
+import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import { type Bucket, type BucketRow, boxOf, rowsOf } from '../bucket-row.ts';
 import type { DisplayCache, PixelView } from '../collisions/display-cache.ts';
 import { SFLResourceReference } from '../reference/sfl-resource-reference.ts';
@@ -23,7 +24,7 @@ import { CanvasRenderer, type FixedView, type RecordCanvas } from '../renderer/c
 import type { BucketMetadata, ViewBox } from '../types.ts';
 import { CanvasOverlay, type DrawingOrder, type Frame, frameOfMap, MARGIN } from './canvas-overlay.ts';
 import { DEFAULT_FIELDS, fieldListOf } from './field-list.ts';
-import { HeatSurface, heatSettingsOf } from './heatmap.ts';
+import { type HeatSettings, HeatSurface, heatSettingsOf } from './heatmap.ts';
 import { RecordEdits } from './record-edits.ts';
 import { type Piece, WorkQueue } from './work-queue.ts';
 
@@ -96,6 +97,10 @@ export class StreamingFeatureLayer extends WmsLayer {
   declare renderGroup: number | undefined;
   /** Taking a record off the layer draws it anew. */
   declare deleteOnEditRefresh: boolean;
+
+  /** Pixels and darkness of a record's disc in a density surface; each bucket takes them anew from its style. */
+  declare radius: number | undefined;
+  declare intensity: number | undefined;
 
   declare _renderer: CanvasRenderer;
   declare _work: WorkQueue;
@@ -567,7 +572,8 @@ export class StreamingFeatureLayer extends WmsLayer {
         if (!first) finish();
         else {
           reference.allocateSymbolizer(first, null, (symbolizer) => {
-            if (symbolizer) heat.addBucket(bucket, heatSettingsOf(symbolizer.renderingProperty));
+            if (symbolizer)
+              heat.addBucket(bucket, this.calculateRadiusAndIntensity(symbolizer.renderingProperty));
             finish();
           });
         }
@@ -631,6 +637,31 @@ export class StreamingFeatureLayer extends WmsLayer {
     this.imgSuccess = success;
     this._notify('onDisplayComplete', { success, error: failure ?? message });
     this.onload?.();
+  }
+
+  // Density surfaces.
+
+  calculateRadiusAndIntensity(properties: RenderingProperties): HeatSettings {
+    const settings = heatSettingsOf(properties);
+    this.radius = settings.radius;
+    this.intensity = settings.intensity;
+    return settings;
+  }
+
+  setHeatmapRadius(value: number): void {
+    this.radius = value;
+  }
+
+  getHeatmapRadius(): number | undefined {
+    return this.radius;
+  }
+
+  setHeatmapIntensity(value: number): void {
+    this.intensity = value;
+  }
+
+  getHeatmapIntesity(): number | undefined {
+    return this.intensity;
   }
 }
 
