@@ -15,18 +15,21 @@ const DEFAULTS: HelpRequest = {
   type: '',
 };
 
-/** The application's own pictures, and where it has none a sign of the icon font. */
+/**
+ * The application's own pictures, and where it has none a sign of the icon font. The element around them stays the same,
+ * because an open balloon points at it.
+ */
 function makePicture(address: string): HTMLElement {
-  const picture = document.createElement('img');
-  picture.className = 'ui-help-icon';
+  const icon = document.createElement('i');
+  icon.className = 'ui-help-icon';
+  const picture = icon.appendChild(document.createElement('img'));
   picture.alt = '';
   picture.addEventListener('error', () => {
-    const sign = document.createElement('i');
-    sign.className = 'ui-help-icon fa fa-question-circle';
-    picture.replaceWith(sign);
+    picture.remove();
+    icon.classList.add('fa', 'fa-question-circle');
   });
   picture.src = address;
-  return picture;
+  return icon;
 }
 
 /** Draws help icons on surfaces that ask for them. Nobody gets one until `init` has named the map. */
