@@ -1,11 +1,17 @@
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { WorkQueue } from './work-queue.ts';
 
-/** Holds up the page, as a canvas does that paints. */
+let now = 0;
+
+/** Only this takes time, so that a busy machine changes nothing. */
 function hold(milliseconds: number): void {
-  const end = performance.now() + milliseconds;
-  while (performance.now() < end);
+  now += milliseconds;
 }
+
+beforeEach(() => {
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now);
+  return () => clock.mockRestore();
+});
 
 test('a piece is done to its end before the next one, and a new list takes the place of the rest', async () => {
   const done: string[] = [];
