@@ -118,7 +118,7 @@ function getMeasurePoints(
   pixelTolerance: number,
   style?: number,
 ): MeasurePoints | undefined {
-  if (given instanceof Circle) return measureCircle(given);
+  if (given instanceof Circle) return given.points.length > 1 ? measureCircle(given) : undefined;
   const geometry = given instanceof Bounds ? new Polygon(given.getPoints()) : given;
   if (!(geometry instanceof Polyline) || geometry.points.length === 0) return undefined;
 

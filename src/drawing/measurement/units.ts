@@ -1,5 +1,5 @@
-const FEET_PER_METER = 3.280839895;
-const SQUFEET_PER_SQUMETER = 10.763910417;
+export const FEET_PER_METER = 3.280839895;
+export const SQUFEET_PER_SQUMETER = 10.763910417;
 
 /** Units of one kind in order. Each step divides what the steps before it have left. */
 interface UnitLadder {
@@ -34,6 +34,7 @@ const METRES: UnitLadder = { steps: [1, 1000], cutoffs: [1000], labels: ['m', 'k
 const SQUARE_METRES: UnitLadder = { steps: [1, 10_000], cutoffs: [10_000], labels: ['sq m', 'ha'] };
 const DEFAULT_DIGITS = 3;
 
+/** Gives nothing for steps that are no numbers to divide by. */
 function readLadder(
   steps: string | undefined,
   cutoffs: string | undefined,
@@ -51,7 +52,7 @@ function readLadder(
       .split(',')
       .map((label) => label.trim()),
   };
-  return ladder.steps.length > 0 ? ladder : null;
+  return ladder.steps.length > 0 && ladder.steps.every((step) => step > 0) ? ladder : null;
 }
 
 /** The first unit in which the value stays below the cut-off, else the last. */

@@ -30,6 +30,9 @@ test('a pin follows the view, its location and its anchor, until it is removed',
   pin.setLocation(locationOf(placeAt(map, 30, 40)));
   pin.setOptions({ ANCHOR_POINT: { x: 10, y: 5 } });
   expect(positionOf(pin)).toEqual([20, 35]);
+  // A phone that is turned.
+  map.getRootElement().style.width = '200px';
+  await expect.poll(() => positionOf(pin)).toEqual([-30, 35]);
 
   layer.getFeatureLayer().add(pin);
   expect(pin.locationChanged.numListeners).toBe(1);
@@ -62,6 +65,32 @@ test('what happens on a pin reaches the map as its own events, from its centre',
     ['mousedown', -40, -15],
     ['mousemove', -40, -15],
     ['mouseup', -40, -15],
+  ]);
+});
+
+test('a drag that leaves its pin goes on, and the map hears of its end', () => {
+  const map = layer.parentMap;
+  const heard: [string, number, number][] = [];
+  for (const name of ['mousedown', 'mousemove', 'mouseup', 'click']) {
+    addCallback(map, name, (event: MapPointerEvent) => heard.push([name, event.getX(), event.getY()]));
+  }
+  const { left, top } = map.getRootElement().getBoundingClientRect();
+  const surface = map.getRootElement().querySelector('.map-control')!;
+  const tell = (element: Element, action: string, x: number, y: number) => {
+    const place = { clientX: left + x, clientY: top + y, buttons: action === 'up' ? 0 : 1 };
+    const options = { bubbles: true, cancelable: true, ...place };
+    element.dispatchEvent(new PointerEvent(`pointer${action}`, { ...options, pointerType: 'mouse' }));
+    element.dispatchEvent(new MouseEvent(`mouse${action}`, options));
+  };
+  tell(pin.element, 'down', 105, 85);
+  tell(pin.element, 'move', 106, 85);
+  tell(surface, 'move', 180, 120);
+  tell(surface, 'up', 180, 120);
+  expect(heard).toEqual([
+    ['mousedown', -45, -15],
+    ['mousemove', -44, -15],
+    ['mousemove', 30, 20],
+    ['mouseup', 30, 20],
   ]);
 });
 

@@ -34,6 +34,22 @@ function pagePositionOf(event: MouseEvent | TouchEvent): { pageX: number; pageY:
   return 'touches' in event ? (event.touches[0] ?? event.changedTouches[0]) : event;
 }
 
+/**
+ * The map of each pin whose input is told to it. It stays when the pin is removed: a finger goes on telling the element on
+ * which it came down, also when that has left the page.
+ */
+const mapsOfPins = new WeakMap<HTMLElement, ControlMap>();
+
+/** Tools hear what happens on a pin as the map's own events. */
+function wire(map: ControlMap, element: HTMLElement): void {
+  const isWired = mapsOfPins.has(element);
+  mapsOfPins.set(element, map);
+  if (isWired) return;
+  for (const name of Object.keys(FORWARDED) as (keyof typeof FORWARDED)[]) {
+    element.addEventListener(name, (event) => forward(mapsOfPins.get(element)!, event), { passive: false });
+  }
+}
+
 function forward(map: ControlMap, event: MouseEvent | TouchEvent): void {
   // Two fingers zoom the map.
   if ('touches' in event && event.touches.length > 1) return;
@@ -53,8 +69,6 @@ function makeFeatureLayerClass() {
   return class FeatureLayer extends mapControl().CustomOverlay {
     readonly container = document.createElement('div');
     private readonly pins = new Map<string, Pushpin>();
-    /** Elements whose input already reaches the map. */
-    private readonly wired = new WeakSet<HTMLElement>();
     private handlers: HandlerId[] = [];
 
     constructor(id?: string | null) {
@@ -74,7 +88,9 @@ function makeFeatureLayerClass() {
       const map = this.getMap();
       if (!map) return;
       const update = () => this.updatePositions();
-      this.handlers = ['viewchange', 'viewchangeend'].map((name) => addCallback(map, name, update));
+      this.handlers = ['viewchange', 'mapresize', 'viewchangeend'].map((name) =>
+        addCallback(map, name, update),
+      );
       update();
     }
 
@@ -107,20 +123,11 @@ function makeFeatureLayerClass() {
     private place(pushpin: Pushpin): void {
       const map = this.getMap();
       if (!map || !pushpin.location) return;
-      this.wire(map, pushpin.element);
+      wire(map, pushpin.element);
       const pixel = map.tryLocationToPixel(pushpin.location, PixelReference.Control);
       if (!pixel) return;
       pushpin.element.style.left = `${pixel.x - pushpin.anchor.x}px`;
       pushpin.element.style.top = `${pixel.y - pushpin.anchor.y}px`;
-    }
-
-    /** Tools hear what happens on a pin as the map's own events. */
-    private wire(map: ControlMap, element: HTMLElement): void {
-      if (this.wired.has(element)) return;
-      this.wired.add(element);
-      for (const name of Object.keys(FORWARDED) as (keyof typeof FORWARDED)[]) {
-        element.addEventListener(name, (event) => forward(map, event), { passive: false });
-      }
     }
   };
 }

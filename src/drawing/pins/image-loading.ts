@@ -42,6 +42,8 @@ function listen(image: HTMLImageElement, loading: Loading): void {
     loading.timer = setTimeout(
       () => {
         if (image.isConnected) image.src = loading.address;
+        // The next one to show it asks anew.
+        else loading.address = '';
       },
       PAUSES[loading.failures++] ?? LAST_PAUSE,
     );

@@ -27,6 +27,12 @@ export interface PinOptions {
   ORIGIN?: PixelPoint;
 }
 
+/** The number that an option tells, which may stand in a text; nothing when it tells none. */
+function numberOf(option: unknown): number | undefined {
+  const number = Number.parseFloat(String(option));
+  return Number.isNaN(number) ? undefined : number;
+}
+
 /** An image or a small canvas at a place on the map. A `FeatureLayer` keeps it there. */
 export class Pushpin {
   /** Number of the next pin that is made without an id. */
@@ -44,7 +50,7 @@ export class Pushpin {
 
   constructor(location: Location, options?: { id?: string }) {
     this.location = location;
-    this.id = options?.id ?? `Pushpin_${Pushpin.count++}`;
+    this.id = options?.id || `Pushpin_${Pushpin.count++}`;
     this.element.id = this.id;
     this.element.style.cssText = 'position: absolute; overflow: visible';
   }
@@ -52,6 +58,8 @@ export class Pushpin {
   setContent(content: PinContent): void {
     this.content?.remove();
     this.content = content;
+    this.width = 0;
+    this.height = 0;
     content.style.display = 'block';
     this.element.append(content);
   }
@@ -68,20 +76,21 @@ export class Pushpin {
     if (colour.length > 0) content.style.outline = `solid ${colour.join(' ')}`;
     content.style.outlineWidth = `${Number.parseFloat(borderWidth) || 0}px`;
 
-    if (options.WIDTH || options.HEIGHT) {
-      this.resize(options.WIDTH || options.HEIGHT!, options.HEIGHT || this.height || options.WIDTH!);
-    }
+    const height = numberOf(options.HEIGHT);
+    const width = numberOf(options.WIDTH) || height;
+    if (width) this.resize(width, height || this.getHeight() || width);
     const anchor = options.ANCHOR_POINT;
     const isMoved = anchor !== undefined && (anchor.x !== this.anchor.x || anchor.y !== this.anchor.y);
     if (isMoved) this.anchor = { x: anchor.x, y: anchor.y };
 
-    style.opacity = Number.isFinite(options.OPACITY) ? String(options.OPACITY) : '';
+    style.opacity = String(numberOf(options.OPACITY) ?? '');
     style.cursor = options.CURSOR || '';
     if (options.CURSOR && !style.zIndex) style.zIndex = '1';
     style.visibility = options.VISIBILITY === false ? 'hidden' : '';
-    if (Number.isFinite(options.ANGLE)) {
+    const angle = numberOf(options.ANGLE);
+    if (angle !== undefined) {
       const { x, y } = options.ORIGIN ?? { x: 0.5, y: 0.5 };
-      content.style.transform = options.ANGLE === 0 ? '' : `rotate(${options.ANGLE}deg)`;
+      content.style.transform = angle === 0 ? '' : `rotate(${angle}deg)`;
       content.style.transformOrigin = `${x * 100}% ${y * 100}%`;
     }
     if (isMoved) this.locationChanged._notify({ self: this });

@@ -121,7 +121,7 @@ export class CanvasShape {
     if (!Primitive) return false;
     const primitive = new Primitive(container.getShapeLayer(), this._map, this.locations());
     this._shape = primitive;
-    primitive._center = geometry.getCenter() ?? undefined;
+    primitive._center = this.centre();
     primitive._setRendProps(this.paintedProperties());
     primitive._render();
     return true;
@@ -129,6 +129,11 @@ export class CanvasShape {
 
   private locations(): Location[] {
     return this.geometry.getPoints().map(locationOf);
+  }
+
+  /** What has no points yet, such as a circle that is only begun, has no centre either. */
+  private centre(): Point | undefined {
+    return this.geometry.getPoints().length > 0 ? (this.geometry.getCenter() ?? undefined) : undefined;
   }
 
   /** The properties of the moment. A box tells in fractions where it turns, and the canvas wants a place. */
@@ -180,7 +185,7 @@ export class CanvasShape {
     } else if (shape instanceof Pushpin) {
       shape.setLocation(locationOf(geometry.getPoints()[0]));
     } else {
-      shape._center = geometry.getCenter() ?? undefined;
+      shape._center = this.centre();
       shape.setLocation(this.locations());
     }
   }
@@ -206,6 +211,8 @@ export class CanvasShape {
   /** Whether a tap hits what is drawn, or a box or area meets the geometry. */
   intersects(geometry: Geometry, _pixel?: PlanePoint): boolean {
     const own = this.geometry;
+    // A line can't tell by itself; areas compare their bounds too.
+    if (geometry instanceof Bounds && own instanceof LineString) return geometry.intersects(own.getBounds());
     if (!(geometry instanceof Point)) return own.intersects(geometry as Bounds & Point);
     if (own instanceof Point) return this.isOnPin(geometry);
     if (own instanceof LineString) return this.isOnLine(geometry, own);

@@ -10,9 +10,9 @@ import { CanvasPrimitive } from '../surface/canvas-primitive.ts';
 
 const POINTS = new Set(['ANCHOR_POINT', 'OFFSET_POINT', 'ORIGIN', 'EDIT_ORIGIN']);
 
-/** A colour with an alpha byte in the form that styles of page elements take; one without stays as it is. */
+/** A colour with an alpha byte in the form that styles of page elements take; any other stays as it is. */
 export function toCssColour(colour: string): string {
-  return colour.length > 7 ? hexToRgba(colour) : colour;
+  return /^#?[\da-f]{8}$/i.test(colour) ? hexToRgba(colour) : colour;
 }
 
 /** The geometry with which a record is drawn; nothing for one that has none. */
@@ -102,7 +102,9 @@ export class BasicSymbolizer extends Symbolizer {
     const properties = this.renderingProperty;
     if (POINTS.has(name)) {
       const [x, y] = text.split(text.includes(',') ? ',' : ' ').map(Number.parseFloat);
-      properties[name] = new Point(x, y, true);
+      // Whatever was placed there would be nowhere.
+      if (Number.isFinite(x) && Number.isFinite(y)) properties[name] = new Point(x, y, true);
+      else delete properties[name];
     } else if (name === 'BORDER') {
       const parts = text.split(' ');
       properties[name] = [...parts.slice(0, -1), toCssColour(parts[parts.length - 1])].join(' ');

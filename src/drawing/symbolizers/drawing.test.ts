@@ -65,6 +65,8 @@ test('a record keeps one shape, which is found by a tap and painted anew at ever
     [0, 0, 255, 255],
   ]);
   expect([50, 150].map((y) => symbolizer.locate(record, at(100, y)))).toEqual([false, true]);
+  const boxes = [100, 160].map((y) => new Bounds([at(0, 0), at(50, y)]));
+  expect(boxes.map((box) => symbolizer.locate(record, box))).toEqual([false, true]);
   expect(symbolizer.getElement(record)).toBe(layer.getShapeLayer());
   symbolizer.clearDraw(layer, record);
   expect([shapes(), symbolizer.getElement(record)]).toEqual([[], null]);

@@ -14,7 +14,7 @@ import {
   type MeasurePoints,
   type TickPoint,
 } from '../measurement/measurement.ts';
-import { MeasureTexts } from '../measurement/units.ts';
+import { FEET_PER_METER, MeasureTexts, SQUFEET_PER_SQUMETER } from '../measurement/units.ts';
 import { turned } from '../shapes/canvas-shape.ts';
 import { Label } from '../shapes/label.ts';
 import { Marker } from '../shapes/marker.ts';
@@ -50,7 +50,7 @@ const NOTHING: MeasurePoints = { labelPoints: [], tickPoints: [] };
 const MIDDLE = new Point(0.5, 0.5, true);
 
 /** A box that stands turned on the screen, as the area that it covers. */
-function turnedBox(map: QelMap, box: Bounds, degrees: number, origin: Point = MIDDLE): Polygon {
+function turnedBox(map: QelMap, box: Bounds, degrees: number, origin: Point): Polygon {
   const first = latLngToPixel(map, box.getNorthWest());
   const across = latLngToPixel(map, box.getSouthEast());
   const centre = {
@@ -74,6 +74,9 @@ function longestLength(labelPoints: readonly LabelPoint[], isLine: boolean): num
 
 /** Labels the sides of a geometry with their lengths, and the whole with its length or area. */
 export class MeasurementSymbolizer extends BasicSymbolizer {
+  static readonly FEET_PER_METER = FEET_PER_METER;
+  static readonly SQUFEET_PER_SQUMETER = SQUFEET_PER_SQUMETER;
+
   constructor(renderingProperty?: RenderingProperties | null) {
     super(renderingProperty);
     this.name = 'MeasurementSymbolizer';
@@ -105,7 +108,8 @@ export class MeasurementSymbolizer extends BasicSymbolizer {
   private measure(map: QelMap, geometry: Geometry): MeasurePoints {
     const { ANGLE, ORIGIN, measurementStyle, boundaryLabelPixelTolerance } = this.renderingProperty;
     const angle = Number(ANGLE) || 0;
-    const measured = geometry instanceof Bounds && angle ? turnedBox(map, geometry, angle, ORIGIN) : geometry;
+    const measured =
+      geometry instanceof Bounds && angle ? turnedBox(map, geometry, angle, ORIGIN ?? MIDDLE) : geometry;
     const styles: { [name: string]: number } = MeasurementStyle;
     const style = styles[String(measurementStyle).toUpperCase()];
     const tolerance = Number.parseFloat(boundaryLabelPixelTolerance);

@@ -76,6 +76,7 @@ test.each([
   ['BasicSymbolizer=NOTE:a%2Bb%3a%3A', { NOTE: 'a+b%3a:' }],
   ['BasicSymbolizer=ORIGIN:0.5 0.25', { ORIGIN: new Point(0.5, 0.25, true) }],
   ['BasicSymbolizer=BORDER:1 #FF000000;LINE_WIDTH:3', { BORDER: '1 rgba(0,0,0,1.00)', SIZE: '3' }],
+  ['BasicSymbolizer=BORDER:2 darkgreen;ORIGIN:middle;ANCHOR_POINT:1', { BORDER: '2 darkgreen' }],
   ['LabelSymbolizer=FILL_COLOR:#00FF00', { LABEL_FIELD: 'LABEL', FILL_COLOR: '#00FF00' }],
   ['ImageSymbolizer=&fill1=fill:#FF0000;fill-opacity:1;', { FILL_COLOR: '#ffFF0000' }],
 ])('%s is read as its properties', (text, properties) => {

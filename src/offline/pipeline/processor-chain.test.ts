@@ -108,6 +108,21 @@ test.each([
   }
 });
 
+test('what goes wrong after the end is no failure any more', () => {
+  let release = () => {};
+  const holding = processor((record) => record, {
+    process: (record, next) => {
+      release = () => next(record);
+    },
+    signal: (_total, done) => {
+      release();
+      done();
+    },
+  });
+  const { ended, failed } = run([A], [holding, processor((record) => record, { signal: broken })]);
+  expect([ended.mock.calls.length, failed.mock.calls.length]).toEqual([1, 0]);
+});
+
 test('rows are written as comma-separated text, as GeoJSON and as records', () => {
   const rows = [
     { A: 'the "old" mill', B: 0, GEOMETRY: 'POINT(1 2)' },

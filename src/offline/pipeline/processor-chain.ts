@@ -19,6 +19,7 @@ export class ProcessorChain {
   errorOccurred = false;
   private isComplete = false;
   private hasFailed = false;
+  private hasEnded = false;
 
   constructor(
     private readonly processors: readonly RecordProcessor[],
@@ -138,7 +139,10 @@ export class ProcessorChain {
     const { outputWriters } = this;
     const last = outputWriters[outputWriters.length - 1];
     let output: unknown;
-    const finishOne = countDown(outputWriters.length, () => this.onEnd._notify(output || ''));
+    const finishOne = countDown(outputWriters.length, () => {
+      this.hasEnded = true;
+      this.onEnd._notify(output || '');
+    });
     for (const writer of outputWriters) {
       writer.addSummary?.(summary);
       writer.end((written) => {
@@ -154,10 +158,14 @@ export class ProcessorChain {
     this.fail(failure);
   }
 
-  /** Whatever else goes wrong afterwards, the caller hears of one failure, and of no end. */
+  /**
+   * Whatever else goes wrong afterwards, the caller hears of one failure, and of no end. Nor does it hear of a failure after
+   * the end: steps are still signalled when the last record has left the writers.
+   */
   private fail(failure: unknown): void {
     this.errorOccurred = true;
-    if (this.hasFailed) return;
+    if (this.hasEnded) logError(failure);
+    if (this.hasFailed || this.hasEnded) return;
     this.hasFailed = true;
     this.onError._notify(failure);
   }

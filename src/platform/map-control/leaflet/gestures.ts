@@ -146,7 +146,7 @@ export class Gestures {
       if (this.map.canPan()) this.map.drag(before, at);
       return;
     }
-    if (!press.onOverlay) this.map.announce('mousemove', event, at, press.isSecondary);
+    if (!this.isOverlays(press, event)) this.map.announce('mousemove', event, at, press.isSecondary);
     if (press.phase === 'pan') {
       if (!press.isTaken()) {
         this.map.drag(before, at);
@@ -156,6 +156,14 @@ export class Gestures {
       this.map.rest();
     }
     if (press.phase === 'still') this.wander(press, at);
+  }
+
+  /**
+   * Whether a press tells itself to the overlay that it began on. A mouse that leaves the overlay does so no more: whatever
+   * is dragged there would stand still, and never hear of its release.
+   */
+  private isOverlays({ onOverlay, isTouch }: Press, event: PointerEvent): boolean {
+    return onOverlay && (isTouch || this.map.isOnOverlay(event));
   }
 
   /** The map stays under the finger from the first pixel on, though a short way may still end as a tap. */
@@ -185,12 +193,13 @@ export class Gestures {
     }
     clearTimeout(press.longPress);
     if (press.phase === 'pan') this.map.rest();
-    if (press.onOverlay) return;
+    if (this.isOverlays(press, event)) return;
     const isStill = press.phase === 'still';
     if (isStill) this.map.lean(0, 0);
     // A tap means what the finger came down on, which has wandered along with it.
     this.map.announce('mouseup', event, isStill ? press.start : at, press.isSecondary);
-    if (isStill && !press.isSecondary && event.type === 'pointerup') this.tap(event, press);
+    const isTap = isStill && !press.onOverlay && !press.isSecondary && event.type === 'pointerup';
+    if (isTap) this.tap(event, press);
   }
 
   private tap(event: PointerEvent, { start: at, time }: Press): void {
@@ -213,7 +222,7 @@ export class Gestures {
     this.press = undefined;
     clearTimeout(press.longPress);
     this.map.lean(0, 0);
-    if (press.onOverlay) return;
+    if (press.onOverlay && press.isTouch) return;
     const at = this.fingers.get(press.pointerId)!;
     const here = this.map.positionOf(event);
     const end = new PointerEvent('pointercancel', {
