@@ -53,7 +53,7 @@ function wire(map: ControlMap, element: HTMLElement): void {
 function forward(map: ControlMap, event: MouseEvent | TouchEvent): void {
   // Two fingers zoom the map.
   if ('touches' in event && event.touches.length > 1) return;
-  event.preventDefault();
+  if (event.cancelable) event.preventDefault();
   if ('button' in event && event.button === SECONDARY_BUTTON) return;
   const { pageX, pageY } = pagePositionOf(event);
   const mapEvent: MapPointerEvent = {

@@ -64,6 +64,20 @@ test.each([
   expect(map.lastMouseDown).toBe(heard[0]);
 });
 
+test.each([
+  ['taps', 105, ['onmousedown', 'onmouseclick', 'onmouseup']],
+  ['drags', 200, ['onmousedown', 'onmouseup']],
+])('a finger %s what stands above the map and hands its touches on', async (_what, end, expected) => {
+  makeMap('mobile', true);
+  const touch = (pageX: number) => new Touch({ identifier: 1, target: document.body, pageX, pageY: 100 });
+  const tell = (name: string, touches: TouchEventInit) =>
+    notify(map, name, { getX: () => 0, getY: () => 0, originalEvent: new TouchEvent('touch', touches) });
+  tell('mousedown', { targetTouches: [touch(100)] });
+  await later();
+  tell('mouseup', { changedTouches: [touch(end)] });
+  await vi.waitFor(() => expect(types()).toEqual(expected));
+});
+
 test('the secondary button makes no click', async () => {
   makeMap();
   await mouse('down', 100, 100, { button: 2 });

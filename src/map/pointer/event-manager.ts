@@ -172,12 +172,12 @@ export class EventManager extends TypedEventManager {
     return record;
   }
 
-  /** The finger of a touch; the last one to leave has no position of its own any more. */
+  /** The finger of a touch. The last one to leave is where it left, or a drag would end as a tap. */
   private pointerOf(type: string, event: any): any {
     if (!event?.targetTouches) return event;
     if (event.targetTouches.length > 0) return event.targetTouches[0];
     if (type !== 'onmouseup' || !this.lastPress) return undefined;
-    return { pageX: this.lastPress.x, pageY: this.lastPress.y };
+    return event.changedTouches?.[0] ?? { pageX: this.lastPress.x, pageY: this.lastPress.y };
   }
 
   private pagePositionOf(pointer: any, mapEvent: MapPointerEvent): Position {
