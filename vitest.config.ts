@@ -1,6 +1,7 @@
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig, mergeConfig } from 'vitest/config';
 import { findChromium } from './tools/chromium.mjs';
+import { StuckReporter } from './tools/stuck-reporter.mjs';
 import viteConfig from './vite.config.ts';
 
 /** What benchmarks are measured against. Found only by the first run, it would make the page reload in its middle. */
@@ -23,6 +24,7 @@ export default mergeConfig(
       testTimeout: 60_000,
       hookTimeout: 60_000,
       expect: { poll: { timeout: 30_000 } },
+      reporters: ['default', new StuckReporter()],
       setupFiles: ['tools/test-clean-device.ts', 'tools/test-patience.ts'],
       browser: {
         enabled: true,

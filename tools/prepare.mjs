@@ -7,17 +7,14 @@ import { findChromium } from './chromium.mjs';
 /** The project's folder; every command runs there, wherever it was called from. */
 export const projectFolder = fileURLToPath(new URL('..', import.meta.url));
 
-/** Runs a command in the project's folder with its output on this terminal, and gives its exit code; null when it took too long. */
-export function run(command, args, env = {}, timeout = undefined) {
+/** Runs a command in the project's folder with its output on this terminal, and gives its exit code. */
+export function run(command, args, env = {}) {
   const result = spawnSync(command, args, {
     cwd: projectFolder,
     stdio: 'inherit',
     env: { ...process.env, ...env },
     shell: process.platform === 'win32',
-    timeout,
-    killSignal: 'SIGKILL',
   });
-  if (result.error?.code === 'ETIMEDOUT') return null;
   if (result.error) throw result.error;
   return result.status ?? 1;
 }

@@ -1,0 +1,4 @@
+import type { Reporter } from 'vitest/reporters';
+
+export const STUCK: number;
+export class StuckReporter implements Reporter {}
