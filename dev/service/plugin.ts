@@ -1,5 +1,6 @@
 import type { Connect, Plugin } from 'vite';
 import { isServiceAddress, serve } from './service.ts';
+import { prepareBigCounty } from './worlds.ts';
 
 /** The development data service as part of the dev server, of the preview and of the test server. */
 export function dataService(): Plugin {
@@ -10,10 +11,12 @@ export function dataService(): Plugin {
   };
   return {
     name: 'data-service',
-    configureServer(server) {
+    async configureServer(server) {
+      await prepareBigCounty();
       server.middlewares.use(middleware);
     },
-    configurePreviewServer(server) {
+    async configurePreviewServer(server) {
+      await prepareBigCounty();
       server.middlewares.use(middleware);
     },
   };

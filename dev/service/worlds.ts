@@ -155,6 +155,17 @@ export class World {
   }
 }
 
+/** Fills the tables of a big county, which takes a minute or more: else each layer's first request would wait for its table. */
+export async function prepareBigCounty(): Promise<void> {
+  const parcels = wantedParcels();
+  if (!parcels) return;
+  console.log(
+    `  Data service: laying out a county of ${parcels} parcels. The server starts when it is done.`,
+  );
+  const database = await worldNamed(COMMON_WORLD).database();
+  for (const { name } of database.resources()) database.table(name);
+}
+
 const worlds = new Map<string, World>();
 
 export const COMMON_WORLD = 'main';

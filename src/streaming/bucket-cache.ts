@@ -56,9 +56,12 @@ export class BucketCache {
     return rowsOf(this.catchAll).some((row) => isSame(row[fieldName], value));
   }
 
-  /** Takes the first row with that value out of the catch-all, or else out of the bucket of the quadkey. */
-  removeRow(fieldName: string, value: unknown, cftid?: string | null): boolean {
-    for (const bucket of [this.catchAll, this.bucketOf(cftid)]) {
+  /**
+   * Takes the first row with that value out of the catch-all, or else out of the bucket of the quadkey; out of any bucket
+   * when the quadkey isn't known. Gives the row.
+   */
+  removeRow(fieldName: string, value: unknown, cftid?: string | null): BucketRow | null {
+    for (const bucket of [this.catchAll, ...(cftid ? [this.bucketOf(cftid)] : Object.values(this.buckets))]) {
       const rows = rowsOf(bucket);
       const index = rows.findIndex((row) => isSame(row[fieldName], value));
       if (!bucket || index < 0) continue;
@@ -66,9 +69,9 @@ export class BucketCache {
       const { Results } = bucket.Response;
       Results.Data = { ...Results.Data, Row: rest.length > 1 ? rest : (rest[0] ?? null) };
       Results.totalRecords = Number(Results.totalRecords) - 1;
-      return true;
+      return rows[index];
     }
-    return false;
+    return null;
   }
 
   /** The smallest loaded bucket that holds a quadkey. */

@@ -59,6 +59,14 @@ interface View {
   minBucketSize: number;
 }
 
+/** What the device knows of records that the service may still have in an older form. */
+export interface KnownEdits {
+  /** Writes the edits of a record onto the service's row. */
+  update(row: BucketRow): void;
+  /** Whether the record is deleted, or on the device in another form. */
+  isReplaced(row: BucketRow): boolean;
+}
+
 /** What the layers are told, with everything left out that is null or false. */
 interface News {
   bucket?: Bucket | null;
@@ -114,8 +122,7 @@ export class StreamingDataManager {
   isDirty = false;
   /** The layers' callbacks by layer id. */
   layersToRender: { [layerId: string]: BucketCallback } = Object.create(null);
-  /** Whether the device has another form of a record that the service brings, or has deleted it. */
-  isReplaced?: (row: BucketRow) => boolean;
+  edits?: KnownEdits;
   _map: any = null;
   _appObjs: ObjectRegistry | null = null;
 
@@ -592,6 +599,7 @@ export class StreamingDataManager {
       rows.forEach((row: BucketRow, i) => {
         if (shapes && typeof row.GEOMETRY !== 'string') putShape(row, shapes, i);
         else adoptGeometry(row);
+        this.edits?.update(row);
       });
     }
     const inspectors = inspectorList(params.inspectors);
@@ -612,8 +620,8 @@ export class StreamingDataManager {
       adoptGeometry(row);
       completeBox(row);
     }
-    if (this.isReplaced && rows.some(this.isReplaced)) {
-      const current = rows.filter((row) => !this.isReplaced!(row));
+    const current = this.edits ? rows.filter((row) => !this.edits!.isReplaced(row)) : rows;
+    if (current.length < rows.length) {
       this.store(request, buildJsonResponse(dataResourceName || resourceName, current));
       return;
     }
@@ -702,6 +710,11 @@ export class StreamingDataManager {
   }
 
   removeRecord(keyName: string, keyValue: unknown, cftid?: string | null): boolean {
+    return this.takeOut(keyName, keyValue, cftid) !== null;
+  }
+
+  /** Removes a record, and gives the row that was drawn of it. */
+  takeOut(keyName: string, keyValue: unknown, cftid?: string | null): BucketRow | null {
     delete this.cache.records[String(keyValue)];
     return this.cache.removeRow(keyName, keyValue, cftid);
   }

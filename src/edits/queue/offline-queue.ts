@@ -94,6 +94,8 @@ export class OfflineQueue {
   private readonly connections: { [id: string]: any };
   /** Notified when a run has ended. */
   readonly runEnded = new QelEvent<SendReport>();
+  /** Notified when the user has thrown edits away. */
+  readonly discarded = new QelEvent<void>();
   private readonly journal: EditJournal;
   private readonly aside: SetAsideEdits;
   private readonly pictures: PictureStore;
@@ -177,6 +179,12 @@ export class OfflineQueue {
   waitingEdits(): StoredEdit[] {
     const edits = this.entries.map(({ edit }) => edit);
     return this.isOwner ? edits : [...this.journal.waiting().map(({ edit }) => edit), ...edits];
+  }
+
+  /** What the user has made and the service doesn't have, the oldest first: what waits, and what it didn't take. */
+  unsent(): StoredEdit[] {
+    const edits = [...this.setAside(), ...this.waitingEdits().filter((edit) => this.isOwn(edit))];
+    return edits.sort((one, other) => (one.savedAt ?? 0) - (other.savedAt ?? 0));
   }
 
   hasPendingTransactions(): boolean {
@@ -553,7 +561,8 @@ export class OfflineQueue {
   /** Throws away all that the user has made and the service has not taken, for good. */
   discardAll(): void {
     for (const entry of this.entries.filter(({ edit }) => this.isOwn(edit))) this.remove(entry);
-    for (const { id } of this.setAside()) this.discard(id);
+    for (const edit of this.setAside()) this.throwAway(edit);
+    this.discarded._notify();
   }
 
   /** Puts an edit that was set aside behind those that wait. `isKnown`: the user need not hear of it a second time. */
@@ -579,6 +588,11 @@ export class OfflineQueue {
   discard(id: string): void {
     const edit = this.aside.find(id);
     if (!edit) return;
+    this.throwAway(edit);
+    this.discarded._notify();
+  }
+
+  private throwAway(edit: SetAsideEdit): void {
     this.aside.forget(edit);
     this.forgetPictures(edit);
   }

@@ -3,7 +3,7 @@ import { error as logError } from '../../foundation/util/log.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
 import { SEQUENCE_KEY } from '../edit-versions.ts';
 import { editQueue } from '../persistence.ts';
-import { requestRoot, rowsOf } from '../request-rows.ts';
+import { recordIdOf, requestRoot, rowsOf } from '../request-rows.ts';
 import { EDIT_KEYS, type SetAsideEdit } from './edit-journal.ts';
 import type { SendReport } from './offline-queue.ts';
 
@@ -42,6 +42,40 @@ export function discardEdits(): void {
 /** Whether local storage keeps something for edits under that name. Nobody else may delete it. */
 export function belongsToEdits(storageKey: string): boolean {
   return storageKey.startsWith(EDIT_KEYS) || storageKey === SEQUENCE_KEY;
+}
+
+/** A record as the user has left it, where the data service doesn't have that yet. */
+export interface UnsentRecord {
+  isDeleted: boolean;
+  /** The service fills in some of its values when it takes the edit. */
+  isIncomplete: boolean;
+  /** The fields that were saved, which need not be all, as texts. */
+  values: Record<string, string>;
+}
+
+/** The user's records of a resource that wait to be sent, or were not accepted. */
+export function unsentRecords(connectionId: string, resourceName: string): UnsentRecord[] {
+  const records = new Map<string, UnsentRecord>();
+  for (const edit of editQueue.unsent()) {
+    const root = edit.connectionId === connectionId ? requestRoot(edit.xml) : null;
+    for (const { action, resource, row } of root ? rowsOf(root) : []) {
+      const id = recordIdOf(row);
+      if (!id || resource.toLowerCase() !== resourceName.toLowerCase()) continue;
+      const values = Object.fromEntries([...row.attributes].map(({ name, value }) => [name, value]));
+      records.set(id, {
+        isDeleted: action === 'Delete',
+        isIncomplete: row.childElementCount > 0,
+        values: { ...records.get(id)?.values, _QEL_ID: id, ...values },
+      });
+    }
+  }
+  return [...records.values()];
+}
+
+/** Calls back each time that the user has thrown edits away. Gives the way to end that. */
+export function watchDiscards(callback: () => void): () => void {
+  const handle = editQueue.discarded.addCallback(() => callback());
+  return () => editQueue.discarded.removeCallback(handle);
 }
 
 /** Calls back each time that edits have been sent, or could not be. Gives the way to end that. */

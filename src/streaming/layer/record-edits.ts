@@ -1,6 +1,7 @@
 import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
 import type { ActionEntry } from '../../edits/edit-versions.ts';
 import type { RecordAction } from '../../edits/edited-records.ts';
+import { unsentRecords, watchDiscards } from '../../edits/queue/waiting-edits.ts';
 import type { TransactionClient } from '../../edits/transaction-client.ts';
 import type { ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
 import type { EventCallback } from '../../foundation/events/event.ts';
@@ -8,15 +9,19 @@ import { resolveName } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
+import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import type { Resource } from '../../map/resources/resource.ts';
+import { isLeftOut } from '../../offline/pipeline/filter-text.ts';
 import { Retry } from '../../platform/shell/retry.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { FieldTypes } from '../../records/answers/field-types.ts';
-import type { Record } from '../../records/record.ts';
+import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { IRowAction } from '../../records/row-actions.ts';
 import { DrawType } from '../../styles/symbolizers/draw-type.ts';
+import type { Bucket, BucketRow } from '../bucket-row.ts';
+import type { KnownEdits } from '../data-manager.ts';
 import type { SFLResourceReference } from '../reference/sfl-resource-reference.ts';
 import type { StreamingFeatureLayer } from './streaming-feature-layer.ts';
 
@@ -30,20 +35,37 @@ interface EditedCopy {
   record: Record;
 }
 
+/** An edited record. One without a geometry changes the service's row of it, wherever that comes. */
+interface Edit {
+  record: Record;
+  /** The service has it. Answers that were under way by then may still bring the former row. */
+  isSent: boolean;
+}
+
+/** Often null only because nobody asked the service for them. */
+const DRAWING_FIELDS = ['GEOMETRY', 'SIDX', 'DRAW_TYPE'];
+
+/** What the renderer has written on a row. */
+const DRAWN_MARKS = /^(_qel_|RENDERING_PROPS$)/;
+
 /**
- * Shows edits of the layer's resource at once. An edited record lies among those of the device, since nobody here knows
- * in which bucket the service will file it; the service's row of the same record is left out.
+ * Shows edits of the layer's resource at once, and those of earlier days that the service still doesn't have. An edited
+ * record lies among those of the device, since nobody here knows in which bucket the service will file it; the service's
+ * row of the same record is left out.
  */
-export class RecordEdits {
+export class RecordEdits implements KnownEdits {
   private resource: Resource | null = null;
   private changeHandle: number | null = null;
   private editCommand: { activating: any } | null = null;
   private editHandle?: EventCallback;
   private transactionHandle?: string;
-  /** Keys of records that were deleted here. */
-  private readonly deleted = new Set<string>();
-  /** The edited records that the service doesn't have yet, by key. Nobody would bring them again. */
-  private readonly unsent = new Map<string, Record>();
+  private stopWatching: (() => void) | null = null;
+  /** The edited records by key. The cache of buckets doesn't outlive a change of the filter; they do. */
+  private readonly edits = new Map<string, Edit>();
+  /** The records that were deleted here, by key, with what was drawn of them. */
+  private readonly deleted = new Map<string, BucketRow | null>();
+  /** The bucket that the edited records have been put into. */
+  private filled: Bucket | null = null;
   /** A record was committed whose values the service fills in. */
   private isAwaiting = false;
   /** Keys of committed records whose values the service fills in. */
@@ -64,15 +86,16 @@ export class RecordEdits {
   start(): void {
     const { reference } = this;
     if (!reference) return;
-    this.showUnsent(reference);
     if (!this.resource && !reference.disableResourceListener) {
       this.resource = reference.getResource();
       const change = ([record]: Record[], action: RecordAction) => {
         if (this.isShownHere(record)) this.take(record, action);
       };
       this.changeHandle = this.resource?.addCallback('recordChanged', change) ?? null;
-      reference.getDataManager().isReplaced = (row) => this.isReplaced(row);
+      reference.getDataManager().edits = this;
+      if (!reference.disableServerCalls) this.stopWatching ??= watchDiscards(() => this.forget());
     }
+    this.fill(reference);
     if (this.editCommand) return;
     this.editCommand = resolveName('Qel.Command.EditCommand') ?? null;
     this.editHandle = this.editCommand?.activating?.addCallback(({ params }: { params: unknown[] }) => {
@@ -92,14 +115,19 @@ export class RecordEdits {
     if (this.changeHandle !== null) this.resource?.removeCallback('recordChanged', this.changeHandle);
     this.resource = null;
     this.changeHandle = null;
+    this.stopWatching?.();
+    this.stopWatching = null;
     this.isAwaiting = false;
+    // What is not sent by then comes back with the layer.
+    this.edits.clear();
+    this.deleted.clear();
+    this.filled = null;
     this.stopListening();
     this.retry.stop();
   }
 
-  /** What is sent after the layer has left the map must not come back with it. */
   private stopListening(): void {
-    if (this.isAwaiting || this.unsent.size > 0) return;
+    if (this.isAwaiting || [...this.edits.values()].some(({ isSent }) => !isSent)) return;
     if (this.transactionHandle) this.client?.removeCallback('transactionComplete', this.transactionHandle);
     this.transactionHandle = undefined;
   }
@@ -110,14 +138,47 @@ export class RecordEdits {
     );
   }
 
-  /** The cache may have been emptied since, for instance for another filter. */
-  private showUnsent(reference: SFLResourceReference): void {
+  /** Puts the edits that the service doesn't have into a new cache. */
+  private fill(reference: SFLResourceReference): void {
+    const manager = reference.getDataManager();
+    if (reference.disableServerCalls || this.filled === manager.getCatchAll()) return;
+    this.filled = manager.getCatchAll();
+    for (const [key, { isSent }] of this.edits) if (isSent) this.edits.delete(key);
+    this.takeUnsent(reference);
     const field = reference.getKeyField();
-    for (const record of this.unsent.values()) {
-      if (reference.getDataManager().isOnDevice(field, record.val(field))) continue;
-      const copy = this.copyOf(reference, record, true);
-      if (copy) reference.addRecordCA(copy.row, copy.record);
+    for (const { record } of this.edits.values()) {
+      if (!manager.isOnDevice(field, record.val(field))) this.show(reference, record, true);
     }
+  }
+
+  /** Takes over what the user did before this layer was there, or what the service has refused since. */
+  private takeUnsent(reference: SFLResourceReference): void {
+    const { connectionId } = reference;
+    const resourceName = reference.getDataResourceName();
+    const field = reference.getKeyField();
+    for (const { values, isDeleted, isIncomplete } of unsentRecords(connectionId, resourceName)) {
+      const key = values[field];
+      if (!key || this.edits.has(key) || this.deleted.has(key)) continue;
+      if (isDeleted) {
+        this.deleted.set(key, null);
+        continue;
+      }
+      const record = new Record(reference.getKeyFields(), resourceName);
+      for (const [name, value] of Object.entries(values)) record.val(name, value);
+      if (values.GEOMETRY) record.val('GEOMETRY', readWkt(values.GEOMETRY));
+      writePlace(record);
+      this.edits.set(key, { record, isSent: false });
+      this.isAwaiting ||= isIncomplete;
+      this.listenToCommits();
+    }
+  }
+
+  /** The user has thrown edits away: the service's form is shown again. */
+  private forget(): void {
+    this.edits.clear();
+    this.deleted.clear();
+    this.reference?.clearCache();
+    this.layer.redraw();
   }
 
   /** A layer that shows what the app gives it, such as a highlight, takes no other records on its own. */
@@ -128,25 +189,38 @@ export class RecordEdits {
     return reference.getDataManager().isOnDevice(field, record.val(field));
   }
 
-  private isReplaced(row: ServerRow): boolean {
+  update(row: BucketRow): void {
+    const edit = this.edits.size > 0 && this.edits.get(String(row[this.reference!.getKeyField()]));
+    if (!edit || edit.record.val('GEOMETRY')) return;
+    for (const name of Object.keys(row)) {
+      const value = edit.record.val(name);
+      if (value === undefined || typeof value === 'object' || name.startsWith('_')) continue;
+      if (!DRAWING_FIELDS.includes(name)) row[name] = typeof row[name] === 'number' ? Number(value) : value;
+    }
+  }
+
+  isReplaced(row: BucketRow): boolean {
     const { reference } = this;
     if (!reference) return false;
     const field = reference.getKeyField();
-    return this.deleted.has(String(row[field])) || reference.getDataManager().isOnDevice(field, row[field]);
+    const key = String(row[field]);
+    const edit = this.edits.get(key);
+    if (edit && (edit.record.val('GEOMETRY') || isLeftOut(row, reference.attr('query')))) return true;
+    return this.deleted.has(key) || reference.getDataManager().isOnDevice(field, row[field]);
   }
 
   /** Takes the record's row off the layer; tells whether there was one. */
   remove(record: Record): boolean {
-    const wasThere = this.drop(record);
+    const wasThere = this.drop(record) !== null;
     if (wasThere && this.layer.deleteOnEditRefresh) this.layer.redraw();
     return wasThere;
   }
 
-  private drop(record: Record): boolean {
+  private drop(record: Record): BucketRow | null {
     const { reference } = this;
-    if (!reference) return false;
+    if (!reference) return null;
     const field = reference.getKeyField();
-    return reference.removeRecord(field, record.val(field), record.val('_CFTID'));
+    return reference.getDataManager().takeOut(field, record.val(field), record.val('_CFTID'));
   }
 
   /** @param isSent the service has told the record as it is */
@@ -159,23 +233,31 @@ export class RecordEdits {
       return;
     }
     const key = String(record.val(reference.getKeyField()));
-    if (isSent || action === 'Delete' || reference.disableServerCalls) this.unsent.delete(key);
-    else {
-      this.unsent.set(key, record);
-      this.listenToCommits();
-    }
-    let isChanged = false;
-    if (action !== 'Insert') isChanged = this.drop(record);
+    const dropped = action === 'Insert' ? null : this.drop(record);
+    const former = dropped ?? this.deleted.get(key) ?? null;
+    let isChanged = dropped !== null;
+    this.edits.delete(key);
     if (action === 'Delete') {
-      this.deleted.add(key);
+      this.deleted.set(key, former);
       if (record.val('LABEL') && this.layer._map) new ImageSymbolizer().clearDraw(this.layer._map, record);
     } else {
       this.deleted.delete(key);
       writePlace(record);
-      const copy = this.copyOf(reference, record, action === 'Update');
-      isChanged = (copy !== null && reference.addRecordCA(copy.row, copy.record)) || isChanged;
+      const edited = completed(record, former);
+      if (!isSent && !reference.disableServerCalls) {
+        this.edits.set(key, { record: edited, isSent });
+        this.listenToCommits();
+      }
+      isChanged = this.show(reference, edited, action === 'Update') || isChanged;
     }
     if (isChanged && this.layer.deleteOnEditRefresh) this.layer.redraw();
+  }
+
+  /** Puts the record among those of the device, if it is one that the layer shows. */
+  private show(reference: SFLResourceReference, record: Record, isUpdate: boolean): boolean {
+    const copy = record.val('GEOMETRY') ? this.copyOf(reference, record, isUpdate) : null;
+    if (!copy || isLeftOut(copy.row, reference.attr('query'))) return false;
+    return reference.addRecordCA(copy.row, copy.record);
   }
 
   /** What of the record is drawn; null when a processor drops it. */
@@ -213,9 +295,10 @@ export class RecordEdits {
     const committed = items.filter(({ resource }) => resource?.toLowerCase() === name);
     if (committed.length === 0) return;
     const keys = committed.flatMap(({ recordKeys }) => recordKeys ?? []);
-    for (const [key, record] of this.unsent) {
+    for (const edit of this.edits.values()) {
+      const { record } = edit;
       const origin = `${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`;
-      if (keys.includes(origin) || keys.includes(String(record.getKey()))) this.unsent.delete(key);
+      if (keys.includes(origin) || keys.includes(String(record.getKey()))) edit.isSent = true;
     }
     const { isAwaiting } = this;
     this.isAwaiting = false;
@@ -268,6 +351,17 @@ export class RecordEdits {
     }
     this.layer.redraw();
   }
+}
+
+/** A copy of the record with what only its drawn row had: forms don't save the geometry, for instance. */
+function completed(record: Record, row: BucketRow | null): Record {
+  const copy = record.clone();
+  for (const [name, value] of Object.entries(row ?? {})) {
+    const own = copy.val(name);
+    const isMissing = own === undefined || (own === null && DRAWING_FIELDS.includes(name));
+    if (isMissing && !DRAWN_MARKS.test(name)) copy.val(name, value, false);
+  }
+  return copy;
 }
 
 /** Bounds and middle of the geometry, as the service would tell them. */

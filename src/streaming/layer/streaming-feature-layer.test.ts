@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
 import { elementOf, removeMap, sampleMap } from '../../../testing/sample-map.ts';
 import { inOperationGroup } from '../../edits/operation-groups.ts';
+import { discardEdits } from '../../edits/queue/waiting-edits.ts';
 import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
@@ -217,6 +218,64 @@ test('an edited record shows its new form before the service has answered', asyn
   expect(isAt(x + pixels)).toBe(true);
   edit(() => resource.removeRecord(recordAt(SHIFT)));
   expect([isAt(x), isAt(x + pixels)]).toEqual([false, false]);
+});
+
+test('edits that the service does not have are shown by a new layer too, unless its filter leaves them out', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await world.control({ fail: { page: 'Transaction.aspx', cut: 'before', times: 999 } });
+  const former = parcels();
+  map.addEntity(former.layer);
+  await vi.waitFor(() => expect(former.endings).toHaveLength(1), PATIENCE);
+  const places = [30, 90, 150, 210, 270].flatMap((x) => [30, 80, 130].map((y) => [x, y]));
+  const hits = places.flatMap(([x, y]) => hitsAt(former.layer, x, y));
+  const byKey = new Map(hits.map((hit) => [hit.record._QEL_ID, hit]));
+  const [renamed, deleted, moved] = [...byKey.values()].map((hit) => ({
+    key: hit.record._QEL_ID,
+    place: middleOf(hit),
+    geometry: hit.record.GEOMETRY,
+  }));
+  const keysAt = (layer: StreamingFeatureLayer, [x, y]: [number, number]) =>
+    hitsAt(layer, x, y).map(({ record }) => record._QEL_ID);
+
+  const resource = former.layer._resourceReferences[0].getResource()!;
+  const recordOf = (key: unknown, values: object) => {
+    const record = new Record(['_QEL_ID'], PARCELS);
+    for (const [name, value] of Object.entries({ _QEL_ID: key, ...values })) record.val(name, value);
+    return record;
+  };
+  const update = (record: Record) => {
+    resource.addRecord(record.clone(), null, null, false);
+    resource.addRecord(record);
+  };
+  inOperationGroup('Edits', () => {
+    // Forms save no geometry.
+    update(recordOf(renamed.key, { LABEL: 'New name' }));
+    update(recordOf(moved.key, { LABEL: 'Moved', GEOMETRY: deleted.geometry }));
+    resource.removeRecord(recordOf(deleted.key, {}));
+    resource.addRecord(recordOf('new', { LABEL: 'Drawn', GEOMETRY: moved.geometry }));
+  });
+  const expectEdits = (layer: StreamingFeatureLayer) => {
+    expect(hitsAt(layer, ...renamed.place)[0].record).toMatchObject({ LABEL: 'New name' });
+    expect(keysAt(layer, deleted.place)).toEqual([moved.key]);
+    expect(keysAt(layer, moved.place)).toEqual(['new']);
+  };
+  expectEdits(former.layer);
+
+  map.removeEntity(former.layer);
+  const { layer, endings } = parcels();
+  map.addEntity(layer);
+  await vi.waitFor(() => expect(endings).toHaveLength(1), PATIENCE);
+  expectEdits(layer);
+
+  layer._resourceReferences[0].attr('filter', "LABEL <> 'Moved' AND LABEL <> 'New name'");
+  layer.refresh();
+  await vi.waitFor(() => expect(endings).toHaveLength(2), PATIENCE);
+  expect([renamed, deleted, moved].map(({ place }) => keysAt(layer, place))).toEqual([[], [], ['new']]);
+
+  layer._resourceReferences[0].attr('filter', '');
+  discardEdits();
+  await vi.waitFor(() => expect(keysAt(layer, deleted.place)).toEqual([deleted.key]), PATIENCE);
+  expect(keysAt(layer, moved.place)).toEqual([moved.key]);
 });
 
 test('records of a heat style become a coloured density', async () => {

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { isLeftOut } from './filter-text.ts';
+
+const row = {
+  LAND_USE: 'Residential',
+  ACRES: '0.25',
+  YEAR: 1990,
+  OWNER: "O'Neil, Ada",
+  CITY: '',
+  SOLD: new Date(0),
+};
+
+test.each([
+  ["LAND_USE = 'residential'", false],
+  ["land_use <> 'Residential'", true],
+  ["LAND_USE = 'Park' OR ACRES < 1 AND YEAR >= 1990", false],
+  ["(LAND_USE = 'Park' OR ACRES < 1) AND NOT YEAR = 1990", true],
+  ["UPPER(OWNER) LIKE 'O''NEIL%'", false],
+  ["OWNER NOT LIKE '%Ada'", true],
+  ["LAND_USE IN ('Park','Civic')", true],
+  ['YEAR NOT BETWEEN 1950 AND 1980', false],
+  ['CITY IS NOT NULL', true],
+  ["CITY = 'Hern'", true],
+  // Nobody here can tell, unless the rest decides.
+  ["APN = '11'", false],
+  ["APN = '11' AND LAND_USE = 'Park'", true],
+  ["SOLD > '2020-01-01'", false],
+  ["OWNER LIKE '[P-Z]%'", false],
+  ["CITY <> 'Hern'", false],
+  ['ACRES * 2 > 1', false],
+  ['length(OWNER) > 90', false],
+  ["LAND_USE = 'Park' ; DROP", false],
+  ['', false],
+])('%s leaves the row out: %s', (filter, isOut) => {
+  expect(isLeftOut(row, filter)).toBe(isOut);
+});
