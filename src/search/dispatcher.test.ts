@@ -20,7 +20,7 @@ test('searches stay when another composition is loaded without a line, and go wh
     'B.xml': '<S><Search Keyword="owner"/></S>',
   };
   Connections.MX = {
-    getJson(_page: string, { file }: { file: string }, take: (text: unknown) => void, fail: typeof take) {
+    getFile({ file }: { file: string }, take: (text: unknown) => void, fail: typeof take) {
       const answer = files[file];
       if (answer instanceof Error) fail(answer);
       else take(answer);

@@ -1,4 +1,10 @@
-import { type AccountSetting, type IRemoteConnection, isUnanswered } from '../foundation/connection/types.ts';
+import {
+  type AccountSetting,
+  type ErrorCallback,
+  type IRemoteConnection,
+  isUnanswered,
+  type SuccessCallback,
+} from '../foundation/connection/types.ts';
 import { NamedEvents } from '../foundation/events/named-callbacks.ts';
 import { Qel, resolveName } from '../foundation/names/names.ts';
 import {
@@ -88,27 +94,31 @@ export class Locate extends NamedEvents {
     this.retry.stop();
     const load = ++this.lastLoad;
     const settings = this.registry.getObjectByName(names.APP_SETTINGS);
-    const paths = [...(settings?.getElementsByTagName('Locate') ?? [])].map(({ textContent }) =>
-      this.resolveAliases(textContent ?? '').trim(),
-    );
+    const paths = [...(settings?.getElementsByTagName('Locate') ?? [])]
+      .map(({ textContent }) => this.resolveAliases(textContent ?? '').trim())
+      .filter(Boolean);
     const layer = getNodeValue(
       getChildNodeByName(getChildNodeByName(settings, 'CustomAddress'), 'DbLayerName'),
     );
     let isComplete = true;
     /** The answer; the earlier one when nobody answers, and nothing when there is none. */
-    const ask = (page: string, params: object, earlier?: unknown) =>
+    const ask = (send: (take: SuccessCallback, fail: ErrorCallback) => void, earlier?: unknown) =>
       new Promise<any>((resolve) => {
         const fail = (failure: unknown) => {
           if (isUnanswered(failure)) isComplete = false;
           resolve(isUnanswered(failure) ? earlier : undefined);
         };
-        Connections[REMOTE].getJson(page, params, resolve, fail);
+        send(resolve, fail);
       });
+    const remote: IRemoteConnection = Connections[REMOTE];
     if (paths.length || layer) {
-      const files = paths.map((file) =>
-        ask('GetFile.aspx', { output: 'jsonxml', file }, this.files.get(file)),
-      );
-      const custom = layer ? ask('BrowseLayers.aspx', { layers: layer }) : undefined;
+      const files = paths.map((file) => {
+        const params = { file, output: 'jsonxml', outputFormat: 'string' };
+        return ask((take, fail) => remote.getFile(params, take, fail), this.files.get(file));
+      });
+      const custom = layer
+        ? ask((take, fail) => remote.getJson('BrowseLayers.aspx', { layers: layer }, take, fail))
+        : undefined;
       const texts = await Promise.all(files);
       if ((await custom)?.Layers?.Layer) this.editEnabled = true;
       // What a later composition has brought stays.

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../../dev/service/test-world.ts';
 import { Connection } from '../../../foundation/connection/remote-connection.ts';
+import { responseCache } from '../../../foundation/connection/response-cache.ts';
 import { publish } from '../../../foundation/names/names.ts';
 import { ApplicationObjects } from '../../../foundation/registries/application-objects.ts';
 import { Connections } from '../../../foundation/registries/connections.ts';
@@ -39,6 +40,7 @@ afterAll(() => {
 });
 
 beforeEach(() => {
+  responseCache.clearAll();
   for (const key of Object.keys(Resources)) delete Resources[key];
   publish('Qel.Util.OnDemandLayers', undefined);
   ApplicationObjects.addMap('onDemandMap');

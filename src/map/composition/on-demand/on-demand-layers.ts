@@ -171,9 +171,12 @@ function create(order: Order, reference: ResourceReference, template: LayerTempl
     };
     CreateLayer(connection, params, (existed) => finish(order, reference, template, !existed), failCreation);
   };
-  connection.getJson(
-    'GetFile.aspx',
-    { FILE: fieldReplace(template.Definition, knownFolders) },
+  if (!template.Definition) {
+    failCreation();
+    return;
+  }
+  connection.getFile(
+    { FILE: fieldReplace(template.Definition, knownFolders), outputFormat: 'string' },
     createFrom,
     (failure) => failCreation(serviceErrorOf(failure)?.message),
   );

@@ -71,9 +71,9 @@ function configurationPaths(map: QelMap, knownFolders: KnownFolders | null | und
   const settings = registryOf(map)?.getObjectByName(ApplicationObjectNames.APP_SETTINGS);
   const groups = settings?.getElementsByTagName('OnDemandLayerConfigs') ?? [];
   if (groups.length !== 1) return [];
-  return [...groups[0].getElementsByTagName('OnDemandLayerConfig')].map(({ textContent }) =>
-    String(fieldReplace(textContent, knownFolders) ?? textContent),
-  );
+  return [...groups[0].getElementsByTagName('OnDemandLayerConfig')]
+    .map(({ textContent }) => String(fieldReplace(textContent, knownFolders) ?? textContent))
+    .filter(Boolean);
 }
 
 /** The last file comes first, so that of equal names the one in the first file remains. */
@@ -93,7 +93,7 @@ function readFiles(
     keepTemplates(templatesIn(text), connection, knownFolders);
     next();
   };
-  connection.getJson('GetFile.aspx', { File: path }, read, next);
+  connection.getFile({ File: path, outputFormat: 'string' }, read, next);
 }
 
 function templatesIn(text: unknown): LayerTemplate[] {
