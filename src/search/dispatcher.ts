@@ -1,3 +1,4 @@
+import { createCommand } from '../commands/base/create-command.ts';
 import {
   type AccountSetting,
   type ErrorCallback,
@@ -226,8 +227,8 @@ export class Locate extends NamedEvents {
       params.mapName = mapName;
       const { MinZoom, MaxZoom, Margin } = entry;
       if (MinZoom && MaxZoom && Margin) params.defaultZoomParams = { MinZoom, MaxZoom, Margin };
-      const command = new Command(params, Qel.CommandContext);
-      if (command.isEnabled()) command.exec();
+      const command = createCommand(Command, params);
+      if (command?.isEnabled?.() !== false) command?.exec();
     });
   }
 }

@@ -24,26 +24,31 @@ function withRunnableExpressions(params: CommandParameters): CommandParameters {
   return { ...params, ...Object.fromEntries(stored.map(([name, value]) => [name, { script: value.eval }])) };
 }
 
-/**
- * Makes the command that a configuration names by its class, behind which a comma and a version may stand. Gives null when no
- * such class is published, and when making it fails, which is logged. Only what a `names.ts` publishes can be named.
- */
-export function createCommand(
-  className: string | null | undefined,
-  params: CommandParameters,
-  context: unknown = Qel.CommandContext,
-  label?: string,
-): RunnableCommand | null {
-  const Command = getClassFromString(
+/** The class that a configuration names, behind which a comma and a version may stand. */
+function commandClassOf(className: string | null | undefined): any {
+  return getClassFromString(
     String(className ?? '')
       .split(',', 1)[0]
       .trim(),
   );
+}
+
+/**
+ * Makes the command that a configuration names by its class; who has found the class already gives that. Gives null when no
+ * such class is published, and when making it fails, which is logged. Only what a `names.ts` publishes can be named.
+ */
+export function createCommand(
+  named: string | (new (...given: any[]) => object) | null | undefined,
+  params: CommandParameters,
+  context: unknown = Qel.CommandContext,
+  label?: string,
+): RunnableCommand | null {
+  const Command = typeof named === 'function' ? named : commandClassOf(named);
   if (!Command) return null;
   try {
     const command = new Command(withRunnableExpressions(params), context, label);
     if (typeof command.exec === 'function') return command;
-    error(`createCommand: ${className} is no command.`);
+    error(`createCommand: ${Command.name} is no command.`);
   } catch (failure) {
     error(failure);
   }

@@ -19,9 +19,10 @@ import {
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import type { MenuItem } from '../../state/branches/menu.ts';
 import { type CommandDefinition, getCommand, readCommand } from '../../toolkit/command-configuration.ts';
+import { createCommand } from '../base/create-command.ts';
 import { COMMAND_EVENT } from '../command-event.ts';
 import { type Command, type CommandClass, DEFAULT_BUTTONS, iconAddress } from './buttons.ts';
-import { missingCommand } from './missing-command.ts';
+import { missingCommand, tellMissingCommand } from './missing-command.ts';
 
 /** Draws the buttons of a toolbar. */
 export interface ToolbarView {
@@ -138,8 +139,17 @@ function makeButton(
   const event = registry.getObjectByName(COMMAND_EVENT);
   const notify = () => event?._notify({ command: { id: element.getAttribute('ID') }, source: id });
 
+  /** Some of the standard ones only show something, and can't be run. */
+  const make = () =>
+    OwnCommand
+      ? createCommand(OwnCommand, parameters, Qel.CommandContext, definition.label)
+      : new Command(parameters, Qel.CommandContext, definition.label);
   const run = () => {
-    const command = commands.get(key) ?? new Command(parameters, Qel.CommandContext, definition.label);
+    const command = commands.get(key) ?? make();
+    if (!command) {
+      tellMissingCommand(definition.label);
+      return;
+    }
     commands.set(key, command);
     if (command.exec && (!command.isEnabled || command.isEnabled())) {
       notify();
