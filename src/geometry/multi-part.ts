@@ -4,9 +4,9 @@ import { LineSegment } from './line-segment.ts';
 import { insidePointNear } from './plane.ts';
 import { clonePoints, Point, pointsText } from './point.ts';
 import { Polygon } from './polygon.ts';
-import { LineString } from './polyline.ts';
+import { LineString, Polyline } from './polyline.ts';
 import { PointGroups, readPointGroups } from './texts/wkt-tools.ts';
-import type { GeometryType } from './types.ts';
+import type { Geometry, GeometryType } from './types.ts';
 
 /** Metres by which the label point of a polygon is moved out of a hole. */
 const STEP_OUT_OF_HOLE = 1;
@@ -241,4 +241,28 @@ export class MultiLineString extends LineString {
   override toString(): string {
     return `MULTILINESTRING(${this.lineStringArray.map((line) => `(${pointsText(line.points)})`).join(',')})`;
   }
+}
+
+/**
+ * The paths of each part: a line, or the outline of an area and the holes in it. They are cut from the flat list of points,
+ * which is the one that edits change; when it no longer fits the parts, it is one path.
+ */
+export function partsOf(geometry: Polyline): Point[][][] {
+  const { points } = geometry;
+  let parts: Polyline[] = [geometry];
+  if (geometry instanceof MultiLineString) parts = geometry.lineStringArray;
+  else if (geometry instanceof MultiPolygon) parts = geometry.superCollection;
+  if (parts.reduce((count, part) => count + part.points.length, 0) !== points.length) return [[points]];
+  let end = 0;
+  return parts.map((part) => {
+    const start = end;
+    end += part.points.length;
+    const holes = part instanceof ComplexPolygon ? part.Collection.slice(1) : [];
+    return [points.slice(start, end), ...holes.map((hole) => hole.points)];
+  });
+}
+
+/** All lines of a geometry: paths, outlines and the edges of holes. */
+export function pathsOf(geometry: Geometry): Point[][] {
+  return geometry instanceof Polyline ? partsOf(geometry).flat() : [geometry.getPoints()];
 }

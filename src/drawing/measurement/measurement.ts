@@ -1,7 +1,7 @@
 import { Bounds } from '../../geometry/bounds.ts';
 import { Circle } from '../../geometry/circle.ts';
 import { UtmZone } from '../../geometry/earth/utm.ts';
-import { ComplexPolygon, MultiLineString, MultiPolygon } from '../../geometry/multi-part.ts';
+import { partsOf } from '../../geometry/multi-part.ts';
 import { pathLength, ringArea } from '../../geometry/plane.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
@@ -42,16 +42,6 @@ export interface MeasurePoints {
 const DEGREES = 180 / Math.PI;
 /** Metres; what is left of a projected north-south edge is no direction. */
 const SAME_EASTING = 1e-6;
-
-/** The paths of each part: a line, or the outline of an area and the holes in it. */
-function partsOf(geometry: Polyline): Point[][][] {
-  if (geometry instanceof MultiLineString) return geometry.lineStringArray.map((line) => [line.points]);
-  const polygons = geometry instanceof MultiPolygon ? geometry.superCollection : [geometry];
-  return polygons.map((part) => {
-    const holes = part instanceof ComplexPolygon ? part.Collection.slice(1) : [];
-    return [part.points, ...holes.map((hole) => hole.points)];
-  });
-}
 
 /** The direction of a side, told from west to east so that its label can be read. */
 function readableAngle(from: PlanePoint, to: PlanePoint): number {

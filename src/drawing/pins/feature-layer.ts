@@ -48,6 +48,8 @@ function wire(map: ControlMap, element: HTMLElement): void {
   for (const name of Object.keys(FORWARDED) as (keyof typeof FORWARDED)[]) {
     element.addEventListener(name, (event) => forward(mapsOfPins.get(element)!, event), { passive: false });
   }
+  // The right button has no menu of the page here.
+  element.addEventListener('contextmenu', (event) => event.preventDefault());
 }
 
 function forward(map: ControlMap, event: MouseEvent | TouchEvent): void {

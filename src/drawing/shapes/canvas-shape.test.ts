@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { closeDrawingLayer, openDrawingLayer, paintAt, placeAt } from '../../../testing/drawing-layer.ts';
 import { Bounds } from '../../geometry/bounds.ts';
+import { ComplexPolygon, MultiLineString, MultiPolygon } from '../../geometry/multi-part.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import { LineString } from '../../geometry/polyline.ts';
@@ -40,6 +41,39 @@ test('an area is painted and hit, changes with its next render, and goes with it
   expect([isPainted(100, 100), shape.intersects(at(245, 70))]).toEqual([true, true]);
   layer.parentMap.removeEntity(shape);
   expect([isPainted(100, 100), layer.parentMap.getQelShapeById('shape')]).toEqual([false, null]);
+});
+
+test('holes stay open, and nothing is drawn or hit between two parts', () => {
+  const square = (x: number, y: number, side: number) => [
+    at(x, y),
+    at(x + side, y),
+    at(x + side, y + side),
+    at(x, y + side),
+    at(x, y),
+  ];
+  const courtyard = new ComplexPolygon([square(20, 50, 100), square(50, 80, 40)]);
+  const area = show(new MultiPolygon([courtyard, new Polygon(square(200, 50, 50))]), {
+    FILL_COLOR: '#FF0000',
+  });
+  expect([isPainted(30, 60), isPainted(70, 100), isPainted(160, 50), isPainted(220, 70)]).toEqual([
+    true,
+    false,
+    false,
+    true,
+  ]);
+  layer.parentMap.removeEntity(area);
+  const lines = show(
+    new MultiLineString([
+      [at(20, 100), at(100, 100)],
+      [at(200, 100), at(280, 100)],
+    ]),
+    { SIZE: 4 },
+  );
+  expect([60, 150, 240].map((x) => [isPainted(x, 100), lines.intersects(at(x, 100))])).toEqual([
+    [true, true],
+    [false, false],
+    [true, true],
+  ]);
 });
 
 test.each([

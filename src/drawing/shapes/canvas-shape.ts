@@ -2,6 +2,7 @@ import { debug } from '../../foundation/util/log.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Circle } from '../../geometry/circle.ts';
 import { LineSegment } from '../../geometry/line-segment.ts';
+import { pathsOf } from '../../geometry/multi-part.ts';
 import { getUnrotatedPosition } from '../../geometry/plane.ts';
 import { Point } from '../../geometry/point.ts';
 import { NPointPolygon, Polygon } from '../../geometry/polygon.ts';
@@ -119,21 +120,27 @@ export class CanvasShape {
     }
     const Primitive = isArea(geometry) ? CanvasPolygon : geometry instanceof LineString ? CanvasLine : null;
     if (!Primitive) return false;
-    const primitive = new Primitive(container.getShapeLayer(), this._map, this.locations());
+    const primitive = new Primitive(container.getShapeLayer(), this._map, []);
     this._shape = primitive;
-    primitive._center = this.centre();
+    this.placePrimitive(primitive);
     primitive._setRendProps(this.paintedProperties());
     primitive._render();
     return true;
   }
 
-  private locations(): Location[] {
-    return this.geometry.getPoints().map(locationOf);
-  }
-
-  /** What has no points yet, such as a circle that is only begun, has no centre either. */
-  private centre(): Point | undefined {
-    return this.geometry.getPoints().length > 0 ? (this.geometry.getCenter() ?? undefined) : undefined;
+  private placePrimitive(primitive: CanvasPrimitive): void {
+    const { geometry } = this;
+    const paths = pathsOf(geometry);
+    const starts = new Set<number>();
+    let count = 0;
+    for (const path of paths) {
+      if (count > 0) starts.add(count);
+      count += path.length;
+    }
+    // What has no points yet, such as a circle that is only begun, has no centre either.
+    primitive._center = count > 0 ? (geometry.getCenter() ?? undefined) : undefined;
+    primitive._starts = starts;
+    primitive.setLocation(paths.flat().map(locationOf));
   }
 
   /** The properties of the moment. A box tells in fractions where it turns, and the canvas wants a place. */
@@ -185,8 +192,7 @@ export class CanvasShape {
     } else if (shape instanceof Pushpin) {
       shape.setLocation(locationOf(geometry.getPoints()[0]));
     } else {
-      shape._center = this.centre();
-      shape.setLocation(this.locations());
+      this.placePrimitive(shape);
     }
   }
 
@@ -246,8 +252,12 @@ export class CanvasShape {
     const reach =
       typeof SIZE === 'number' ? SIZE : (Number(WIDTH ?? DEFAULT_SIZE) + Number(HEIGHT ?? DEFAULT_SIZE)) / 2;
     const position = latLngToPixel(this._map, point);
-    const path = line.getPoints().map((vertex) => latLngToPixel(this._map, vertex));
-    return path.some((vertex, i) => i > 0 && new LineSegment(path[i - 1], vertex).isCloseTo(position, reach));
+    return pathsOf(line).some((vertices) => {
+      const path = vertices.map((vertex) => latLngToPixel(this._map, vertex));
+      return path.some(
+        (vertex, i) => i > 0 && new LineSegment(path[i - 1], vertex).isCloseTo(position, reach),
+      );
+    });
   }
 
   /** The box as its turned drawing lies on the ground. */

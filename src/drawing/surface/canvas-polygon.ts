@@ -31,7 +31,7 @@ export class CanvasPolygon extends CanvasPrimitive {
   _redraw(part: 'fill' | 'stroke'): void {
     const { context } = this.canvas;
     this.trace();
-    if (part === 'fill') context.fill();
+    if (part === 'fill') context.fill(this._starts.size > 0 ? 'evenodd' : 'nonzero');
     else context.stroke();
     context.closePath();
   }

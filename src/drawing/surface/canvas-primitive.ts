@@ -18,6 +18,8 @@ export abstract class CanvasPrimitive {
   canvas: DrawingSurface;
   _map: ControlMap;
   _loc: Location[];
+  /** The places in the list at which a further line or ring begins: a hole in the one before, or a part beside it. */
+  _starts: ReadonlySet<number> = new Set();
   /** Read afresh at every render, never written. */
   declare renderingProperties: RenderingProperties;
   /** The place around which a rotated drawing turns when its properties name none. */
@@ -71,13 +73,13 @@ export abstract class CanvasPrimitive {
     this.canvas.context.globalAlpha = alpha;
   }
 
-  /** Begins a path through all locations. */
+  /** Begins a path through all locations, with a gap before each further line or ring. */
   protected trace(): void {
     const { context } = this.canvas;
     context.beginPath();
     this._loc.forEach((location, index) => {
       const { x, y } = latLngToPixel(this._map, location, PixelReference.Control);
-      if (index === 0) context.moveTo(x, y);
+      if (index === 0 || this._starts.has(index)) context.moveTo(x, y);
       else context.lineTo(x, y);
     });
   }

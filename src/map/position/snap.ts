@@ -1,5 +1,5 @@
 import { distanceBetweenLatLongs } from '../../geometry/earth/sphere.ts';
-import type { ComplexPolygon, MultiLineString, MultiPolygon } from '../../geometry/multi-part.ts';
+import { pathsOf } from '../../geometry/multi-part.ts';
 import { Point } from '../../geometry/point.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Area, Geometry, PlanePoint } from '../../geometry/types.ts';
@@ -12,20 +12,6 @@ export interface SnapSettings {
   tolerance: number;
   inputPoint: Point;
   [more: string]: unknown;
-}
-
-/** The lines of a geometry: paths, outlines and the edges of holes. */
-function pathsOf(geometry: Geometry): readonly PlanePoint[][] {
-  switch (geometry.TYPE) {
-    case 'MULTILINESTRING':
-      return (geometry as MultiLineString).lineStringArray.flatMap(pathsOf);
-    case 'MULTIPOLYGON':
-      return (geometry as MultiPolygon).superCollection.flatMap(pathsOf);
-    case 'COMPLEXPOLYGON':
-      return (geometry as ComplexPolygon).Collection.map((ring) => ring.points);
-    default:
-      return [geometry.getPoints()];
-  }
 }
 
 /** The place of a path that is nearest to the origin. */
