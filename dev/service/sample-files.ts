@@ -6,6 +6,7 @@ export interface ServiceFile {
   /** Folder names joined by ".". */
   folder: string;
   name: string;
+  /** Pictures of pixels as base64. */
   text: string;
   modified: string;
 }
@@ -29,7 +30,7 @@ function sampleFiles(): Map<string, ServiceFile> {
     const file = {
       folder: inside.join('.'),
       name: entry.name,
-      text: readFileSync(path, 'utf8'),
+      text: readFileSync(path, /\.png$/i.test(path) ? 'base64' : 'utf8'),
       modified: statSync(path).mtime.toISOString(),
     };
     sample.set(keyOf(file.folder, file.name), file);

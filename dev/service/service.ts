@@ -26,7 +26,7 @@ import { browseLayers, createLayer, manageLayers } from './pages/layers.ts';
 import { locateText, suggestAddresses } from './pages/locating.ts';
 import { getByGeometry, getByKey, getQuery, identify } from './pages/queries.ts';
 import { commandRun, reportCases } from './pages/reports.ts';
-import { getSessionKey, initSession, loggedIn, login } from './pages/sessions.ts';
+import { getSessionKey, initSession, loggedIn, login, openApp } from './pages/sessions.ts';
 import { getState, setTrouble, storeDetails, storeLookup, testPage } from './pages/testing.ts';
 import { type Answer, jsonAnswer, type Page, ServiceRequest } from './request.ts';
 import { type Breakdown, COMMON_WORLD, type World, worldNamed } from './worlds.ts';
@@ -37,6 +37,7 @@ const OPEN_PAGES: Record<string, Page> = {
   'initsession.aspx': initSession,
   'login.aspx': login,
   'login-successful.html': loggedIn,
+  'app.html': openApp,
   'report/cases': reportCases,
   'store/lookup': storeLookup,
   'store/details': storeDetails,

@@ -235,8 +235,8 @@ export function innerPoint(shape: Shape): [number, number] {
   const first = shape.parts[0];
   if (shape.kind === 'point') return [first[0][0], first[0][1]];
   if (shape.kind === 'line') {
-    const middle = Math.floor(first[0].length / 4) * 2;
-    return [first[0][middle], first[0][middle + 1]];
+    const { x, y } = middleOf(first[0]);
+    return [x, y];
   }
   const [, south, , north] = boxOf([first]);
   const y = south + (north - south) * 0.5001;
@@ -246,6 +246,39 @@ export function innerPoint(shape: Shape): [number, number] {
     if (crossings[i + 1] - crossings[i] > crossings[best + 1] - crossings[best]) best = i;
   }
   return crossings.length < 2 ? [first[0][0], first[0][1]] : [(crossings[best] + crossings[best + 1]) / 2, y];
+}
+
+interface Middle {
+  x: number;
+  y: number;
+  /** Degrees by which a text must be turned clockwise to lie along the line. */
+  turn: number;
+  /** Metres of the whole line. */
+  length: number;
+}
+
+/** Half way along a line. */
+export function middleOf(line: number[]): Middle {
+  const narrowing = Math.cos((line[1] * Math.PI) / 180);
+  const lengths: number[] = [];
+  for (let i = 0; i + 3 < line.length; i += 2) {
+    lengths.push(Math.hypot((line[i + 2] - line[i]) * narrowing, line[i + 3] - line[i + 1]));
+  }
+  const whole = lengths.reduce((sum, length) => sum + length, 0);
+  let left = whole / 2;
+  let piece = 0;
+  while (piece < lengths.length - 1 && left > lengths[piece]) left -= lengths[piece++];
+  const [ax, ay, bx = ax, by = ay] = line.slice(piece * 2, piece * 2 + 4);
+  const share = left / lengths[piece] || 0;
+  const turn = (-Math.atan2(by - ay, (bx - ax) * narrowing) * 180) / Math.PI;
+  // Never upside down.
+  const upright = turn > 90 ? turn - 180 : turn <= -90 ? turn + 180 : turn;
+  return {
+    x: ax + (bx - ax) * share,
+    y: ay + (by - ay) * share,
+    turn: Math.round(upright),
+    length: Math.round(whole * METRES_PER_DEGREE),
+  };
 }
 
 /** Square metres of an area. */

@@ -6,6 +6,7 @@ import {
   frameOf,
   middleOf,
   type Ring,
+  reversed,
   ringArea,
   rounded,
   shrunk,
@@ -250,7 +251,7 @@ class Surveyor {
       const isPond = frame.width > 50 && random() < 0.6;
       const pond = rounded(shrunk(ring, random.between(0.3, 0.45)));
       if (isPond) layout.waters.push({ kind: 'pond', ring: pond });
-      this.addParcel('park', ring, isPond ? [pond] : []);
+      this.addParcel('park', ring, isPond ? [reversed(pond)] : []);
       return;
     }
     if (chance < 0.075) {

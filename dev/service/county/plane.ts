@@ -125,6 +125,13 @@ export function distanceToRing(ring: Ring, px: number, py: number): number {
   return inside ? 0 : nearest;
 }
 
+/** The ring in the other direction, as a hole runs around it. */
+export function reversed(ring: Ring): Ring {
+  const turned: Ring = [];
+  for (let i = ring.length - 2; i >= 0; i -= 2) turned.push(ring[i], ring[i + 1]);
+  return turned;
+}
+
 /** Corners rounded off by cutting them twice. */
 export function rounded(ring: Ring, times = 2): Ring {
   let result = ring;

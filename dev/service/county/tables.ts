@@ -1,4 +1,4 @@
-import { areaOf, innerPoint, pointShape, type Shape } from '../shapes.ts';
+import { areaOf, innerPoint, middleOf, pointShape, type Shape } from '../shapes.ts';
 import type { County, CountyParcel } from './county.ts';
 import { COUNTY, givenName, ownerName, surname } from './names.ts';
 import { type Random, randomFrom } from './random.ts';
@@ -313,10 +313,17 @@ export const SEEDED_RESOURCES: SeededResource[] = [
     geometryType: 'LINE',
     keyFields: '_QEL_ID',
     permissions: 'R',
-    fields: [text('NAME', 'Name'), text('CLASS', 'Class', 12), number('WIDTH', 'Width in metres', 'double')],
+    fields: [
+      text('NAME', 'Name'),
+      text('CLASS', 'Class', 12),
+      number('WIDTH', 'Width in metres', 'double'),
+      number('LENGTH', 'Length in metres'),
+      number('TURN', 'Turn of its name in degrees'),
+    ],
     *rows(county) {
       for (const { name, rank, width, shape } of county.streets) {
-        yield { shape, NAME: name, CLASS: rank, WIDTH: width, LABEL: name };
+        const { length, turn } = middleOf(shape.parts[0][0]);
+        yield { shape, NAME: name, CLASS: rank, WIDTH: width, LENGTH: length, TURN: turn, LABEL: name };
       }
     },
   },

@@ -36,7 +36,8 @@ export function drawLayers(frame: Frame, layers: LayerContent[], symbolAt: Symbo
       const look =
         style.kind === 'own' ? lookOfSymbology(String(row[style.fields[0]] ?? '')) : lookOf(style, row);
       if (style.kind === 'label') marks.push(drawLabel(frame, row, look));
-      else if (shape.kind === 'point') marks.push(drawSymbol(frame, row, look, symbols, symbolAt));
+      else if (style.kind === 'point' || shape.kind === 'point')
+        marks.push(drawSymbol(frame, row, look, symbols, symbolAt));
       else {
         const key = attributesOf(look, shape.kind);
         const path = pathOf(frame, shape);
@@ -97,12 +98,16 @@ function drawHeat(
 <g filter="url(#heat)" opacity="${opacity}">${discs.join('')}</g>`;
 }
 
+/** Fonts are measured in points. */
+const pixelsOf = (fontSize = 9) => Math.round((fontSize * 4) / 3);
+
 function drawLabel(frame: Frame, row: Row, look: Look): string {
   const text = row[look.label ?? 'LABEL'];
   if (text === null || text === undefined || text === '') return '';
   const x = Math.round(pixelX(frame, row._X_COORD as number));
   const y = Math.round(pixelY(frame, row._Y_COORD as number));
-  return `<text x="${x}" y="${y}" dy=".35em" font-size="${look.fontSize || 12}" ${paint('fill', look.fill ?? '#222222')} ${paint('stroke', look.stroke ?? '#ccffffff')} stroke-width="3">${encodeXml(String(text))}</text>`;
+  const turn = look.angle ? ` transform="rotate(${look.angle} ${x} ${y})"` : '';
+  return `<text x="${x}" y="${y}"${turn} dy=".35em" font-size="${pixelsOf(look.fontSize)}" ${paint('fill', look.fill ?? '#222222')} ${paint('stroke', look.stroke ?? '#ccffffff')} stroke-width="3">${encodeXml(String(text))}</text>`;
 }
 
 function drawSymbol(

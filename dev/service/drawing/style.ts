@@ -14,6 +14,8 @@ export interface Look {
   label?: string;
   fontSize?: number;
   opacity?: number;
+  /** Degrees by which a label is turned clockwise. */
+  angle?: number;
 }
 
 /** Records as a surface that takes its colours by their density. */
@@ -55,6 +57,7 @@ const PROPERTIES: Record<string, keyof Look> = {
   LABEL: 'label',
   SIZE: 'size',
   OPACITY: 'opacity',
+  ANGLE: 'angle',
   'STROKE-DASHARRAY': 'dashes',
 };
 
@@ -123,7 +126,7 @@ export function readStyle(text: string): Style {
     delete base.fill;
   }
   if (kind === 'label') {
-    base.fontSize = base.size ?? 12;
+    base.fontSize = base.size;
     delete base.size;
   }
   const fields = [...(base.label ? [base.label] : []), ...ramps.map((ramp) => ramp.field)];
@@ -137,7 +140,7 @@ export function readStyle(text: string): Style {
 
 function setLook(look: Look, property: keyof Look, value: string | null): void {
   if (value === null) delete look[property];
-  else if (property === 'size' || property === 'fontSize' || property === 'opacity')
+  else if (property === 'size' || property === 'fontSize' || property === 'opacity' || property === 'angle')
     look[property] = Number(value);
   else look[property] = value;
 }

@@ -90,9 +90,17 @@ function styleOf(text: string): Style {
   return style;
 }
 
+/** Symbols are named as in styles, which begin at the app's own folder. */
+const symbolFile = (request: ServiceRequest, path: string) =>
+  request.world.files.read(request.path(path)) ?? request.world.files.read(`App.Vantu/${path}`);
+
+/** Symbols as drawings; one of pixels is the only thing in its drawing. */
 const symbolsOf = (request: ServiceRequest) => (path: string) => {
-  const file = request.world.files.read(request.path(path)) ?? request.world.files.read(`App.Vantu/${path}`);
-  return file && /^\s*<svg/.test(file.text) ? file.text : undefined;
+  const text = symbolFile(request, path)?.text;
+  if (text && /\.png$/i.test(path)) {
+    return `<svg viewBox="0 0 1 1"><image width="1" height="1" href="data:image/png;base64,${text}"/></svg>`;
+  }
+  return text && /^\s*<svg/.test(text) ? text : undefined;
 };
 
 // Pictures of layers.
@@ -385,5 +393,11 @@ export const symbolImage: Page = (request) => {
   return image(text);
 };
 
-/** A picture file; only SVG ones are among the samples. */
-export const getImage: Page = (request) => image(symbolOf(request, 'file'));
+/** A picture file as it is. */
+export const getImage: Page = (request) => {
+  const path = request.need('file');
+  const pixels = /\.png$/i.test(path) && symbolFile(request, path)?.text;
+  return pixels
+    ? { type: 'image/png', body: Buffer.from(pixels, 'base64') }
+    : image(symbolOf(request, 'file'));
+};

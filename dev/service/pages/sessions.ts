@@ -115,5 +115,11 @@ function loginForm(request: ServiceRequest, target: string, isRefused: boolean):
   );
 }
 
+/** Leads to the app's page, with the login that it asks a session for. */
+export const openApp: Page = (request) => {
+  const user = encodeURIComponent(loginNamed(request.get('login')) ?? ACCOUNT.login);
+  return { type: 'text/plain', body: '', status: 302, headers: { Location: `/?login=${user}` } };
+};
+
 export const loggedIn: Page = () =>
   page('Logged in', '<h1>You are logged in</h1><p>This page can be closed.</p>');
