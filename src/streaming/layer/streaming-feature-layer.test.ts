@@ -16,7 +16,8 @@ import '../../drawing/names.ts';
 import '../../edits/names.ts';
 import '../../styles/names.ts';
 import '../names.ts';
-import type { BucketRow } from '../bucket-row.ts';
+import { type BucketRow, rowsOf } from '../bucket-row.ts';
+import type { SFLResourceReference } from '../reference/sfl-resource-reference.ts';
 import { SFLHiLiteLayer } from './hilite-layer.ts';
 import { StreamingFeatureLayer } from './streaming-feature-layer.ts';
 
@@ -70,6 +71,12 @@ function opacityAt(layer: StreamingFeatureLayer, x: number, y: number): number {
   const scale = canvas.width / box.width;
   const { context } = layer.overlay!.canvas;
   return context.getImageData((x - box.left) * scale, (y - box.top) * scale, 1, 1).data[3];
+}
+
+function paintedPixels(layer: StreamingFeatureLayer): number {
+  const { context, width, height } = layer.overlay!.canvas;
+  const pixels = context.getImageData(0, 0, width, height).data;
+  return pixels.filter((value, i) => i % 4 === 3 && value > 0).length;
 }
 
 const hitsAt = (layer: StreamingFeatureLayer, x: number, y: number): Hit[] => {
@@ -282,9 +289,29 @@ test('records of a heat style become a coloured density', async () => {
   const { layer, endings } = parcels('Density');
   map.addEntity(layer);
   await vi.waitFor(() => expect(endings).toEqual([{ success: true, error: null }]), PATIENCE);
-  const { context, width, height } = layer.overlay!.canvas;
-  const pixels = context.getImageData(0, 0, width, height).data;
-  const painted = pixels.filter((value, i) => i % 4 === 3 && value > 0).length;
-  expect(painted).toBeGreaterThan(1000);
+  expect(paintedPixels(layer)).toBeGreaterThan(1000);
   expect(hitsAt(layer, 150, 100)).toEqual([]);
+});
+
+test('every streamed layer of the sample map of land use shows all its records', async () => {
+  const file = 'Wrenford.noor.Vantu/MapCompositions/Home.mc.v2.xml';
+  const text = await (await fetch(world.address('GetFile.aspx', { file, outputFormat: 'xml' }))).text();
+  const elements = [...elementOf(text).querySelectorAll('[Class="Qel.Layer.StreamingFeatureLayer"]')];
+  expect(elements.length).toBeGreaterThan(3);
+  for (const element of elements) {
+    const layer = new StreamingFeatureLayer(element, 'MX');
+    const endings: Ending[] = [];
+    layer.addCallback('onDisplayComplete', ({ success, error }) => endings.push({ success, error }));
+    const [reference] = layer.getResourceReferences();
+    map.setView({ zoom: reference.zoomRange.min });
+    map.addEntity(layer);
+    await vi.waitFor(() => expect(endings, layer.id).toEqual([{ success: true, error: null }]), PATIENCE);
+    expect(paintedPixels(layer), layer.id).toBeGreaterThan(500);
+    const buckets = (reference as SFLResourceReference).getDataManager().getRenderedBuckets();
+    const hidden = Object.keys(layer.idCache)
+      .flatMap((id) => rowsOf(buckets[id]))
+      .filter((row) => !row._qel_visible);
+    expect(reference.heatmap ? [] : hidden, layer.id).toEqual([]);
+    map.removeEntity(layer);
+  }
 });
