@@ -17,7 +17,7 @@ Connections.MX = {
   login: 'ida',
   isReady: () => true,
   getTransactionClient: () => null,
-};
+} as any;
 
 const element = document.createElement('div');
 element.id = 'benchMap';

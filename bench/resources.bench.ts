@@ -6,7 +6,12 @@ import { ResourceReference } from '../src/map/resources/resource-reference.ts';
 const REFERENCES = 50;
 const REDRAWS = 100;
 
-Connections.BENCH = { account: 'A', login: 'b', isReady: () => true, getTransactionClient: () => null };
+Connections.BENCH = {
+  account: 'A',
+  login: 'b',
+  isReady: () => true,
+  getTransactionClient: () => null,
+} as any;
 
 const references = Array.from(
   { length: REFERENCES },

@@ -78,7 +78,7 @@ Connections.MX = {
   getJson: () => {},
   isReady: () => false,
   _loadArray: [],
-};
+} as any;
 const reference = new SFLResourceReference('P', 'MX');
 const properties = { FILL_COLOR: '#80f2c14e', STROKE_COLOR: '#ffffffff', SIZE: 1 };
 const symbolizer = new BasicSymbolizer(properties);

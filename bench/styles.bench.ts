@@ -51,7 +51,7 @@ describe('a style with two ramps for 10,000 rows', () => {
 });
 
 describe('symbolizers for 10,000 records', () => {
-  Connections.BENCH = {};
+  Connections.BENCH = {} as any;
   const referenceWith = (ramps: string) => {
     const reference = new ResourceReference('Base/Streets', 'BENCH');
     reference._ldr = new CompiledStyle(sld(ramps));

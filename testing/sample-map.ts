@@ -57,7 +57,7 @@ export class SampleConnection {
 
 export function connect(connection: SampleConnection): SampleConnection {
   for (const key of Object.keys(Resources)) delete Resources[key];
-  Connections.MX = connection;
+  Connections.MX = connection as any;
   return connection;
 }
 

@@ -63,7 +63,7 @@ class App {
 
   /** After a start without a network, the way back is `offlineToOnline`. */
   async logIn(way: 'init' | 'offlineToOnline'): Promise<void> {
-    const connection = this.modules.connections.Connections.MX;
+    const connection = this.modules.connections.Connections.MX as any;
     const key = (await world.ask('admin/getsik.aspx', { secret: false })).Response.Success.message;
     await new Promise<void>((done, fail) => connection[way](key, done, undefined, fail));
     await new Promise<void>((done, fail) =>

@@ -69,7 +69,7 @@ export class Persistence implements EditOutlet {
         if (changes.some((earlier) => earlier.owner === owner && earlier.memento.isSameMember(memento)))
           continue;
         changes.push({ memento, owner });
-        const written = clients.get(client);
+        const written = client && clients.get(client);
         try {
           owner.persistStateChange?.(memento);
           if (written) written.changes += 1;

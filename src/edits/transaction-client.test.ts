@@ -23,7 +23,7 @@ beforeEach(() => {
       const [succeed, fail] = hasParams ? [third, fourth] : [second, third];
       requests.push({ address, params: hasParams ? second : {}, succeed, fail });
     },
-  };
+  } as any;
   client = new TransactionClient(Connections.MX);
 });
 

@@ -48,8 +48,9 @@ beforeEach(async () => {
     throw new TypeError('Failed to fetch');
   };
   fakeService({ 'version.aspx': cut, 'transaction.aspx': cut, 'getversioninfo.aspx': cut });
-  Connections.MX = new Connection('https://page.data.test/InitSession.aspx', null, { ID: 'MX' });
-  await new Promise<void>((done, fail) => Connections.MX.init('key', done, undefined, fail));
+  const connection = new Connection('https://page.data.test/InitSession.aspx', null, { ID: 'MX' });
+  Connections.MX = connection;
+  await new Promise<void>((done, fail) => connection.init('key', done, undefined, fail));
   publishApplication(buildApplicationContext(Connections.MX), '');
   SurfaceContainerFactory.surfaceContainers.fullscreenpanel = resolveName(
     'Qel.Toolkit.UI.Surfaces.FullScreenPanel' as string,

@@ -25,7 +25,7 @@ test('searches stay when another composition is loaded without a line, and go wh
       if (answer instanceof Error) fail(answer);
       else take(answer);
     },
-  };
+  } as any;
   const dispatcher = new Locate({ mapName: 'm' });
   const loaded = vi.fn();
   dispatcher.addCallback('locatesLoaded', loaded);

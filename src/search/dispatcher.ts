@@ -13,7 +13,7 @@ import {
   ApplicationObjects,
   type ObjectRegistry,
 } from '../foundation/registries/application-objects.ts';
-import { Connections } from '../foundation/registries/connections.ts';
+import { Connections, remoteConnectionWithId } from '../foundation/registries/connections.ts';
 import { clone } from '../foundation/util/copies.ts';
 import { error } from '../foundation/util/log.ts';
 import { resolveFolderAliases } from '../foundation/util/texts.ts';
@@ -84,7 +84,7 @@ export class Locate extends NamedEvents {
     resolveFolderAliases(text, this.connection, this.registry) ?? text;
 
   private get connection(): IRemoteConnection {
-    return Connections[this.registry.getObjectByName(names.CONNECTION_ID) || REMOTE];
+    return remoteConnectionWithId(this.registry.getObjectByName(names.CONNECTION_ID) || REMOTE);
   }
 
   private startLoading(): void {
@@ -111,7 +111,7 @@ export class Locate extends NamedEvents {
         };
         send(resolve, fail);
       });
-    const remote: IRemoteConnection = Connections[REMOTE];
+    const remote = Connections[REMOTE];
     if (paths.length || layer) {
       const files = paths.map((file) => {
         const params = { file, output: 'jsonxml', outputFormat: 'string' };

@@ -19,12 +19,11 @@ import { type VersionCheckResult, verifyAppVersion } from './version-check.ts';
 export async function startApp(): Promise<void> {
   debug('document ready');
   Object.assign(windowAddressSettings, settings.windowAddresses);
-  Connections[REMOTE_CONNECTION_ID] = new Connection(
-    `${settings.serviceAddress}InitSession.aspx`,
-    settings.imageHosts,
-    { ID: REMOTE_CONNECTION_ID },
-  );
-  Connections[REMOTE_CONNECTION_ID].patience = START_PATIENCE;
+  const connection = new Connection(`${settings.serviceAddress}InitSession.aspx`, settings.imageHosts, {
+    ID: REMOTE_CONNECTION_ID,
+  });
+  connection.patience = START_PATIENCE;
+  Connections[REMOTE_CONNECTION_ID] = connection;
   try {
     const [hasSession, { vantuSetup }] = await Promise.all([
       openSession(),

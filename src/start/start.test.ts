@@ -35,7 +35,7 @@ afterEach(() => {
 
 const isReady = () => document.documentElement.dataset.ready === 'true';
 const card = () => document.querySelector<HTMLElement>('#progress-tracker');
-const connection = (): IRemoteConnection => Connections.MX;
+const connection = () => Connections.MX as IRemoteConnection;
 
 test('on a phone the user logs in, and the app starts behind its card', async () => {
   vi.stubGlobal('cordova', {});

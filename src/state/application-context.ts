@@ -6,7 +6,7 @@ import {
   AppObjectNames,
   type ObjectRegistry,
 } from '../foundation/registries/application-objects.ts';
-import { Connections } from '../foundation/registries/connections.ts';
+import { Connections, remoteConnectionWithId } from '../foundation/registries/connections.ts';
 import { fieldReplace, resolveFolderAliases, startsWith } from '../foundation/util/texts.ts';
 import type { QelMap } from '../map/object/types.ts';
 
@@ -142,7 +142,7 @@ export function publishApplication(context: ApplicationContext, mapKey: string):
 
 /** The connection to the data service, as the registry names it. */
 export function remoteConnectionOf(applicationObjects: ObjectRegistry): IRemoteConnection {
-  return Connections[applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID)];
+  return remoteConnectionWithId(applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID));
 }
 
 /** Id of the user who is logged in. */

@@ -163,7 +163,7 @@ function holdService(id = 'MX'): Held[] {
       fail: () => failure(new Error('offline')),
     });
   };
-  Connections.MX = { getJson, getBaseUrl: address, getDomainUrl: address };
+  Connections.MX = { getJson, getBaseUrl: address, getDomainUrl: address } as any;
   manager = new StreamingDataManager(id);
   return held;
 }

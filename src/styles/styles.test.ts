@@ -78,7 +78,7 @@ describe('style rules', () => {
   });
 
   function connect(answer: (params: any) => any): void {
-    Connections.STYLES = { getJson };
+    Connections.STYLES = { getJson } as any;
     getJson.mockReset().mockImplementation((_page, params, success, failure) => {
       const reply = answer(params);
       setTimeout(() => (reply instanceof Error ? failure(reply) : success(reply)));

@@ -116,7 +116,7 @@ test('the factory makes an instance once the script has loaded, or gives null', 
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const callback = vi.fn();
   Factory.load('a.js', ZOOM, callback);
-  Connections.MX = { getScript: (_path: string, done: () => void) => done() };
+  Connections.MX = { getScript: (_path: string, done: () => void) => done() } as any;
   Factory.load('a.js', ZOOM, callback);
   Factory.load('a.js', 'Qel.Missing', callback);
   publish('Qel.Util.notAClass', () => {});

@@ -33,7 +33,7 @@ beforeEach(() => {
       asked.push(File);
       setTimeout(() => (File in scripts ? success(scripts[File]) : error('404 Not Found')));
     },
-  };
+  } as any;
 });
 afterEach(() => {
   vi.restoreAllMocks();

@@ -30,7 +30,7 @@ beforeEach(() => {
   Connections.MX = {
     getJson: ask,
     getFile: (params: any, success: any, error: any) => ask('GetFile.aspx', params, success, error),
-  };
+  } as any;
   publishGlobal('connectionID', 'MX');
   ApplicationObjects.addMap('qelMapDiv');
   const registry = ApplicationObjects.qelMapDiv;

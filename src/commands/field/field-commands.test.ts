@@ -215,7 +215,7 @@ test('a wrapper runs the command that it names, and nothing that is no command',
 
 test('each run of a command is told to the data service', () => {
   const getJson = vi.fn();
-  Connections.MX = { userId: '41_12', getJson };
+  Connections.MX = { userId: '41_12', getJson } as any;
   const registry = new ObjectRegistry();
   registry.addObject('connectionID', 'MX');
   registry.addObject('KNOWNFOLDERLOCATIONS', { APP: 'App.Vantu' });

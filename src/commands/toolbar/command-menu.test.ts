@@ -37,7 +37,7 @@ const toasts = () => [...document.querySelectorAll('.toast')].map(({ textContent
 
 function start(file = '') {
   const answer = (_params: object, onSuccess: (text: string) => void) => setTimeout(onSuccess, 0, file);
-  Connections.MX = { account: 'Acct', login: 'ida', getFile: answer };
+  Connections.MX = { account: 'Acct', login: 'ida', getFile: answer } as any;
   const registry = publishApplication(buildApplicationContext(Connections.MX), '');
   registry.addObject('imgLocation', './images/');
   publish('Qel.Cookbook.TestCommand', ConfiguredCommand);

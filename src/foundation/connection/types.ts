@@ -356,6 +356,8 @@ export interface IRemoteConnection extends IConnection {
   /** Milliseconds after which a read is given up when no answer has begun; none outside of the app's start. */
   patience?: number;
   getHostName(): string;
+  /** Whether the address lies on one of the session's own hosts. */
+  ownsAddress(url: string): boolean;
   init(sessionKey: string, callback?: () => void, params?: SessionParameters, error?: ErrorCallback): void;
   /** One request that doesn't wait for the session, because it is to bring it. */
   askAtOnce(

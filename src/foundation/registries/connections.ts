@@ -1,17 +1,19 @@
 import type { TransactionClient } from '../../edits/transaction-client.ts';
 import { baseAddressFor, hostOf, isWebAddress } from '../connection/addresses.ts';
-import type { IConnection } from '../connection/types.ts';
+import type { IConnection, IRemoteConnection } from '../connection/types.ts';
 import type { QelEvent } from '../events/event.ts';
 import { resolveName } from '../names/names.ts';
 
-interface ConnectionRegistry {
+/** What belongs to the registry itself. */
+interface RegistryMembers {
   /** Notified with the id of a registered connection that is ready; made by the first who needs it. */
   connectionAdded?: QelEvent<string>;
   readonly getConnectionObject: typeof getConnectionObject;
   readonly getConnectionId: typeof getConnectionIdOfUrl;
-  /** The registered connections: "MX" is the data service, "LOCAL" the data on the device. */
-  [connectionId: string]: any;
 }
+
+/** "MX" is the data service, "LOCAL" the data on the device. An id that comes from outside may name none. */
+type ConnectionRegistry = RegistryMembers & { [connectionId: string]: IConnection };
 
 /** What belongs to the registry itself. These members are not enumerable, so a walk meets connections only. */
 const OWN_MEMBERS = ['getConnectionObject', 'getConnectionId', 'connectionAdded'];
@@ -38,6 +40,11 @@ function announceWhenReady(id: string, connection: Partial<IConnection> | null |
   };
   if (connection.isReady?.() === false) connection._loadArray?.push(announce);
   else announce();
+}
+
+/** The connection to a data service with that id, or undefined. */
+export function remoteConnectionWithId(id: string): IRemoteConnection {
+  return Connections[id] as IRemoteConnection;
 }
 
 /** Every registered connection with its id, in the order of registration. */

@@ -34,7 +34,7 @@ class ServiceConnection {
 let connection: ServiceConnection;
 beforeEach(() => {
   connection = new ServiceConnection();
-  Connections.TEST = connection;
+  Connections.TEST = connection as any;
 });
 afterEach(() => {
   delete Connections.TEST;
@@ -51,8 +51,8 @@ test('a connection is announced when it is registered and ready', () => {
   Connections.connectionAdded = new QelEvent<string>();
   Connections.connectionAdded.addCallback((id) => announced.push(id));
   const waiting: (() => void)[] = [];
-  Connections.LATE = { isReady: () => false, _loadArray: waiting };
-  Connections.READY = { isReady: () => true };
+  Connections.LATE = { isReady: () => false, _loadArray: waiting } as any;
+  Connections.READY = { isReady: () => true } as any;
   expect(announced).toEqual(['READY']);
   for (const work of waiting) work();
   delete Connections.LATE;

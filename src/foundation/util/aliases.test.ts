@@ -25,7 +25,7 @@ beforeAll(() => {
     MAP_FOLDER: 'u',
   });
   registry.addObject('systemFolders', ['APPLICATION', 'MAP_FOLDER']);
-  Connections.TEST = { account: 'Acct', login: 'ada' };
+  Connections.TEST = { account: 'Acct', login: 'ada' } as any;
 });
 afterAll(() => {
   delete Connections.TEST;

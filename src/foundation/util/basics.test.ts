@@ -50,7 +50,7 @@ test('a missing path is made, but not into the page itself', () => {
 test('a connection has an id while it is registered', () => {
   const connection = {};
   expect(getConnectionId(connection)).toBeNull();
-  Connections.TEST = connection;
+  Connections.TEST = connection as any;
   expect(getConnectionId(connection)).toBe('TEST');
   expect(getConnectionId(null)).toBeNull();
 });

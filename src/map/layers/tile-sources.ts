@@ -1,6 +1,6 @@
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { remoteConnectionWithId } from '../../foundation/registries/connections.ts';
 import { getZoomLevel, type MapViewBox } from '../../foundation/util/map-element.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
@@ -217,7 +217,7 @@ export class AbstractTileSource {
 
 /** The connection to the data service, for an address on one of its hosts. No other host gets to know the session. */
 export function connectionOf(address: string): any {
-  const connection = Connections.MX;
+  const connection = remoteConnectionWithId('MX');
   return connection?.ownsAddress?.(address) ? connection : undefined;
 }
 

@@ -233,7 +233,7 @@ describe('a filtered stream over the position source', () => {
         const answer = answers[params.datasource];
         setTimeout(() => (answer ? success(answer) : failure('offline')));
       },
-    };
+    } as any;
     const { heard } = observe({ snapParams: { resources: ['Roads', 'Missing', 'Trees'] } });
     const fix = fixAt(0.002, 8, 200);
     GeoLocationManager.runSimulation(fix);

@@ -23,8 +23,8 @@ beforeEach(() => {
     getJson,
     getScript: vi.fn(),
     getTransactionClient: () => null,
-  };
-  Connections.OTHER = { ...Connections.MX };
+  } as any;
+  Connections.OTHER = { ...Connections.MX } as any;
 });
 
 afterEach(() => {
@@ -302,7 +302,7 @@ test('a script whose class is missing is loaded once, and its class put to use b
     "<SFLRecordProcessors><RecordProcessor Class='Qel.Loaded.Late'>late.js</RecordProcessor>" +
     "<RecordProcessor Class='Qel.Drawing.SldStyle'>own.js</RecordProcessor></SFLRecordProcessors>";
   const reference = read(content);
-  const { getScript } = Connections.MX;
+  const getScript: any = Connections.MX.getScript;
   expect(getScript.mock.calls.map(([path]: [string]) => path)).toEqual(['late.js']);
   class Late {}
   publish('Qel.Loaded.Late', Late);

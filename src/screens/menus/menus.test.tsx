@@ -22,7 +22,7 @@ const tap = (selector: string) => page.querySelector<HTMLElement>(selector)!.cli
 const run = vi.fn();
 
 beforeEach(() => {
-  Connections.MX = { account: 'Wrenford', login: 'ida' };
+  Connections.MX = { account: 'Wrenford', login: 'ida' } as any;
   const registry = publishApplication(buildApplicationContext(Connections.MX), '');
   registry.addObject('menuCommands', {
     Settings: { one: run },

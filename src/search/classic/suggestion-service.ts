@@ -1,6 +1,6 @@
 import type { ErrorCallback, IRemoteConnection, SuccessCallback } from '../../foundation/connection/types.ts';
 import { ApplicationObjectNames, registryOf } from '../../foundation/registries/application-objects.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { remoteConnectionWithId } from '../../foundation/registries/connections.ts';
 import { getBounds } from '../../map/facade/view.ts';
 
 const PORT = 3001;
@@ -27,7 +27,12 @@ export class ProximityAutocomplete {
   constructor(
     private readonly mapName: string,
     private readonly bbox?: boolean,
-    { host = 'localhost', resourceName = Connections.MX, onSuccess, onError }: ServiceOptions = {},
+    {
+      host = 'localhost',
+      resourceName = remoteConnectionWithId('MX'),
+      onSuccess,
+      onError,
+    }: ServiceOptions = {},
   ) {
     this.host = host;
     this.connection = resourceName;

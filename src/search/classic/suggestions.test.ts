@@ -38,7 +38,7 @@ beforeEach(() => {
   document.body.innerHTML = '<input id="box">';
   box = document.getElementById('box') as HTMLInputElement;
   ApplicationObjects.addMap('m');
-  Connections.MX = { account: 'Acct', login: 'ida', _candy: 'a/b', getJson: vi.fn() };
+  Connections.MX = { account: 'Acct', login: 'ida', _candy: 'a/b', getJson: vi.fn() } as any;
 });
 
 test('all sources make one list, and a later text ends what was asked for an earlier one', async () => {

@@ -1,7 +1,7 @@
 import type { ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
 import { NamedEvents } from '../../foundation/events/named-callbacks.ts';
 import { resolveName } from '../../foundation/names/names.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { remoteConnectionWithId } from '../../foundation/registries/connections.ts';
 import { getMapView } from '../../foundation/util/map-element.ts';
 import { rowsOfAnswer } from '../../records/answers/answer-rows.ts';
 import { Record as DataRecord } from '../../records/record.ts';
@@ -108,7 +108,7 @@ export class AddressLocate extends NamedEvents {
 
   exec(params: AddressRequest, _context?: unknown): void {
     const connectionId = params.connectionId || resolveName('connectionID')!;
-    const connection = Connections[connectionId];
+    const connection = remoteConnectionWithId(connectionId);
     const base = connection.getBaseUrl();
     const { yMin, xMin, yMax, xMax } = getMapView(resolveName('map'));
     const values: [name: string, value: string | undefined][] = [

@@ -22,7 +22,7 @@ beforeEach(() => {
       if (answer instanceof Error) fail(answer);
       else success(answer);
     },
-  };
+  } as any;
   for (const locate of [addressLocate, keywordQuery]) locate.addCallback('locateCompleted', outcome);
 });
 afterEach(() => {

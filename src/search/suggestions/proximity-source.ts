@@ -1,13 +1,10 @@
 import type { IRemoteConnection, ServerRow } from '../../foundation/connection/types.ts';
 import { resolveName } from '../../foundation/names/names.ts';
-import {
-  ApplicationObjectNames,
-  ApplicationObjects,
-} from '../../foundation/registries/application-objects.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { ApplicationObjects } from '../../foundation/registries/application-objects.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { getBounds } from '../../map/facade/view.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
+import { remoteConnectionOf } from '../../state/application-context.ts';
 import { askNewest } from '../newest-question.ts';
 import { tellFailure, tellNothingFound } from '../notices.ts';
 import {
@@ -29,7 +26,7 @@ const MOST_SUGGESTIONS = 10;
 
 /** The connection that the map's data come from. */
 export function connectionOfMap(mapName: string): IRemoteConnection {
-  return Connections[ApplicationObjects[mapName].getObjectByName(ApplicationObjectNames.CONNECTION_ID)];
+  return remoteConnectionOf(ApplicationObjects[mapName]);
 }
 
 /** Suggests the addresses nearest to the middle of the map. */

@@ -32,7 +32,7 @@ beforeEach(() => {
     accountSettings: [{ Name: 'FIPS', Property: '06,07' }],
     getJson: (page: string, params: any, answer: Asked['answer'], fail: Asked['fail']) =>
       asked.push({ page, params, answer, fail }),
-  };
+  } as any;
 });
 
 const address = (id: number, x: number, value = `${id} Oak`) => ({

@@ -33,7 +33,7 @@ beforeEach(async () => {
     return browser;
   };
   vi.stubGlobal('cordova', { InAppBrowser: { open } });
-  Connections.MX = {};
+  Connections.MX = {} as any;
 });
 afterEach(() => {
   delete Connections.MX;

@@ -1,5 +1,4 @@
-import type { IRemoteConnection } from '../../foundation/connection/types.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { Connections, remoteConnectionWithId } from '../../foundation/registries/connections.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { getDeviceId } from '../../platform/shell/device.ts';
 import { alertNatively } from '../../platform/shell/dialogs.ts';
@@ -145,7 +144,7 @@ export class Authentication {
       onFailed();
       return;
     }
-    const connection: IRemoteConnection | undefined = Connections[connectionId];
+    const connection = remoteConnectionWithId(connectionId);
     if (!connection) {
       logError('Remote connection is not ready.');
       onFailed();

@@ -1,5 +1,4 @@
-import type { IRemoteConnection } from '../../foundation/connection/types.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { remoteConnectionWithId } from '../../foundation/registries/connections.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { isShellPresent } from '../../platform/shell/runtime.ts';
 import { Authentication, tellLoginFailed } from './authentication.ts';
@@ -14,7 +13,7 @@ export function startSession(
   onFailed: () => void = () => {},
 ): void {
   const start = (sessionKey: string) => {
-    const connection: IRemoteConnection = Connections[connectionId];
+    const connection = remoteConnectionWithId(connectionId);
     connection.init(sessionKey, onReady, { instantActive: true }, (failure) => {
       logError(failure);
       tellLoginFailed();

@@ -59,7 +59,7 @@ test('each menu stands in the store with one object for each of its commands, wh
     getFile({ FILE }: { FILE: string }, onSuccess: (text: string) => void, onError: () => void) {
       setTimeout(() => (FILE in FILES ? onSuccess(FILES[FILE]) : onError()));
     },
-  };
+  } as any;
   const registry = publishApplication(buildApplicationContext(Connections.MX), '');
   setupApplicationPaths(registry);
   publish('Qel.Cookbook.TestCommand', ConfiguredCommand);

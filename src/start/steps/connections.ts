@@ -123,7 +123,7 @@ export function setupTransactions(
 ): void {
   const { connectionId, description } = params;
   const connection = connectionId ? Connections[connectionId] : remoteConnectionOf(applicationObjects);
-  const client: TransactionClient = connection.getTransactionClient();
+  const client = connection.getTransactionClient()!;
   client.params.resolveLocalFileURIs = true;
   redrawAfterEdits(client, applicationObjects);
   if (!client.getInstantActive()) {

@@ -62,7 +62,7 @@ test('the app configuration is the first readable file that the map composition 
   const settings = `<AppSettings><AppConfigs><AppConfig>$(USER).First</AppConfig>
     <AppConfig> $(USER).Second </AppConfig></AppConfigs></AppSettings>`;
   registry.addObject('appSettings', getXmlDom(settings).documentElement);
-  Connections.LOCAL = {};
+  Connections.LOCAL = {} as any;
   expect(await read()).toBe('read');
   expect(StoreManager.get('QEL.OVV.VantuConfig')).toMatchObject({ from: 'settings', ConnectionId: 'LOCAL' });
 });

@@ -20,7 +20,7 @@ let map: QelMap;
 let places: DisplayCache;
 
 beforeEach(async () => {
-  Connections.MX = { getBaseUrl: () => '', isReady: () => true, getJson: () => {}, _loadArray: [] };
+  Connections.MX = { getBaseUrl: () => '', isReady: () => true, getJson: () => {}, _loadArray: [] } as any;
   map = await sampleMap();
   places = new DisplayCache();
   places.setMap(map);

@@ -31,7 +31,7 @@ function referenceOf(answers: { [page: string]: unknown } = {}): SFLResourceRefe
     getJson: vi.fn((page: string, _params: unknown, success: any, failure: any) =>
       answers[page] === undefined ? failure(new Error('offline')) : success(answers[page]),
     ),
-  };
+  } as any;
   const reference = new SFLResourceReference('P', 'MX');
   reference.getResource = () => null;
   reference.allocateSymbolizer = (row, _overrides, callback) => callback!(row.symbolizer);

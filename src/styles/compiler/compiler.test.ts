@@ -128,7 +128,7 @@ describe('the compiler', () => {
       getJson: vi.fn((_page, _params, success, failure) =>
         setTimeout(() => (reply instanceof Error ? failure(reply) : success(reply))),
       ),
-    };
+    } as any;
   };
   const compile = () =>
     new Promise<CompiledStyle | null>((resolve) => new SLDCompiler().compile('a.sld', resolve));
@@ -136,7 +136,7 @@ describe('the compiler', () => {
   test('asks for the document', async () => {
     answer(sld('Color=red'));
     expect((await compile())?.Type).toBe('LINE');
-    expect(Connections.LOCAL.getJson.mock.calls[0].slice(0, 2)).toEqual([
+    expect(vi.mocked(Connections.LOCAL.getJson).mock.calls[0].slice(0, 2)).toEqual([
       'GetFile.aspx',
       { File: 'a.sld', outputFormat: 'xml' },
     ]);

@@ -20,7 +20,7 @@ beforeEach(() => {
       else success?.(reply);
     });
   });
-  Connections.MX = { getJson, account: 'Wrenford', login: 'Ann', getBaseUrl: () => '' };
+  Connections.MX = { getJson, account: 'Wrenford', login: 'Ann', getBaseUrl: () => '' } as any;
 });
 
 afterEach(() => {

@@ -23,7 +23,7 @@ beforeEach(() => {
   });
   vi.spyOn(console, 'error').mockImplementation(() => {});
   publishApplication(buildApplicationContext({} as any), '');
-  Connections.MX = connection;
+  Connections.MX = connection as any;
 });
 
 afterEach(() => {
