@@ -8,6 +8,7 @@ import { HelpEnabledControl } from './help-control.ts';
 const FILE = `<Help>
   <Prompt name="Where" type="balloon"><b>Here</b><img src="x" onerror="window.hacked = 1"/><script>window.hacked = 1</script></Prompt>
   <Group><Prompt name="How" type="dialog">Like <i>this</i></Prompt></Group>
+  <Prompt name="There" type="balloon">There</Prompt>
   <Prompt name="Never" type="dialog" disabled="TRUE">No</Prompt>
   <Prompt name="Web" type="window" url="help.test/page"/>
   <Prompt name="Print Command Help" type="lightbox">Paper</Prompt>
@@ -88,4 +89,15 @@ test('an item of a menu has its own help, once, also when the help file comes la
     await vi.waitFor(() => expect(find('dialog')).toBeNull());
     menu.close();
   }
+});
+
+test('of several icons at one place, the balloon stands at the one that was tapped', () => {
+  deliver();
+  for (const name of ['Where', 'There']) HelpEnabledControl.addHelp({ name, surfaceId: 'place' });
+  iconOf('There')!.style.cssText = 'position: absolute; top: 300px; left: 200px';
+  iconOf('There')!.click();
+  const distance =
+    find('.balloon')!.getBoundingClientRect().top - iconOf('There')!.getBoundingClientRect().bottom;
+  expect(find('.balloon')!.textContent).toBe('There');
+  expect(Math.abs(distance)).toBeLessThan(30);
 });

@@ -127,7 +127,6 @@ class ContextHelp {
   private showBalloon({ surface, name, reInit, balloonParams }: HelpClick, entry: HelpEntry): void {
     const holder = firstElement(surface);
     if (!holder) return;
-    const anchor = holder instanceof HTMLImageElement ? holder : holder.querySelector('.ui-help-icon');
     const key = name.toLowerCase();
     const known = this.balloons.get(key);
     if (known?.isOpen) {
@@ -136,7 +135,7 @@ class ContextHelp {
     }
     const balloon = (!reInit && known) || makeBalloon(entry, balloonParams);
     this.balloons.set(key, balloon);
-    balloon.open(anchor ?? holder);
+    balloon.open(anchorIn(holder, name));
   }
 
   private showDialog(title: string, entry: HelpEntry): void {
@@ -168,6 +167,14 @@ class ContextHelp {
     link.className = 'surfaceEditor';
     link.click();
   }
+}
+
+/** What the balloon points at: an element may hold the icons of several texts. */
+function anchorIn(holder: Element, name: string): Element {
+  if (holder instanceof HTMLImageElement) return holder;
+  const icons = [...holder.querySelectorAll<HTMLElement>(':scope > .contextHelp')];
+  const place = icons.find(({ title }) => title === `${name} Help`) ?? holder;
+  return place.querySelector('.ui-help-icon') ?? holder;
 }
 
 function makeBalloon({ markup }: HelpEntry, params?: Partial<BalloonOptions>): Balloon {
