@@ -6,6 +6,7 @@ import { noteWatchers } from '../../testing/store-watchers.ts';
 import { publish, resolveName } from '../foundation/names/names.ts';
 import { asynchronousActions } from '../foundation/store/store.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
+import { openEntries } from '../state/open-entries.ts';
 import type { SurfaceContainer, SurfaceContainerParameters } from '../surfaces/container.ts';
 import {
   CommandMenuPanelContainer,
@@ -181,18 +182,45 @@ describe('what the user does', () => {
     cross('third').click();
     expect(find('third')).toBeNull();
 
-    // A modal pushes out the one before it; what is saved and gone leaves the panel below it alone.
+    // Of modals only one is shown; what is saved and gone leaves the panel below it alone.
     open('WorkflowPanel', { id: 'below' }, form);
-    open('Modal', { id: 'step1' }, form);
+    const step1 = open('Modal', { id: 'step1' }, form);
     find('step1')!
       .querySelector('input')!
       .dispatchEvent(new InputEvent('input', { bubbles: true }));
     open('Modal', { id: 'step2' }, form);
+    step1.surface.remove();
     cross('step2').click();
     await press('Discard');
     await vi.waitFor(() => expect(find('step2')).toBeNull());
     cross('below').click();
     expect(find('below')).toBeNull();
+  });
+
+  test('a modal with entries makes room for one that opens by itself, and comes back after it', async () => {
+    const closed = vi.fn();
+    const params = { id: 'form', preventOutsideClose: true, onCloseCallback: closed };
+    const { contents } = open('Modal', params, '<form><input id="note"></form>');
+    find('note')!.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    open('Modal', { id: 'news' });
+    expect([isVisible('form'), isVisible('news')]).toEqual([false, true]);
+    // Whoever logs out is still asked.
+    expect(openEntries.some(({ hasAny }) => hasAny)).toBe(true);
+    open('Modal', { id: 'more' });
+    expect(find('news')).toBeNull();
+    cross('more').click();
+    expect(find('more')).toBeNull();
+    await vi.waitFor(() => expect(isVisible('form')).toBe(true));
+    expect(find('form')!.contains(contents)).toBe(true);
+    page.querySelector<HTMLElement>('.modal-cover')!.click();
+    expect(isVisible('form')).toBe(true);
+
+    cross('form').click();
+    const discard = [...document.querySelectorAll<HTMLElement>('dialog[open] .button')].at(-1)!;
+    expect(discard.textContent).toBe('Discard');
+    discard.click();
+    await vi.waitFor(() => expect(find('form')).toBeNull());
+    expect(closed).toHaveBeenCalledOnce();
   });
 
   test('the keyboard goes into a panel that opens, and back where it was', async () => {

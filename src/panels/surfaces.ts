@@ -2,6 +2,7 @@ import { QelEvent } from '../foundation/events/event.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { getGuid } from '../foundation/util/basics.ts';
 import { debug } from '../foundation/util/log.ts';
+import { openEntries } from '../state/open-entries.ts';
 import type { SurfaceButton, SurfaceContainer, SurfaceContainerParameters } from '../surfaces/container.ts';
 import { freeId, park, whenGone, withDefaults } from './parking.ts';
 import { PANEL_ACTIONS, type PanelActions } from './state/actions.ts';
@@ -50,6 +51,12 @@ function commandOf({ location, Name, id, icon }: SurfaceButton): PanelCommand {
   return { location, name: Name, id, icon };
 }
 
+/** Those with a panel in the store. */
+const rendered = new Set<StoreSurface>();
+
+/** Those that have made room for another one, the last at the end. */
+const aside: StoreSurface[] = [];
+
 /**
  * Shows an element in a panel that is drawn from the store. The element waits in a hidden holder until the panel's view
  * has drawn the panel and takes it over.
@@ -62,6 +69,7 @@ abstract class StoreSurface implements SurfaceContainer {
   protected readonly actions: PanelActions;
   private holder: Element | undefined;
   private endWatching: (() => void) | undefined;
+  private endWaiting: (() => void) | null = null;
   private isDisposed = false;
 
   protected constructor(
@@ -102,6 +110,7 @@ abstract class StoreSurface implements SurfaceContainer {
 
     const { onCloseCallback, preventOutsideClose, id } = params;
     this.dispatch(actions.create({ [kind.panelField]: this.panel, onCloseCallback, preventOutsideClose }));
+    rendered.add(this);
     this.disposeWithPanel();
     this.dispatch(actions.addPage(id, FIRST_PAGE));
     for (const button of params.buttons) {
@@ -113,7 +122,10 @@ abstract class StoreSurface implements SurfaceContainer {
 
   show(callback?: () => void): void {
     this.log('show');
-    if (!this.kind.isStacked) this.dispatch(this.actions.closeAll());
+    if (!this.kind.isStacked) {
+      for (const other of rendered) if (other.kind === this.kind && other !== this) other.stepAside();
+      this.dispatch(this.actions.closeAll());
+    }
     this.dispatch(this.actions.open(this.params.id));
     this.announceOpening();
     callback?.();
@@ -146,19 +158,58 @@ abstract class StoreSurface implements SurfaceContainer {
     debug(`${this.kind.name}: ${operation}`);
   }
 
+  private get list(): string {
+    return `${this.kind.branch}.${this.kind.list}`;
+  }
+
+  /**
+   * The next panel of a kind takes the place of the one before it. One in which the user has entered something hides
+   * instead, and comes back when the place is free, unless its owner has taken it away by then.
+   */
+  private stepAside(): void {
+    const { panelKey } = this.panel;
+    const isInUse = openEntries.some(
+      (entries) => entries.panelKey === panelKey && entries.hasAny && !entries.isHidden,
+    );
+    if (!isInUse) return;
+    this.dispatch(this.actions.close(this.params.id));
+    aside.push(this);
+    // Between two panels that follow each other the place is free for a moment.
+    this.endWaiting = StoreManager.subscribe(this.list, () => queueMicrotask(() => this.comeBack()));
+  }
+
+  private comeBack(): void {
+    const isTaken = StoreManager.get(this.list)?.some((panel: SurfacePanel) => !panel.isHidden);
+    const isNext = aside.findLast(({ kind }) => kind === this.kind) === this;
+    if (isTaken || !isNext) return;
+    this.stopWaiting();
+    const { id, onCloseCallback, preventOutsideClose } = this.params;
+    this.dispatch(
+      this.actions.open(id, { onCloseCallback, ...(this.kind.isModal && { preventOutsideClose }) }),
+    );
+  }
+
+  private stopWaiting(): void {
+    this.endWaiting?.();
+    this.endWaiting = null;
+    const place = aside.indexOf(this);
+    if (place >= 0) aside.splice(place, 1);
+  }
+
   /** Whoever takes the panel out of the store: what was shown in it hears of it, and nothing stays in the page. */
   private disposeWithPanel(): void {
     this.endWatching?.();
     const { panelKey } = this.panel;
-    const list = `${this.kind.branch}.${this.kind.list}`;
     const isThis = (panel: SurfacePanel) => panel.panelKey === panelKey;
-    this.endWatching = whenGone(list, isThis, () => this.dispose());
+    this.endWatching = whenGone(this.list, isThis, () => this.dispose());
   }
 
   private dispose(): void {
     if (this.isDisposed) return;
     this.isDisposed = true;
     this.endWatching?.();
+    this.stopWaiting();
+    rendered.delete(this);
     this.holder?.remove();
     this.onDisposeListener._notify();
     this.onDisposeListener.clear();

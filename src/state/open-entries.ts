@@ -3,9 +3,13 @@ import { confirmNatively } from '../platform/shell/dialogs.ts';
 /** Whether the user has entered something into a form of a panel that is not saved yet. */
 export interface Entries {
   hasAny: boolean;
+  /** A hidden panel keeps what was entered until it is shown again. */
+  isHidden: boolean;
+  /** The key of the panel's record in the store. */
+  panelKey?: string;
 }
 
-/** Of the panels that are shown, the newest last. */
+/** Of the panels that have been shown and are still there, the one that was shown last at the end. */
 export const openEntries: Entries[] = [];
 
 const DISCARD = 2;

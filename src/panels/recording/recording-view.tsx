@@ -117,7 +117,7 @@ interface RecordingFrameProps {
 const RecordingFrame = memo(function RecordingFrame(props: RecordingFrameProps) {
   const { panel, routes, contents, requests } = props;
   const { id, title, isHidden, isSmall, removeOnClose, detail } = panel;
-  const entries = useEntries(isHidden);
+  const entries = useEntries(panel);
   const close = () =>
     removeOnClose ? entries.askFirst(() => requests.removeAALPanel(id)) : requests.closeAALPanel(id);
   const part = { panelId: id, detail, requests };

@@ -6,7 +6,7 @@ import {
   type PanelKind,
   WORKFLOW_PANEL,
 } from './kinds.ts';
-import type { CommandBarName, PanelCommand } from './types.ts';
+import type { CommandBarName, PanelBranch, PanelCommand } from './types.ts';
 
 export interface PanelAction {
   type: string;
@@ -23,7 +23,12 @@ function actionsOf({ stem, idField, panelField, isModal }: PanelKind) {
       ...(isModal && { preventOutsideClose: params.preventOutsideClose }),
       onCloseCallback: params.onCloseCallback,
     }),
-    open: (id: string): PanelAction => ({ type: `OPEN_${stem}`, [idField]: id }),
+    /** A panel that comes back after another one also brings back what the kind keeps of the newest. */
+    open: (id: string, kept?: Pick<PanelBranch, 'onCloseCallback' | 'preventOutsideClose'>): PanelAction => ({
+      type: `OPEN_${stem}`,
+      [idField]: id,
+      ...(kept && { kept }),
+    }),
     close: (id: string): PanelAction => ({ type: `CLOSE_${stem}`, [idField]: id }),
     remove: (id: string): PanelAction => ({ type: `REMOVE_${stem}`, [idField]: id }),
     closeAll: (): PanelAction => ({ type: `CLOSE_ALL_${stem}` }),
@@ -69,7 +74,7 @@ export const PANEL_ACTIONS = new Map<PanelKind, PanelActions>([
 export function publishedCreators({ name }: PanelKind, actions: PanelActions) {
   return {
     [`create${name}`]: actions.create,
-    [`open${name}`]: actions.open,
+    [`open${name}`]: (id: string) => actions.open(id),
     [`close${name}`]: actions.close,
     [`remove${name}`]: actions.remove,
     [`closeAll${name}`]: actions.closeAll,

@@ -42,7 +42,7 @@ function reducerOf({ stem, list, idField, panelField, isModal, createTwice, isSt
         };
       }
       case `OPEN_${stem}`:
-        return { ...change((panel) => ({ ...panel, isHidden: false })), isOpen: true };
+        return { ...change((panel) => ({ ...panel, isHidden: false })), isOpen: true, ...action.kept };
       case `CLOSE_${stem}`: {
         const isOpen =
           isStacked === true && panels.some((panel) => panel.id !== id && panel.isHidden === false);

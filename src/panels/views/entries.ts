@@ -1,18 +1,21 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { askBeforeDiscarding, type Entries, openEntries } from '../../state/open-entries.ts';
+import type { SurfacePanel } from '../state/types.ts';
 
 /** A modal with entries has just gone; the one that has pushed it out appears in the same turn. */
 let isHandingOver = false;
 
 /**
- * A workflow goes from panel to panel, each of which appears before the last one goes; of modals, right after. What was
- * entered on the way would still be lost with the newest.
+ * A workflow goes from panel to panel, each of which appears before the last one goes; of modals, sometimes right after.
+ * What was entered on the way would still be lost with the newest.
  */
 function leave(entries: Entries, isModal: boolean): void {
   const place = openEntries.indexOf(entries);
+  if (place < 0) return;
   openEntries.splice(place, 1);
   if (!entries.hasAny) return;
-  if (place < openEntries.length) openEntries[openEntries.length - 1].hasAny = true;
+  const newer = openEntries.slice(place).findLast(({ isHidden }) => !isHidden);
+  if (newer) newer.hasAny = true;
   else if (isModal) {
     isHandingOver = true;
     queueMicrotask(() => {
@@ -30,16 +33,23 @@ function askFirst(entries: Entries[], goOn: () => void): void {
 }
 
 /** For a way out that lies beside the panel: it closes the newest. */
-export const askBeforeClosingNewest = (goOn: () => void): void => askFirst(openEntries.slice(-1), goOn);
+export const askBeforeClosingNewest = (goOn: () => void): void =>
+  askFirst(openEntries.filter(({ isHidden }) => !isHidden).slice(-1), goOn);
 
 /** Keeps in mind whether the user entered something into a form of the panel; `note` hears its input events. */
-export function useEntries(isHidden: boolean | undefined, isModal = false) {
-  const entries = useRef<Entries>({ hasAny: false }).current;
+export function useEntries(
+  { isHidden, panelKey }: Pick<SurfacePanel, 'isHidden' | 'panelKey'>,
+  isModal = false,
+) {
+  const entries = useRef<Entries>({ hasAny: false, isHidden: true, panelKey }).current;
+  useLayoutEffect(() => () => leave(entries, isModal), []);
   useLayoutEffect(() => {
-    if (isHidden) return;
+    entries.isHidden = isHidden === true;
+    if (entries.isHidden) return;
     if (isModal && isHandingOver) entries.hasAny = true;
+    const place = openEntries.indexOf(entries);
+    if (place >= 0) openEntries.splice(place, 1);
     openEntries.push(entries);
-    return () => leave(entries, isModal);
   }, [isHidden]);
 
   return {

@@ -41,8 +41,8 @@ interface ModalCardProps {
 
 /** What shows of a modal: title, way out, contents and commands. */
 function ModalCard({ modal, children, onClose }: ModalCardProps) {
-  const { id, title, isHidden, removeOnClose, containerClass } = modal;
-  const entries = useEntries(isHidden, true);
+  const { id, title, removeOnClose, containerClass } = modal;
+  const entries = useEntries(modal, true);
   const close = () => (removeOnClose ? entries.askFirst(() => onClose(modal)) : onClose(modal));
   return (
     <div class="card" onInput={entries.note} onChange={entries.note}>

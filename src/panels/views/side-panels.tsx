@@ -54,7 +54,7 @@ interface PanelFrameProps {
 const PanelFrame = memo(function PanelFrame(props: PanelFrameProps) {
   const { panel, contents, className, hasMenu, onClose } = props;
   const { id, title, isHidden, removeOnClose, panelClasses, headerClasses, hideHeader, bodyClasses } = panel;
-  const entries = useEntries(isHidden);
+  const entries = useEntries(panel);
   const close = () => (removeOnClose ? entries.askFirst(() => onClose(panel)) : onClose(panel));
   return (
     <div
