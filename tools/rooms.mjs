@@ -61,7 +61,7 @@ for (const file of filesBelow(source)) {
     }
   }
 }
-for (const file of filesBelow(join(project, 'dev'))) {
+for (const file of filesBelow(join(project, 'dev/service'))) {
   if (importsOf(file).some((target) => target.startsWith(source))) {
     faults.push(`${relative(project, file)}: the development data service imports nothing from src/`);
   }

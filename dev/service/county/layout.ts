@@ -251,7 +251,7 @@ class Surveyor {
       const isPond = frame.width > 50 && random() < 0.6;
       const pond = rounded(shrunk(ring, random.between(0.3, 0.45)));
       if (isPond) layout.waters.push({ kind: 'pond', ring: pond });
-      this.addParcel('park', ring, isPond ? [reversed(pond)] : []);
+      this.addParcel('park', ring, isPond ? [pond] : []);
       return;
     }
     if (chance < 0.075) {
@@ -345,7 +345,7 @@ class Surveyor {
   }
 
   private addParcel(use: LandUse, ring: Ring, holes: Ring[] = []): void {
-    this.layout.parcels.push({ use, parts: [[ring, ...holes]], buildings: [] });
+    this.layout.parcels.push({ use, parts: [[ring, ...holes.map(reversed)]], buildings: [] });
   }
 
   /** Some farms own fields on both sides of a road: one parcel in several parts. */
