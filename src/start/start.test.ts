@@ -1,10 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import { editQueue } from '../edits/persistence.ts';
+import { findLogin } from '../edits/queue/waiting-edits.ts';
 import type { IRemoteConnection } from '../foundation/connection/types.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { mapControl } from '../platform/map-control/map-control.ts';
+import { showUnsavedEdits } from '../screens/unsaved-edits/unsaved-edits.tsx';
 import { loginToken } from '../state/login-token.ts';
 import { AppInstantiator } from './app-instantiator.ts';
 import { startApp } from './entry.ts';
@@ -147,4 +150,25 @@ test('an expired session asks once, logs in again and goes on; after a no or a f
   await vi.waitFor(() => expect(document.body.textContent).toContain('Session is refreshed.'));
   expect(redraw).toHaveBeenCalled();
   expect(await ask()).toBe('answer');
+});
+
+test('after a no, edits that wait ask for no login by themselves, and go out after one from their list', async () => {
+  await startApp();
+  await world.control({ expire: true });
+  const xml = '<Request><Insert resource="Wrenford.ida/Notes"><Row TITLE="late"/></Insert></Request>';
+  editQueue.add({ connectionId: 'MX', xml, temporaryResourceName: '' });
+  await vi.waitFor(() => expect(questions()).toHaveLength(1));
+  press('No');
+  await vi.waitFor(() => expect(findLogin()).not.toBeNull());
+  const requests = async () => (await world.state()).requests.length;
+  const before = await requests();
+  document.dispatchEvent(new Event('visibilitychange'));
+  window.dispatchEvent(new Event('online'));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(await requests()).toBe(before);
+
+  showUnsavedEdits();
+  await vi.waitFor(() => press('Sign in'));
+  await vi.waitFor(() => expect(questions()[0].textContent).toContain('All your edits are saved.'));
+  expect(findLogin()).toBeNull();
 });

@@ -1,4 +1,5 @@
 /** What the rest of the app asks of the edits that have not reached the data service. */
+import { QelEvent } from '../../foundation/events/event.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
 import { SEQUENCE_KEY } from '../edit-versions.ts';
@@ -78,10 +79,17 @@ export function watchDiscards(callback: () => void): () => void {
   return () => editQueue.discarded.removeCallback(handle);
 }
 
-/** Calls back each time that edits have been sent, or could not be. Gives the way to end that. */
+/**
+ * Calls back each time that edits have been sent, or could not be, and when they begin to wait for a login. Gives the way to
+ * end that.
+ */
 export function watchSending(callback: () => void): () => void {
-  const handle = editQueue.runEnded.addCallback(() => callback());
-  return () => editQueue.runEnded.removeCallback(handle);
+  const events = [editQueue.runEnded, held];
+  const handle = () => callback();
+  for (const event of events) event.addCallback(handle);
+  return () => {
+    for (const event of events) event.removeCallback(handle);
+  };
 }
 
 /** Sends what waits, without publishing it. */
@@ -115,6 +123,25 @@ export function discardUnacceptedEdit(id: string): void {
 
 let stopSending = () => {};
 
+/** Begins a new session; there while the user does without one. */
+let logIn: (() => void) | null = null;
+
+/** Notified when the edits begin to wait for a login. */
+const held = new QelEvent<void>();
+
+/** The way to a new session, where the edits wait for that. */
+export const findLogin = (): (() => void) | null => logIn;
+
+/**
+ * The user goes on without a session: edits no longer go out by themselves, because each try would ask for the login again.
+ * The next one that the user saves does, and so does whoever calls `keepSendingEdits` after a login.
+ */
+export function holdEdits(startSession: () => void): void {
+  stopSending();
+  logIn = startSession;
+  held._notify();
+}
+
 /** Milliseconds between two tries while edits wait. */
 const INTERVAL = 60_000;
 
@@ -124,6 +151,7 @@ const INTERVAL = 60_000;
  */
 export function keepSendingEdits(): void {
   stopSending();
+  logIn = null;
   // Without it, a browser that runs short of space may throw away what waits.
   navigator.storage?.persist?.().catch(logError);
   const send = () => {

@@ -1,5 +1,5 @@
 import { useEffect, useReducer } from 'preact/hooks';
-import { countEdits, watchSending } from '../../edits/queue/waiting-edits.ts';
+import { countEdits, findLogin, watchSending } from '../../edits/queue/waiting-edits.ts';
 import { connected } from '../../foundation/store/connected.tsx';
 import { currentUser } from '../../state/application-context.ts';
 import { showUnsavedEdits } from './unsaved-edits.tsx';
@@ -10,7 +10,11 @@ function Item() {
   useEffect(() => watchSending(() => countAgain(undefined)), []);
   const { waiting, setAside } = countEdits(currentUser());
   if (waiting + setAside === 0) return null;
-  const text = setAside > 0 ? `Not accepted edits: ${setAside}` : `Edits waiting for the network: ${waiting}`;
+  const isLoginMissing = waiting > 0 && findLogin() !== null;
+  const isUrgent = isLoginMissing || setAside > 0;
+  let text = `Edits waiting for the network: ${waiting}`;
+  if (isLoginMissing) text = `Not signed in: ${waiting === 1 ? '1 change waits' : `${waiting} changes wait`}`;
+  else if (setAside > 0) text = `Not accepted edits: ${setAside}`;
   return (
     <ul>
       <li>
@@ -21,7 +25,7 @@ function Item() {
           onClick={() => showUnsavedEdits(() => countAgain(undefined))}
         >
           {text}
-          <i class={`fa ${setAside > 0 ? 'fa-exclamation-triangle' : 'fa-clock-o'}`} aria-hidden="true" />
+          <i class={`fa ${isUrgent ? 'fa-exclamation-triangle' : 'fa-clock-o'}`} aria-hidden="true" />
         </button>
       </li>
     </ul>

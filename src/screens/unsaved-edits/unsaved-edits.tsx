@@ -1,14 +1,16 @@
 import '../icons.ts';
 import './unsaved-edits.css';
 import { render } from 'preact';
-import { useState } from 'preact/hooks';
+import { useEffect, useReducer, useState } from 'preact/hooks';
 import {
   countEdits,
   discardUnacceptedEdit,
+  findLogin,
   listUnacceptedEdits,
   retryUnacceptedEdit,
   sendEdits,
   type UnacceptedEdit,
+  watchSending,
 } from '../../edits/queue/waiting-edits.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { showConfirm } from '../../platform/widgets/alert.ts';
@@ -74,6 +76,17 @@ function UnsavedEdits() {
   const [isBusy, setBusy] = useState(false);
   const edits = listUnacceptedEdits();
   const { waiting } = countEdits(currentUser());
+  const logIn = findLogin();
+  // What was said of the last try is over, whatever comes of the next one.
+  const [, drawAgain] = useReducer((times: number) => times + 1, 0);
+  useEffect(
+    () =>
+      watchSending(() => {
+        setMessage('');
+        drawAgain(undefined);
+      }),
+    [],
+  );
 
   const send = async (start: () => Promise<{ isEmpty: boolean }>) => {
     setBusy(true);
@@ -99,10 +112,21 @@ function UnsavedEdits() {
       <p role="status">{message}</p>
       {waiting > 0 && (
         <div class="unsaved-waiting">
-          <p>{`Waiting for the network: ${waiting}. They go out by themselves.`}</p>
-          <button type="button" class="button" disabled={isBusy} onClick={() => send(sendEdits)}>
-            Send now
-          </button>
+          {logIn ? (
+            <>
+              <p>{`You are not signed in. Waiting on this device: ${waiting}.`}</p>
+              <button type="button" class="button is-main" disabled={isBusy} onClick={logIn}>
+                Sign in
+              </button>
+            </>
+          ) : (
+            <>
+              <p>{`Waiting for the network: ${waiting}. They go out by themselves.`}</p>
+              <button type="button" class="button" disabled={isBusy} onClick={() => send(sendEdits)}>
+                Send now
+              </button>
+            </>
+          )}
         </div>
       )}
       {edits.length > 0 && <p>The data service did not accept these. They stay on this device.</p>}

@@ -1,5 +1,5 @@
 import type { ActionEntry } from '../../edits/edit-versions.ts';
-import { keepSendingEdits } from '../../edits/queue/waiting-edits.ts';
+import { holdEdits, keepSendingEdits } from '../../edits/queue/waiting-edits.ts';
 import type { TransactionClient } from '../../edits/transaction-client.ts';
 import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import { isUnanswered } from '../../foundation/connection/types.ts';
@@ -37,6 +37,23 @@ export function setupRemoteConnection(
   let isRefreshing = false;
   let endRefresh = () => {};
   let refreshed = Promise.resolve();
+  const begin = () => {
+    isRefreshing = true;
+    refreshed = new Promise((resolve) => {
+      endRefresh = () => {
+        isRefreshing = false;
+        resolve();
+      };
+    });
+  };
+  const goOnWithout = () => {
+    endRefresh();
+    holdEdits(() => {
+      if (isRefreshing) return;
+      begin();
+      refresh();
+    });
+  };
   const refresh = () => {
     if (beginAgain()) return;
     startSession(
@@ -50,7 +67,7 @@ export function setupRemoteConnection(
         showToast('Session is refreshed. Orvanta Mobile is ready.', { header: 'Login' });
         debug('Re-Authenticate complete');
       },
-      () => endRefresh(),
+      goOnWithout,
     );
   };
 
@@ -61,16 +78,10 @@ export function setupRemoteConnection(
       debug('Session expired and is being refreshed.Request is ignored!');
       return;
     }
-    isRefreshing = true;
-    refreshed = new Promise((resolve) => {
-      endRefresh = () => {
-        isRefreshing = false;
-        resolve();
-      };
-    });
+    begin();
     confirmNatively(
       'Session expired Or User has logged in elsewhere. Do you want to start new session?',
-      (button) => (button === YES ? refresh() : endRefresh()),
+      (button) => (button === YES ? refresh() : goOnWithout()),
       'Session expired',
       ['Yes', 'No'],
     );
