@@ -54,8 +54,8 @@ interface CachedRead {
   keepsError: (error: RequestError) => boolean;
 }
 
-/** Milliseconds for which others may join a read. */
-const SHARING_TIME = 3000;
+/** Milliseconds for which others may join a read: on a slow line some answers wait for others, and take longer than usual. */
+const SHARING_TIME = 10_000;
 
 /** Picks the service page that answers a query, and serves files and folder listings from the response cache. */
 export class QueryProxy implements IQueryProxy {
