@@ -51,6 +51,7 @@ export class VantuLocateUI extends NamedEvents {
     this.searchBox?.addEventListener('input', () => {
       this.isTyping = true;
       this.forgetQuestion();
+      this.dropOtherSuggestions();
     });
     this.searchBox?.addEventListener('focus', () => {
       this.isTyping = true;
@@ -97,6 +98,15 @@ export class VantuLocateUI extends NamedEvents {
       return false;
     }
     return typeof state.recordArray[0].locateObj?.handleSelect === 'function';
+  }
+
+  /** Suggestions stay while their text grows or shrinks. For another text they say nothing, and too short a one gets none. */
+  private dropOtherSuggestions(): void {
+    const { text, suggestedFor } = this;
+    if (suggestedFor === null || (text && (text.startsWith(suggestedFor) || suggestedFor.startsWith(text))))
+      return;
+    this.suggestedFor = null;
+    StoreManager.getStore().dispatch(enableSearch());
   }
 
   private get text(): string {

@@ -99,16 +99,27 @@ test('on a slow line the newest question wins, whichever is answered last', asyn
 });
 
 test.each([
-  ['nothing', {}, 'Nothing found'],
-  ['a failure', { fail: { page: 'locate.ashx' } }, 'Search failed'],
-  ['no network', { offline: true }, 'No network'],
-])('%s is told in words, and the text stays', async (_what, trouble, words) => {
-  await type('qwertz');
+  ['nothing', 'qwertz', {}, 'Nothing found'],
+  ['a failure', 'qwertz', { fail: { page: 'locate.ashx' } }, 'Search failed'],
+  ['no network', 'qwertz', { offline: true }, 'No network'],
+  ['no network for an owner', 'owner: ell', { offline: true }, 'No network'],
+])('%s is told in words, and the text stays', async (_what, text, trouble, words) => {
+  document.querySelector('.toasts')?.replaceChildren();
+  await type(text);
   await world.control(trouble);
   await userEvent.keyboard('{Enter}');
   await vi.waitFor(() => expect(document.querySelector('.toasts')?.textContent).toContain(words));
-  expect(box().value).toBe('qwertz');
+  expect(box().value).toBe(text);
   expect(shown()).toBeFalsy();
+});
+
+test('suggestions go with the text that they were made for', async () => {
+  await type('12 ha');
+  await vi.waitFor(() => expect(lines().length).toBeGreaterThan(1));
+  await userEvent.keyboard('{Backspace}');
+  expect(lines().length).toBeGreaterThan(1);
+  await type('iris');
+  expect(lines()).toEqual([]);
 });
 
 test('suggestions that come late stay away', async () => {

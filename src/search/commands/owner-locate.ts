@@ -1,7 +1,6 @@
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import {
   errorMessage,
-  isOffline,
   isUnanswered,
   type RequestError,
   type ServerJSON,
@@ -26,6 +25,7 @@ import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { askNewest } from '../newest-question.ts';
+import { tellFailure } from '../notices.ts';
 import type { LocateOutcome, LocateResult } from '../types.ts';
 import { type ContextQueryParameters, contextQuery } from './context-query.ts';
 
@@ -165,7 +165,7 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
       },
       (answer: ServerJSON) => this.offer(answer),
       (failure: RequestError) => {
-        this.report(isOffline(failure) ? 'There is no network.' : errorMessage(failure));
+        this.report(errorMessage(failure), failure);
         this.offer(whole);
       },
     );
@@ -203,12 +203,10 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
   /** Tells the user what has come in between. */
   private report(message: string, cause?: RequestError): void {
     error(`OwnerLocate: Error occured. Message: ${message}`);
-    const reason = isOffline(cause)
-      ? ' There is no network.'
-      : cause && isUnanswered(cause)
-        ? ' The data service does not answer.'
-        : '';
-    if (this.isNewest()) showToast(message + reason, { header: 'Owner Locate' });
+    if (this.isNewest()) {
+      if (cause && isUnanswered(cause)) tellFailure(cause);
+      else showToast(message, { header: 'Owner Locate' });
+    }
     if (this.hasStarted) this.end('locateCancelled', {});
   }
 }
