@@ -80,10 +80,13 @@ export class AddContactCommand extends AbstractCommand {
     });
   }
 
-  /** The card closes with the button that stores the contact, and leaves it to others to say so. */
+  /**
+   * The card closes with the button that stores the contact, and leaves it to others to say so. Whether the data service
+   * takes it turns out later.
+   */
   private watch(resource: Resource): void {
     const tell = ({ action }: { action: string }) => {
-      if (action === 'Insert') showToast('The contact is saved.', { header: this.label });
+      if (action === 'Insert') showToast('The contact is saved on this device.', { header: this.label });
     };
     const end = () => {
       resource.recordChanged.removeCallback(tell);
