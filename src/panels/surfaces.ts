@@ -122,8 +122,12 @@ abstract class StoreSurface implements SurfaceContainer {
 
   show(callback?: () => void): void {
     this.log('show');
+    this.stopWaiting();
     if (!this.kind.isStacked) {
-      for (const other of rendered) if (other.kind === this.kind && other !== this) other.stepAside();
+      for (const other of rendered) {
+        // Panels of one id can't be shown one by one.
+        if (other.kind === this.kind && other.params.id !== this.params.id) other.stepAside();
+      }
       this.dispatch(this.actions.closeAll());
     }
     this.dispatch(this.actions.open(this.params.id));
@@ -133,6 +137,7 @@ abstract class StoreSurface implements SurfaceContainer {
 
   hide(_callback?: () => void): void {
     this.log('hide');
+    this.stopWaiting();
     this.dispatch(this.actions.close(this.params.id));
   }
 
