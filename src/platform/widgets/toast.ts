@@ -10,6 +10,8 @@ export interface ToastOptions {
 const MOST_AT_ONCE = 3;
 
 let list: HTMLElement | undefined;
+/** What takes away each notice that is shown, the oldest first. */
+let removals: (() => void)[] = [];
 
 function findList(): HTMLElement {
   if (!list) {
@@ -39,13 +41,15 @@ export function showToast(text: string, { header, duration }: ToastOptions = {})
 
   const remove = () => {
     clearTimeout(timer);
+    removals = removals.filter((other) => other !== remove);
     toast.remove();
     if (toasts.childElementCount === 0) toasts.hidePopover?.();
   };
   const timer = setTimeout(remove, duration ?? Math.min(10_000, 2500 + 50 * text.length));
   toast.addEventListener('click', remove);
 
-  while (toasts.childElementCount >= MOST_AT_ONCE) (toasts.firstElementChild as HTMLElement).click();
+  if (removals.length >= MOST_AT_ONCE) removals[0]();
+  removals.push(remove);
   toasts.append(toast);
   if (!toasts.showPopover) return remove;
   // Shown anew over a modal dialog, which may have been opened since.
