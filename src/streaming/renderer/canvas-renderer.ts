@@ -389,7 +389,8 @@ export class CanvasRenderer {
       anchor: anchorOf(row, shape),
       centre: centreOf(shape),
     };
-    row.RENDERING_PROPS = drawLabel(job.canvas.context, job.place, properties, text);
+    const covered = drawLabel(job.canvas.context, job.place, properties, text);
+    if (covered) row.RENDERING_PROPS = covered;
     this.finish(job, row, true);
   }
 

@@ -62,23 +62,29 @@ function coloursOf({ FILL_COLOR, STROKE_COLOR, EFFECT }: RenderingProperties): L
   return { fill: stroke, halo: effect ?? { colour: '#ffffff', width: 2 } };
 }
 
-/** Writes a label, and gives the ground that it covers. */
+/** Writes a label, and gives the ground that it covers; nothing for one that can't reach into the canvas. */
 export function drawLabel(
   context: CanvasRenderingContext2D,
   place: CanvasPlace,
   properties: RenderingProperties,
   { value, anchor, centre }: LabelText,
-): Bounds {
+): Bounds | null {
   const { density } = place;
   const size = fontSizeOf(properties, context, centre, place);
   const lines = typeof value === 'string' ? value.split(/\r?\n/) : [String(value ?? '')];
   const longest = lines.reduce((longest, line) => (line.length > longest.length ? line : longest));
+  const pixel = toCanvas(place, anchor.x, anchor.y);
+  // A bucket holds many more labels than a close view shows, and measuring a text takes longest. No letter is wider.
+  const reach = (longest.length + lines.length) * size * density;
+  const { canvas } = context;
+  const isNear = (at: number, length: number) => at >= -reach && at <= length + reach;
+  if (!isNear(pixel.x, canvas.width) || !isNear(pixel.y, canvas.height)) return null;
+
   context.font = labelFont(properties, size);
   const lineHeight = lineHeightOf(context);
   const width = context.measureText(longest).width + 2;
 
   if (size > 0) {
-    const pixel = toCanvas(place, anchor.x, anchor.y);
     const angle = (Number(properties.ANGLE) || 0) / 360;
     context.save();
     // Letters are as sharp as the screen allows when the canvas itself stands on whole pixels.
