@@ -277,7 +277,7 @@ export function middleOf(line: number[]): Middle {
     x: ax + (bx - ax) * share,
     y: ay + (by - ay) * share,
     turn: Math.round(upright),
-    length: Math.round(whole * METRES_PER_DEGREE),
+    length: whole * METRES_PER_DEGREE,
   };
 }
 

@@ -323,7 +323,15 @@ export const SEEDED_RESOURCES: SeededResource[] = [
     *rows(county) {
       for (const { name, rank, width, shape } of county.streets) {
         const { length, turn } = middleOf(shape.parts[0][0]);
-        yield { shape, NAME: name, CLASS: rank, WIDTH: width, LENGTH: length, TURN: turn, LABEL: name };
+        yield {
+          shape,
+          NAME: name,
+          CLASS: rank,
+          WIDTH: width,
+          LENGTH: Math.round(length),
+          TURN: turn,
+          LABEL: name,
+        };
       }
     },
   },

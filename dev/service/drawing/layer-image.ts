@@ -1,5 +1,5 @@
 import type { Row } from '../database.ts';
-import type { Shape } from '../shapes.ts';
+import { areaOf, innerPoint, middleOf, type Shape } from '../shapes.ts';
 import { encodeXml } from '../xml.ts';
 import { type Frame, pathOf, pixelX, pixelY, svg } from './frame.ts';
 import { type Heat, type Look, lookOf, lookOfSymbology, paint, type Style } from './style.ts';
@@ -35,7 +35,8 @@ export function drawLayers(frame: Frame, layers: LayerContent[], symbolAt: Symbo
     for (const { row, shape } of records) {
       const look =
         style.kind === 'own' ? lookOfSymbology(String(row[style.fields[0]] ?? '')) : lookOf(style, row);
-      if (style.kind === 'label') marks.push(drawLabel(frame, row, look));
+      if (look.label === 'GEOMETRY') marks.push(drawMeasures(frame, shape, look));
+      else if (style.kind === 'label') marks.push(drawLabel(frame, row, look));
       else if (style.kind === 'point' || shape.kind === 'point')
         marks.push(drawSymbol(frame, row, look, symbols, symbolAt));
       else {
@@ -104,10 +105,44 @@ const pixelsOf = (fontSize = 9) => Math.round((fontSize * 4) / 3);
 function drawLabel(frame: Frame, row: Row, look: Look): string {
   const text = row[look.label ?? 'LABEL'];
   if (text === null || text === undefined || text === '') return '';
-  const x = Math.round(pixelX(frame, row._X_COORD as number));
-  const y = Math.round(pixelY(frame, row._Y_COORD as number));
+  return writeAt(frame, row._X_COORD as number, row._Y_COORD as number, String(text), look);
+}
+
+function writeAt(frame: Frame, longitude: number, latitude: number, text: string, look: Look): string {
+  const x = Math.round(pixelX(frame, longitude));
+  const y = Math.round(pixelY(frame, latitude));
   const turn = look.angle ? ` transform="rotate(${look.angle} ${x} ${y})"` : '';
-  return `<text x="${x}" y="${y}"${turn} dy=".35em" font-size="${pixelsOf(look.fontSize)}" ${paint('fill', look.fill ?? '#222222')} ${paint('stroke', look.stroke ?? '#ccffffff')} stroke-width="3">${encodeXml(String(text))}</text>`;
+  return `<text x="${x}" y="${y}"${turn} dy=".35em" font-size="${pixelsOf(look.fontSize)}" ${paint('fill', look.fill ?? '#222222')} ${paint('stroke', look.stroke ?? '#ccffffff')} stroke-width="3">${encodeXml(text)}</text>`;
+}
+
+/** Pixels of the shortest side that is measured by itself. */
+const LEAST_SIDE = 50;
+const FEET_PER_METRE = 3.28084;
+const SQUARE_FEET_PER_ACRE = 43_560;
+
+/** The lengths of a shape's sides, and its area or whole length: in feet and acres, whatever the style names. */
+function drawMeasures(frame: Frame, shape: Shape, look: Look): string {
+  const rounded = (value: number) => Number(value.toPrecision(3));
+  const lines = shape.parts.map(([line]) => line);
+  const labels: string[] = [];
+  for (const line of lines) {
+    for (let i = 0; i + 3 < line.length; i += 2) {
+      const { x, y, turn, length } = middleOf(line.slice(i, i + 4));
+      if (length * frame.pixelsPerMetre < LEAST_SIDE) continue;
+      labels.push(
+        writeAt(frame, x, y, `${rounded(length * FEET_PER_METRE)} ft`, { ...look, angle: Math.round(turn) }),
+      );
+    }
+  }
+  const squareFeet = areaOf(shape) * FEET_PER_METRE ** 2;
+  const length = lines.reduce((sum, line) => sum + middleOf(line).length, 0) * FEET_PER_METRE;
+  const area =
+    squareFeet < SQUARE_FEET_PER_ACRE
+      ? `${rounded(squareFeet)} sq ft`
+      : `${rounded(squareFeet / SQUARE_FEET_PER_ACRE)} ac`;
+  const [x, y] = innerPoint(shape);
+  labels.push(writeAt(frame, x, y, squareFeet ? area : `${rounded(length)} ft`, look));
+  return labels.join('');
 }
 
 function drawSymbol(
