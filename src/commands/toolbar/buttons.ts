@@ -6,7 +6,11 @@ export interface Command {
   isEnabled?(): boolean;
 }
 
-export type CommandClass = new (parameters: object, context: unknown, label?: string) => Command;
+export interface CommandClass {
+  new (parameters: object, context: unknown, label?: string): Command;
+  /** Called when a button of the command comes on show: what a tap will need can be fetched by then. */
+  prepare?(resource: null, parameters: object): void;
+}
 
 /** What a toolbar file gets for the id of a button alone. */
 interface DefaultButton {

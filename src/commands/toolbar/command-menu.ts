@@ -161,6 +161,7 @@ function makeButton(
   return {
     ...(xmlToObject(element) as object),
     callback: run,
+    prepare: () => OwnCommand?.prepare?.(null, parameters),
     Id: id,
     id,
     CssClass: definition.cssClass ?? standard?.cssClass ?? '',

@@ -79,15 +79,17 @@ test('menus appear when their file has come, and a tap runs the command of the i
   expect(document.querySelector('.toast')?.textContent).toContain('This did not work');
 });
 
-test('a title bar has the buttons of its menu, and a cross of its own while it has none', () => {
+test('a title bar has the buttons of its menu, and a cross of its own while it has none', async () => {
   const close = vi.fn();
   render(<TopToolbar menuType="TopToolbar_Site" onClose={close} />, page);
   tap('[aria-label="Close"]');
   expect(close).toHaveBeenCalledOnce();
 
-  const item = { Id: 'closeSite', Icon: 'fa-times', Help: 'Close' };
+  const prepare = vi.fn();
+  const item = { Id: 'closeSite', Icon: 'fa-times', Help: 'Close', prepare };
   dispatch(createMenu([{ isSection: true, Id: 'BlockRight', children: [item] }], 'TopToolbar_Site'));
   expect(page.querySelectorAll('button')).toHaveLength(1);
+  await vi.waitFor(() => expect(prepare).toHaveBeenCalledOnce());
   tap('#BlockRight > #closeSite');
   expect([run.mock.calls.length, close.mock.calls.length]).toEqual([1, 1]);
 });

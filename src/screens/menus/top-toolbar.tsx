@@ -1,4 +1,5 @@
 import './top-toolbar.css';
+import { useEffect } from 'preact/hooks';
 import { connected } from '../../foundation/store/connected.tsx';
 import { error } from '../../foundation/util/log.ts';
 import type { MenuItem } from '../../state/branches/menu.ts';
@@ -19,6 +20,7 @@ const BLOCKS = [
 function ToolbarButton({ menuType, item }: { menuType: string; item: MenuItem }) {
   const { Label, Help, Icon: icon } = item;
   const id = idOf(item);
+  useEffect(() => item.prepare?.(), [item]);
   return (
     <button
       type="button"

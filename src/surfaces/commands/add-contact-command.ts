@@ -1,6 +1,8 @@
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
+import { countEditsOfPage } from '../../edits/queue/waiting-edits.ts';
 import { SilentEvent } from '../../foundation/events/event.ts';
+import { Qel } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
@@ -10,10 +12,22 @@ import { Resource } from '../../map/resources/resource.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
+import { prepareSurfaceOnce } from '../transformer/prepare-surface.ts';
 import { ShowInSurfaceCommand } from './show-in-surface.ts';
 
 const MOST_OF_SCREEN = 0.8;
 const most = (length: number) => `${Math.floor(length * MOST_OF_SCREEN)}px`;
+
+const SURFACE = 'NewContact';
+
+function findContacts(
+  { ConnectionId, ResourceName }: CommandParameters,
+  { applicationObjects }: CommandContext,
+): Resource | null {
+  const id = ConnectionId || applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
+  const name = ResourceName && resolveFolderAliases(ResourceName, Connections[id], applicationObjects);
+  return name ? Resource.getResource(name, id) : null;
+}
 
 /** Opens the card on which a new contact is entered. */
 export class AddContactCommand extends AbstractCommand {
@@ -24,14 +38,15 @@ export class AddContactCommand extends AbstractCommand {
 
   constructor(params?: CommandParameters | null, context?: CommandContext | null, label?: string) {
     super(params, context, label);
-    const { ResourceName } = this.params;
-    const id =
-      this.params.ConnectionId ||
-      this.context.applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
-    const name =
-      ResourceName && resolveFolderAliases(ResourceName, Connections[id], this.context.applicationObjects);
-    this.resource = name ? Resource.getResource(name, id) : null;
-    this.surface = new ShowInSurfaceCommand({ ...this.params, ResourceName: name }, this.context, label);
+    this.resource = findContacts(this.params, this.context);
+    const ResourceName = this.resource?.resourceName ?? '';
+    this.surface = new ShowInSurfaceCommand({ ...this.params, ResourceName }, this.context, label);
+  }
+
+  /** The card is on the device before somebody out of reach of a network wants to fill it in. */
+  static prepare(_resource: null, params: CommandParameters): void {
+    const contacts = findContacts(params, Qel.CommandContext);
+    if (contacts) prepareSurfaceOnce(contacts, params.SurfaceName || SURFACE);
   }
 
   protected override getDefaultParameters(): CommandParameters {
@@ -39,7 +54,7 @@ export class AddContactCommand extends AbstractCommand {
       modal: true,
       ConnectionId: 'LOCAL',
       ResourceName: '',
-      SurfaceName: 'NewContact',
+      SurfaceName: SURFACE,
       SurfaceType: 'Modal',
       TargetElementId: `NewContact${getGuid()}`,
       IsLoaded: 'false',
@@ -85,8 +100,16 @@ export class AddContactCommand extends AbstractCommand {
    * takes it turns out later.
    */
   private watch(resource: Resource): void {
+    const say = () => {
+      const words =
+        countEditsOfPage() > 0
+          ? 'Keep this window open until the contact is sent.'
+          : 'The contact is saved on this device.';
+      showToast(words, { header: this.label });
+    };
+    // The change is kept as soon as its operation group is closed.
     const tell = ({ action }: { action: string }) => {
-      if (action === 'Insert') showToast('The contact is saved on this device.', { header: this.label });
+      if (action === 'Insert') setTimeout(say);
     };
     const end = () => {
       resource.recordChanged.removeCallback(tell);

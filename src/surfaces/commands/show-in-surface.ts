@@ -56,9 +56,9 @@ export class ShowInSurfaceCommand extends AbstractCommand {
   declare surfaceClosed: QelEvent<void>;
   declare private container: SurfaceContainer | undefined;
 
-  /** Called for a record's card when its button is on show: what it opens is on the device before the tap. */
-  static prepare(resource: Resource, { SurfaceName, ResourceName }: CommandParameters): void {
-    if (typeof SurfaceName === 'string' && SurfaceName && !ResourceName) {
+  /** Called when its button is on show, on a card with the record's resource: what it opens is on the device before the tap. */
+  static prepare(resource: Resource | null, { SurfaceName, ResourceName }: CommandParameters): void {
+    if (resource && typeof SurfaceName === 'string' && SurfaceName && !ResourceName) {
       prepareSurfaceOnce(resource, SurfaceName);
     }
   }
