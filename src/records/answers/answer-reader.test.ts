@@ -41,8 +41,9 @@ describe('without key fields', () => {
     ['one row', { Row: { A: 1 } }, 1],
     ['no row', { Row: null }, 0],
     ['no data', null, 0],
-  ])('an answer with %s is one set', (_what, Data, count) => {
-    const sets = JSON2RecordSet(answerWith({ Data, datasource: 'Land/Parcels' }), '', 'Other');
+    ['the name of a kept result', { Row: { A: 1 } }, 1, { CachedAs: 'Temp/1' } as any],
+  ])('an answer with %s is one set', (_what, Data, count, RecordSet = undefined) => {
+    const sets = JSON2RecordSet(answerWith({ Data, datasource: 'Land/Parcels', RecordSet }), '', 'Other');
     expect(sets.map((set) => set.getCount())).toEqual([count]);
   });
 });

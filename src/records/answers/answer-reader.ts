@@ -63,8 +63,10 @@ export function JSON2RecordSet(
 
   const results = answer.Response?.Results;
   if (!results) return [];
-  const isLinked = Boolean(results.RecordSet || results.Schema?.RecordSet);
-  const parts = results.RecordSet ?? (results.Schema?.RecordSet ? flattenNested(results) : [results]);
+  // A kept result only has its name there, and no list.
+  const chained = Array.isArray(results.RecordSet) ? results.RecordSet : undefined;
+  const isLinked = Boolean(chained || results.Schema?.RecordSet);
+  const parts = chained ?? (results.Schema?.RecordSet ? flattenNested(results) : [results]);
   const chainedSets = isLinked ? new ValueMap<RecordSet>() : undefined;
   const read = parts.map((result, position) => readResult(result, position, reading, chainedSets));
   linkRecords(read, reading.sets);
