@@ -76,6 +76,16 @@ function readFile<File>(connection: IConnection, file: string): Promise<File> {
   return new Promise((resolve, reject) => connection.getFile({ file, output: 'json' }, resolve, reject));
 }
 
+/** The same for a file that must be there: the service's own words may not say which one is missing. */
+async function readNeeded<File>(connection: IConnection, file: string): Promise<File> {
+  try {
+    return await readFile<File>(connection, file);
+  } catch (failure) {
+    error(`The file "${file}" of a card can not be read.`);
+    throw failure;
+  }
+}
+
 /** For a question whose answer may not be waited for: then its failure is none either. */
 function ahead<Answer>(answer: Promise<Answer>): Promise<Answer> {
   answer.catch(() => {});
@@ -301,7 +311,7 @@ class RecordTransformer {
   /** The class of the widget, and the path of its binding file. */
   private async readTransformer(connection: IConnection, path: string): Promise<[string, string]> {
     const resolve = (text: string) => resolveFolderAliases(text, connection, this.applicationObjects);
-    const { Transformer } = (await readFile<TransformerFile | null>(connection, resolve(path))) ?? {};
+    const { Transformer } = (await readNeeded<TransformerFile | null>(connection, resolve(path))) ?? {};
     if (!Transformer?.Binding || !Transformer.Class) {
       throw new Misfit(`The transformer file "${path}" names no binding and class.`);
     }
@@ -309,7 +319,7 @@ class RecordTransformer {
   }
 
   private async readBinding(connection: IConnection, path: string): Promise<WidgetBinding> {
-    const { Widget } = (await readFile<{ Widget?: WidgetBinding } | null>(connection, path)) ?? {};
+    const { Widget } = (await readNeeded<{ Widget?: WidgetBinding } | null>(connection, path)) ?? {};
     if (!Widget) throw new Misfit(`The binding file "${path}" describes no widget.`);
     // They are needed next, and on a slow line each answer takes seconds.
     for (const { Template } of [Widget, ...listOf(Widget.Link)]) {
