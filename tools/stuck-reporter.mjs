@@ -7,6 +7,7 @@ export const STUCK = 75;
 /** A page that hangs answers nobody, and the run would wait for it for ever: this ends it, and tells which file it was. */
 export class StuckReporter {
   running = new Set();
+  last = '';
 
   onTestRunStart() {
     this.hear();
@@ -23,6 +24,7 @@ export class StuckReporter {
 
   onTestModuleEnd(module) {
     this.running.delete(module.relativeModuleId);
+    this.last = module.relativeModuleId;
     this.hear();
   }
 
@@ -33,7 +35,9 @@ export class StuckReporter {
   hear() {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => {
-      console.error(`The tests are stuck in ${[...this.running].join(', ') || 'no file'}.`);
+      // What a finished file leaves behind can hold up the next one before it begins.
+      const place = this.running.size > 0 ? `in ${[...this.running].join(', ')}` : `after ${this.last}`;
+      console.error(`The tests are stuck ${place}.`);
       process.exit(STUCK);
     }, LONGEST_SILENCE);
   }

@@ -24,6 +24,8 @@ function makeMap(appVersion = 'desktop', touch = false): void {
   publish('Qel.CommandContext', { appVersion });
   const element = document.createElement('div');
   element.style.cssText = 'position: absolute; left: 10px; top: 30px; width: 300px; height: 200px';
+  // The browser's own mouse rests somewhere too, and would be heard.
+  element.style.pointerEvents = 'none';
   document.body.append(element);
   map = getMap(element, {
     hideOverlays: true,
