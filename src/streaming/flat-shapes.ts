@@ -35,7 +35,8 @@ export interface FlatShapes {
   degrees: Float64Array;
   /**
    * The same points on the map of the world, whose sides are 1 long: x from the west, y from the north. A world pixel
-   * is this times 256 × 2^zoom, so that drawing needs no trigonometry.
+   * is this times 256 × 2^zoom, so that drawing needs no trigonometry. Holes run against their shell, whichever way the
+   * service has them: a canvas fills those that don't.
    */
   world: Float64Array;
   /** xMin, yMin, xMax, yMax of each shape, in degrees. */
@@ -106,13 +107,16 @@ export class ShapeBuilder {
     const degrees = this.degrees.slice(0, this.used);
     const shapeStarts = new Uint32Array([...this.shapeStarts, this.pathStarts.length]);
     const pathStarts = new Uint32Array([...this.pathStarts, this.used / 2]);
+    const partStarts = new Uint8Array(this.partStarts);
+    const world = projected(degrees);
+    turnHoles(world, pathStarts, partStarts);
     return {
       kinds: new Uint8Array(this.kinds),
       shapeStarts,
       pathStarts,
-      partStarts: new Uint8Array(this.partStarts),
+      partStarts,
       degrees,
-      world: projected(degrees),
+      world,
       boxes: boxesOf(degrees, shapeStarts, pathStarts),
     };
   }
@@ -132,6 +136,35 @@ function projected(degrees: Float64Array): Float64Array {
     world[i + 1] = 0.5 - Math.log((1 + sine) / (1 - sine)) / (4 * Math.PI);
   }
   return world;
+}
+
+function turnHoles(points: Float64Array, pathStarts: Uint32Array, partStarts: Uint8Array): void {
+  let shell = 0;
+  for (let path = 0; path < partStarts.length; path++) {
+    if (partStarts[path]) shell = path;
+    else {
+      const isShellClockwise = isClockwise(points, pathStarts, shell);
+      if (isClockwise(points, pathStarts, path) === isShellClockwise) turnPath(points, pathStarts, path);
+    }
+  }
+}
+
+function isClockwise(points: Float64Array, pathStarts: Uint32Array, path: number): boolean {
+  const from = pathStarts[path] * 2;
+  const end = pathStarts[path + 1] * 2;
+  // Counted from the first point on, since the numbers are large beside a ring.
+  const [left, top] = [points[from], points[from + 1]];
+  let area = 0;
+  for (let i = from + 2; i < end; i += 2) {
+    area += (points[i - 2] - left) * (points[i + 1] - top) - (points[i] - left) * (points[i - 1] - top);
+  }
+  return area > 0;
+}
+
+function turnPath(points: Float64Array, pathStarts: Uint32Array, path: number): void {
+  // Turned as numbers, each pair stands as y, x.
+  const turned = points.subarray(pathStarts[path] * 2, pathStarts[path + 1] * 2).reverse();
+  for (let i = 0; i < turned.length; i += 2) [turned[i], turned[i + 1]] = [turned[i + 1], turned[i]];
 }
 
 /** Hot: every vertex of every shape. */

@@ -91,20 +91,21 @@ async function draw(
 test('areas and lines are drawn where they lie, with what their style says', async () => {
   const filled = new BasicSymbolizer({ FILL_COLOR: '#80ff0000' });
   const outlined = new BasicSymbolizer({ STROKE_COLOR: '#ff0000ff', SIZE: 4 });
-  const hole = square(53, 'POLYGON', 4).replace('POLYGON(', '').slice(0, -1);
-  const reversed = `(${hole.slice(1, -1).split(',').reverse().join(',')})`;
+  const ringAt = (x: number) => square(x, 'POLYGON', 4).replace('POLYGON(', '').slice(0, -1);
+  const reversed = `(${ringAt(53).slice(1, -1).split(',').reverse().join(',')})`;
   const { alpha, drawn, calls } = await draw([
     { GEOMETRY: square(0), symbolizer: filled, _GEO_TYPE: 3 },
     { GEOMETRY: square(20), symbolizer: outlined, _GEO_TYPE: 3 },
     { GEOMETRY: square(50).replace(/\)$/, `,${reversed})`), symbolizer: filled },
-    { GEOMETRY: `POINT(${70 * PIXEL} 0)`, symbolizer: filled },
+    { GEOMETRY: square(65).replace(/\)$/, `,${ringAt(68)})`), symbolizer: filled },
+    { GEOMETRY: `POINT(${80 * PIXEL} 0)`, symbolizer: filled },
     { symbolizer: filled },
     { GEOMETRY: square(80) },
   ]);
-  expect(drawn).toEqual([true, true, true, false, false, false]);
+  expect(drawn).toEqual([true, true, true, true, false, false, false]);
   expect([alpha(5, 5), alpha(15, 5), alpha(25, 5), alpha(20, 5)]).toEqual([128, 0, 0, 255]);
-  // The courtyard stays open.
-  expect([alpha(51, 5), alpha(55, 2), alpha(85, 5)]).toEqual([128, 0, 0]);
+  // Courtyards stay open, whichever way their ring runs.
+  expect([alpha(51, 5), alpha(55, 2), alpha(66, 5), alpha(70, 2), alpha(85, 5)]).toEqual([128, 0, 128, 0, 0]);
   expect(calls).toBe(1);
 });
 
