@@ -26,8 +26,10 @@ interface ListState {
 
 /** So many cards are made at once; the others when they come near. */
 const FIRST_CARDS = 12;
-/** How far from the visible part a card is made, so that nobody sees it come. */
-const NEARNESS = '600px';
+/** Neighbours come together: to watch each of thousands of places would cost more than to draw what is seen. */
+const NEIGHBOURS = 10;
+/** How far from the visible part the first of them is noticed, so that nobody sees them come: more than all their places. */
+const NEARNESS = '1200px';
 
 const NO_CARDS = 'This list can not be shown. The app’s log says what is missing.';
 const NO_ANSWER = 'There is no connection right now. The list comes by itself as soon as there is one.';
@@ -45,15 +47,21 @@ function setOf(record: DataRecord): RecordSet {
   return own;
 }
 
+/** Neighbouring elements, the first of which is watched, with what each of them does. */
+type Neighbours = Map<Element, () => void>;
+
 /** Tells once for each element that it has come near to what is seen. */
 class Approach {
-  private readonly waiting = new Map<Element, () => void>();
+  private readonly groups = new Map<Element, Neighbours>();
+  private last: Element | undefined;
   private readonly observer = new IntersectionObserver(
     (entries) => {
       for (const { isIntersecting, target } of entries) {
         if (!isIntersecting) continue;
-        this.waiting.get(target)?.();
-        this.forget(target);
+        for (const [element, come] of [...(this.groups.get(target) ?? [])]) {
+          this.forget(element);
+          come();
+        }
       }
     },
     // Only the scrolling element's own edge can be widened, and the list is one itself.
@@ -61,13 +69,25 @@ class Approach {
   );
 
   watch(element: Element, come: () => void): void {
-    this.waiting.set(element, come);
-    this.observer.observe(element);
+    const former = this.last && this.groups.get(this.last);
+    const isNext = element.previousElementSibling === this.last;
+    const group: Neighbours = former && isNext && former.size < NEIGHBOURS ? former : new Map();
+    group.set(element, come);
+    this.groups.set(element, group);
+    this.last = element;
+    if (group.size === 1) this.observer.observe(element);
   }
 
   forget(element: Element): void {
-    this.waiting.delete(element);
+    const group = this.groups.get(element);
+    if (!group) return;
+    const [watched] = group.keys();
+    this.groups.delete(element);
+    group.delete(element);
+    if (watched !== element) return;
     this.observer.unobserve(element);
+    const [next] = group.keys();
+    if (next) this.observer.observe(next);
   }
 
   end(): void {
