@@ -73,4 +73,13 @@ test('what is being typed outlives a change of the record elsewhere, and keeps t
   expect([next.value, next.selectionStart, document.activeElement]).toEqual(['Lovelace', 4, next]);
   const known = card.recordSet.getByIndex(0)!;
   expect([known.val('SURNAME'), known.val('FRIEND')]).toEqual(['Lovelace', 'true']);
+
+  // Once it is sent off, the newest change counts.
+  element.querySelector('form')!.requestSubmit();
+  const later = known.clone();
+  later.val('SURNAME', 'King');
+  later.val('CITY', 'Ockham');
+  card.onResourceChange({ records: [later], action: 'Update' });
+  await vi.waitFor(() => expect(element.textContent).toBe('Ockham'));
+  expect(element.querySelector('input')!.value).toBe('King');
 });

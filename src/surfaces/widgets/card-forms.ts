@@ -21,7 +21,7 @@ const read = (field: Entry) => (isTick(field) ? String((field as HTMLInputElemen
 
 /** The forms of a card: their fields edit those of the record that have their names. */
 export class CardForms {
-  /** What the user has entered, by the names of the fields. */
+  /** What the user has entered and not sent off yet, by the names of the fields. */
   private readonly entered = new Map<string, string>();
   private record: DataRecord | undefined;
 
@@ -42,7 +42,11 @@ export class CardForms {
         this.entered.set(target.name, read(target));
         this.record?.val(target.name, read(target));
       });
-      form.addEventListener('submit', (event) => event.preventDefault());
+      // Its commands have run: what is stored by now may be changed by others again.
+      form.addEventListener('submit', (event) => {
+        event.preventDefault();
+        this.entered.clear();
+      });
     }
   }
 }
