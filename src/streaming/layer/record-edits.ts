@@ -20,8 +20,8 @@ import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { IRowAction } from '../../records/row-actions.ts';
 import { DrawType } from '../../styles/symbolizers/draw-type.ts';
+import type { KnownEdits } from '../bucket-records.ts';
 import type { Bucket, BucketRow } from '../bucket-row.ts';
-import type { KnownEdits } from '../data-manager.ts';
 import type { SFLResourceReference } from '../reference/sfl-resource-reference.ts';
 import type { StreamingFeatureLayer } from './streaming-feature-layer.ts';
 

@@ -8,32 +8,25 @@ import { getZoomLevel } from '../../foundation/util/map-element.ts';
 import { latLongToPix, quadkeyOf } from '../../geometry/earth/quadkeys.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
-import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry, PlanePoint } from '../../geometry/types.ts';
 import { latLngToPixel, PixelReference, pixelToLatLng } from '../../map/facade/pixels.ts';
-import { getBounds } from '../../map/facade/view.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { addProcessorClass, type ProcessorDescriptor } from '../../map/resources/processors.ts';
 import type { LocatePosition, Resource } from '../../map/resources/resource.ts';
-import { type ReferenceSetting, ResourceReference } from '../../map/resources/resource-reference.ts';
+import type { ReferenceSetting, ResourceReference } from '../../map/resources/resource-reference.ts';
 import { type HitCallback, type HitQuestion, locationOf } from '../../map/selection/hits.ts';
-import { ReturnGeoType, SpatialFilter } from '../../offline/pipeline/spatial-filter.ts';
 import type { RecordProcessor } from '../../offline/pipeline/types.ts';
-import { DefaultWriter } from '../../offline/pipeline/writers.ts';
-import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
-import {
-  buildJsonResponse,
-  evaluateCalculatedFields,
-  getJSONRow,
-} from '../../records/answers/answer-rows.ts';
+import { buildJsonResponse, evaluateCalculatedFields } from '../../records/answers/answer-rows.ts';
 import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
 import type { Record } from '../../records/record.ts';
-import { RecordSet } from '../../records/record-set.ts';
-import { type Bucket, type BucketRow, rowsOf } from '../bucket-row.ts';
+import type { RecordSet } from '../../records/record-set.ts';
+import type { Bucket, BucketRow } from '../bucket-row.ts';
 import { StreamingDataManager } from '../data-manager.ts';
 import type { HitPosition } from '../hits/find-records.ts';
-import type { AnyBox } from '../quad-tree.ts';
-import { type BucketCallback, CATCH_ALL, type ViewBox, type ViewRequest } from '../types.ts';
+import { type BucketCallback, CATCH_ALL, type ViewBox } from '../types.ts';
+import { ManagedReference } from './managed-reference.ts';
+import { copyOf, recordsInView, recordsTouching } from './records-in-view.ts';
+import { geometriesOf, viewRequestOf } from './view-request.ts';
 
 const TILE_SIZE = 256;
 /** A style path may end in the name of the field that its labels show, and then these letters. */
@@ -47,63 +40,15 @@ const GEOMETRY_SOURCES: { [property: string]: 'inclusionGeoSource' | 'exclusionG
   exclusionGeoSource: 'exclusionGeoSource',
 };
 
-/** Settings that a view request takes over as they are. */
-const REQUEST_SETTINGS = [
-  'resourceName',
-  'dataResourceName',
-  'fields',
-  'dynamicLinkedFields',
-  'displayFilters',
-  'displayPoint',
-  'heatmap',
-  'minthreshold',
-  'maxthreshold',
-  'timeSeries',
-  'grandularity',
-  'ordinalStart',
-  'ordinalEnd',
-  'sliderRange',
-  'sliderPosition',
-  'dynamicLink',
-  'dynamicFields',
-  'zoomRange',
-  'minQueryLevel',
-  'maxQueryLevel',
-  'minBucketSize',
-  'exclusionGeometries',
-  'id',
-  'disableServerCalls',
-  'recordsInView',
-  'nested',
-  'output',
-  'returnFullWkt',
-  'queryLevel',
-] as const;
-
-/** A row without the geometry object that others hold too: its copy has the text. */
-function copyOf(row: ServerRow): ServerRow {
-  const copy = { ...row };
-  if (copy.GEOMETRY && typeof copy.GEOMETRY === 'object') copy.GEOMETRY = String(copy.GEOMETRY);
-  return copy;
-}
-
 function hasMembers(table: object): boolean {
   for (const _name in table) return true;
   return false;
 }
 
-/** Geometries that a composition gives as a text. */
-function geometriesOf(value: unknown): Geometry[] | null {
-  if (Array.isArray(value)) return value.length ? value : null;
-  const geometry = typeof value === 'string' ? readWkt(value) : null;
-  return geometry && [geometry];
-}
-
 /** How a streamed layer uses its resource: the records come to the device, and are drawn and searched there. */
-export class SFLResourceReference extends ResourceReference {
+export class SFLResourceReference extends ManagedReference {
   declare layerType: string;
   declare layerName: string | null;
-  declare sDataManager: StreamingDataManager;
   /** The field that label records show. */
   declare labelField: string | null;
   /** Only records that the app adds are shown, and nothing is asked of the service. */
@@ -276,86 +221,6 @@ export class SFLResourceReference extends ResourceReference {
 
   // What the data manager knows.
 
-  setDataManager(manager: StreamingDataManager): void {
-    this.sDataManager = manager;
-  }
-
-  getDataManager(): StreamingDataManager {
-    return this.sDataManager;
-  }
-
-  getRecordFromRecordTable(id: unknown): Record | null {
-    return this.sDataManager.getRecordFromRecordTable(id);
-  }
-
-  getRecordTable(): { [key: string]: Record } {
-    return this.sDataManager.getRecordTable();
-  }
-
-  removeRecord(keyName: string, keyValue: unknown, cftid?: string | null): boolean {
-    return this.sDataManager.removeRecord(keyName, keyValue, cftid);
-  }
-
-  runInspectors(...args: Parameters<StreamingDataManager['runInspectors']>): ServerJSON {
-    return this.sDataManager.runInspectors(...args);
-  }
-
-  getNumOfRequestsSent(): number {
-    return this.sDataManager.getNumOfRequestsSent();
-  }
-
-  getNumOfRequestsReturned(): number {
-    return this.sDataManager.getNumOfRequestsReturned();
-  }
-
-  getBucketById(id: string): Bucket | null {
-    return this.sDataManager.getBucketById(id);
-  }
-
-  getRecordByField(cftid: string, value: unknown, field: string): BucketRow[] | null {
-    return this.sDataManager.getRecordByField(cftid, value, field);
-  }
-
-  getActiveRecord(): unknown {
-    return this.sDataManager.getActiveRecord();
-  }
-
-  setActiveRecord(record: unknown): void {
-    this.sDataManager.setActiveRecord(record);
-  }
-
-  getRecordsFound(): BucketRow[] {
-    return this.sDataManager.getRecordsFound();
-  }
-
-  setTimesToRender(): void {
-    this.sDataManager.setTimesToRender();
-  }
-
-  getTimesToRender(): number {
-    return this.sDataManager.getTimesToRender();
-  }
-
-  resetTimesToRender(): void {
-    this.sDataManager.resetTimesToRender();
-  }
-
-  getMaxTimesToRender(): number {
-    return this.sDataManager.getMaxTimesToRender();
-  }
-
-  getEndSignal(): boolean {
-    return this.sDataManager.getEndSignal();
-  }
-
-  intersect(point: AnyBox | null, bbox: AnyBox | null): boolean {
-    return this.sDataManager.intersect(point, bbox);
-  }
-
-  countTimesToRender(bbox: ViewBox, params: { disableServerCalls?: any }): number {
-    return this.sDataManager.countTimesToRender(bbox, params);
-  }
-
   clearCache(onlyIfDirty?: boolean): void {
     const manager = this.sDataManager;
     if (onlyIfDirty && !manager.isDirty) return;
@@ -385,7 +250,7 @@ export class SFLResourceReference extends ResourceReference {
     applicationObjects: ObjectRegistry | null,
   ): void {
     const { min, max } = { min: 1, max: this.zoomRange.max };
-    const params = this._viewRequest();
+    const params = viewRequestOf(this);
     this.sDataManager.getDataDensity(
       cftIds,
       bbox,
@@ -398,25 +263,6 @@ export class SFLResourceReference extends ResourceReference {
       map,
       applicationObjects,
     );
-  }
-
-  _viewRequest(): ViewRequest {
-    const display = this.getResource(this.resourceName);
-    const isStaging = (this as { useStagingFolder?: boolean }).useStagingFolder || display?.useStagingFolder;
-    const params: { [name: string]: any } = {};
-    for (const name of REQUEST_SETTINGS) params[name] = this[name];
-    Object.assign(params, {
-      inspectors: this.recordProcessors,
-      metadata: display?.getMetadata(),
-      filter: this.attr('query'),
-      inclusionGeometrySource: this.inclusionGeoSource,
-      exclusionGeometrySource: this.exclusionGeoSource,
-      inclusionGeometries: this._inclusionGeometries(),
-      FOLDER_LOCATION: isStaging ? 'STAGING' : this.FOLDER_LOCATION,
-    });
-    const { bbox } = this as { bbox?: string };
-    if (bbox) params.bbox = bbox;
-    return params as ViewRequest;
   }
 
   _inclusionGeometries(): Geometry[] | null {
@@ -579,7 +425,7 @@ export class SFLResourceReference extends ResourceReference {
   /** How many records lie in the map's view. */
   getStatisticData(map: QelMap): number {
     this.resetStatisticData();
-    for (const answer of this._inView(map, [])) {
+    for (const answer of recordsInView(this, map, [])) {
       this.statisticData.count += Number.parseInt(String(answer.Response.Results?.totalRecords), 10) || 0;
     }
     return this.statisticData.count;
@@ -593,24 +439,9 @@ export class SFLResourceReference extends ResourceReference {
       signal: (_total, done) => done(),
       getRequiredFields: (callback) => callback([]),
     };
-    return this._inView(map, [passed], true).filter(
+    return recordsInView(this, map, [passed], true).filter(
       (answer) => Number(answer.Response.Results?.totalRecords) > 0,
     );
-  }
-
-  _inView(map: QelMap, processors: RecordProcessor[], withCatchAll = false): ServerJSON[] {
-    const filter = new SpatialFilter({
-      filterOperation: 'intersects array',
-      filterGeometry: [getBounds(map)],
-      filterType: ReturnGeoType.GEOMETRY,
-    });
-    return Object.entries(this.sDataManager.getRenderedBuckets())
-      .filter(([key]) => withCatchAll || key !== CATCH_ALL)
-      .map(([, bucket]) => {
-        const [records] = JSON2RecordSet(bucket, this.getKeyFields());
-        const writers = [new DefaultWriter({ datasource: this.resourceName })];
-        return this.runInspectors([filter, ...processors], writers, records, this.resourceName, true);
-      });
   }
 
   getRecordSetByBoundingBox({ xMin, yMin, xMax, yMax }: ViewBox): RecordSet {
@@ -626,15 +457,6 @@ export class SFLResourceReference extends ResourceReference {
 
   /** Copies of the records on the device that touch a geometry. */
   getRecordSetByGeometry(geometry: Geometry): RecordSet {
-    const { arrayLD } = this.sDataManager.getNodesByBBox(geometry.getBounds());
-    const found = new RecordSet(this.getKeyFields());
-    for (const bucket of this.sDataManager.getRecordSetsByCftids(arrayLD)) {
-      const name = this.getDataResourceName();
-      const rows = getJSONRow(bucket)[name] ?? rowsOf(bucket);
-      const [records] = JSON2RecordSet(buildJsonResponse(name, rows.map(copyOf) as any), this.getKeyFields());
-      for (const record of records?.getIntersectedRecords(geometry) ?? [])
-        found.setRecord(record.clone(), true);
-    }
-    return found;
+    return recordsTouching(this, geometry);
   }
 }

@@ -77,18 +77,18 @@ export class BdsRowReader {
       const header = view.getUint32(start, true);
       const end = start + HEADER_LENGTH + (header & 0x3fffffff);
       if (end > rest.length) break;
-      this.announce(header >>> 30, rest.subarray(start, end));
+      this.announce(BDS_ROW_HEADER_TYPES[header >>> 30], rest.subarray(start, end));
       start = end;
     }
     this.held = rest.subarray(start);
   }
 
-  private announce(type: number, row: Uint8Array): void {
-    if (type === 0) this.events.columns._notify(row);
-    else if (type === 1) this.events.values._notify(row);
+  private announce(type: (typeof BDS_ROW_HEADER_TYPES)[number], row: Uint8Array): void {
+    if (type === 'column') this.events.columns._notify(row);
+    else if (type === 'value') this.events.values._notify(row);
     else {
       this.hasFailed = true;
-      this.events.error._notify(type === 3 ? row : new Error(`row type ${type} not supported!`));
+      this.events.error._notify(type === 'stringException' ? row : new Error('row type 2 not supported!'));
     }
   }
 }
