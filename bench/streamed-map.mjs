@@ -9,7 +9,7 @@
  *   --cpu 4          how many times slower than this machine the processor is
  *   --zoom 14        the lower, the more parcels are drawn
  *   --parcels 200000 in the whole county
- *   --width 1024, --height 768
+ *   --width 1366, --height 1024
  *   --address …      of a running server, in place of the built product; its county is as it is
  */
 import { parseArgs } from 'node:util';
@@ -20,8 +20,8 @@ const { values } = parseArgs({
     cpu: { type: 'string', default: '4' },
     zoom: { type: 'string', default: '14' },
     parcels: { type: 'string', default: '200000' },
-    width: { type: 'string', default: '1024' },
-    height: { type: 'string', default: '768' },
+    width: { type: 'string', default: '1366' },
+    height: { type: 'string', default: '1024' },
     moves: { type: 'string', default: '0' },
     address: { type: 'string' },
   },
@@ -75,11 +75,15 @@ const showParcels = (atZoom) =>
 await page.evaluate(() => {
   window.longTasks = [];
   window.gestures = [];
-  const note = (list) => window.longTasks.push(...list.getEntries());
-  new PerformanceObserver(note).observe({ entryTypes: ['longtask'] });
+  const keep = (list) => window.longTasks.push(...list.getEntries());
+  new PerformanceObserver(keep).observe({ entryTypes: ['longtask'] });
   const now = () => performance.now();
-  window.addEventListener('touchstart', () => window.gestures.push({ start: now(), end: Infinity }), true);
-  window.addEventListener('touchend', () => Object.assign(window.gestures.at(-1), { end: now() }), true);
+  // Two fingers come and go in events of their own.
+  const note = (type, take) => window.addEventListener(type, take, { capture: true, passive: true });
+  note('touchstart', ({ touches, changedTouches }) => {
+    if (touches.length === changedTouches.length) window.gestures.push({ start: now(), end: Infinity });
+  });
+  note('touchend', () => Object.assign(window.gestures.at(-1), { end: now() }));
 });
 
 /** One gesture: `pointsAt` tells where the fingers are after a part of it, from 0 to 1. */
@@ -141,23 +145,39 @@ async function redraw(pointsAt) {
   return page.evaluate(async () => Math.round((await window.redrawn) - window.gestures.at(-1).end));
 }
 
+/** Places on the page that lie within a parcel each, away from the buttons at the edges. */
+const parcelPlaces = () =>
+  page.evaluate((wanted) => {
+    const { map, parcels } = window;
+    const [reference] = parcels.getResourceReferences();
+    const rows = Object.values(reference.getDataManager().getRenderedBuckets()).flatMap(
+      ({ Response }) => Response.Results.Data.Row,
+    );
+    const { left, top, width, height } = map.getRootElement().getBoundingClientRect();
+    const places = rows.map(({ _X_COORD, _Y_COORD }) => {
+      const pixel = map.tryLocationToPixel({ latitude: Number(_Y_COORD), longitude: Number(_X_COORD) }, 0);
+      return { x: left + pixel.x, y: top + pixel.y };
+    });
+    const isFree = ({ x, y }) =>
+      Math.abs(x - left - width / 2) < width * 0.3 && Math.abs(y - top - height * 0.35) < height * 0.15;
+    const free = places.filter(isFree);
+    return Array.from({ length: wanted }, (_, i) => free[Math.floor((i * free.length) / wanted)]);
+  }, SAMPLES);
+
 /** Milliseconds from a tap until the frame that shows the outline of the parcel. */
 async function outline(place) {
   await page.evaluate(() => {
-    const layer = window.map.qelLayers.find(({ handlerlsfound }) => handlerlsfound);
-    const shown = () => layer._resourceReferences[0].getDataManager().getCatchAll().Response.Results;
+    const layer = window.map.qelLayers.find(({ id }) => id === 'HiliteParcels');
     window.outlined = new Promise((resolve) => {
       layer.addCallback('onDisplayComplete', () => {
-        if (Number(shown().totalRecords) === 0) return;
-        requestAnimationFrame(() => setTimeout(() => resolve(performance.now())));
+        if (layer.getCanvas()) requestAnimationFrame(() => setTimeout(() => resolve(performance.now())));
       });
-      setTimeout(() => resolve(Number.NaN), 5000);
     });
   });
   await touch('touchStart', place);
   await touch('touchEnd');
   const time = await page.evaluate(async () => (await window.outlined) - window.gestures.at(-1).end);
-  await page.waitForTimeout(600);
+  await page.waitForTimeout(1000);
   return Math.round(time);
 }
 
@@ -236,9 +256,8 @@ if (Number(values.moves)) {
   await showParcels(17);
   await page.waitForTimeout(1000);
   await slowDown(Number(values.cpu));
-  const outlined = await times((i) =>
-    outline({ x: width * (0.2 + 0.08 * i), y: height * (0.25 + 0.03 * i) }),
-  );
+  const places = await parcelPlaces();
+  const outlined = await times((i) => outline(places[i]));
   await page.evaluate((wanted) => {
     window.map.removeEntity(window.parcels);
     window.map.setView({ zoom: wanted });

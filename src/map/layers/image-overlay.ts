@@ -2,6 +2,7 @@ import { error } from '../../foundation/util/log.ts';
 import { getMapView, type MapViewBox } from '../../foundation/util/map-element.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { HandlerId } from '../../platform/map-control/types.ts';
+import { EMPTY_IMAGE } from '../../platform/shell/empty-image.ts';
 import { Retry } from '../../platform/shell/retry.ts';
 import { addCallback, removeCallback } from '../facade/callbacks.ts';
 import { PixelReference } from '../facade/pixels.ts';
@@ -31,7 +32,11 @@ const LONGEST_ADDRESS = 8000;
 function load(image: HTMLImageElement, address: string, fail: () => void): () => void {
   if (address.length <= LONGEST_ADDRESS) {
     image.src = address;
-    return () => image.removeAttribute('src');
+    return () => {
+      image.onload = image.onerror = null;
+      // The browser would never let go of an image without an address.
+      image.src = EMPTY_IMAGE;
+    };
   }
   const request = new AbortController();
   loadByForm(image, address, request.signal).catch((failure) => {

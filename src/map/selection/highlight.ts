@@ -140,19 +140,22 @@ function mark(recordSet: RecordSet | null, isMeantLayer: (layer: IMapLayer) => b
   const resourceName = record && String(record.getResourceName()).toLowerCase();
   for (const layer of hiliteLayers().filter(isMeantLayer)) {
     let isChanged = false;
+    let shape: RecordSet | null = null;
     for (const reference of layer.getResourceReferences() as ResourceReference[]) {
       reference.showRecords.clear();
       const isMeant = reference.getResourceName().toLowerCase() === resourceName;
       isChanged = setShown(reference, isMeant) || isChanged;
       if (!record || !isMeant) continue;
       if (isRecordLayer(layer)) {
-        layer.handlerlsfound(shapeOf(record, reference));
+        shape = shapeOf(record, reference);
         continue;
       }
       reference.showField ||= reference.getResource()?.keyFields?.[0] ?? record.getKeyField() ?? null;
       reference.showRecords.add(record.val(reference.showField!));
     }
-    if (isChanged) layer.refresh();
+    // Which also draws the layer.
+    if (shape) (layer as RecordLayer).handlerlsfound(shape);
+    else if (isChanged) layer.refresh();
   }
 }
 

@@ -2,6 +2,7 @@ import type { IConnection } from '../../foundation/connection/types.ts';
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import type { SmallMap } from '../../platform/map-control/small-map.ts';
+import { EMPTY_IMAGE } from '../../platform/shell/empty-image.ts';
 import { isGiven, type RequestPair, requestText } from '../layers/request-text.ts';
 import { imageAddressOf } from '../layers/server-layer.ts';
 import { SmallMapLayer } from './small-map-layer.ts';
@@ -19,14 +20,12 @@ export interface PictureOptions {
   zIndex?: number;
 }
 
-const NOTHING = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==';
-
 /** A picture of a resource, drawn by the app's data service. */
 function pictureAddress({ layers, sld }: PictureOptions, place: RequestPair[], host?: string): string {
   const id = appRegistry()?.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
   const connection: IConnection | undefined = Connections[id ?? ''];
   const address = imageAddressOf(connection, layers, host);
-  if (!connection || !address) return NOTHING;
+  if (!connection || !address) return EMPTY_IMAGE;
   const pairs: RequestPair[] = [['layers', layers], ...place, ['sld', sld]];
   return connection.finalizeUrl(`${address}GetMap.aspx?${requestText(pairs.filter(isGiven))}`);
 }

@@ -4,8 +4,9 @@ const LONGEST_TURN = 8;
 const SHORTEST_TURN = 0.5;
 /** Milliseconds that a turn may take with all that follows from it. */
 const WHOLE_TURN = 12;
-/** Milliseconds of rest after something that must not be disturbed. */
+/** Milliseconds of rest after something that must not be disturbed: the least, and the most. */
 const REST = 100;
+const LONGEST_REST = 500;
 
 /** Unlike timers, messages are never held back. */
 const turns = new MessageChannel();
@@ -30,6 +31,7 @@ export class WorkQueue {
   private turn = LONGEST_TURN / 4;
   private isWaiting = false;
   private restsUntil = 0;
+  private lastRest = 0;
   private restTimer?: ReturnType<typeof setTimeout>;
 
   /** @param whenDone nothing is left to do */
@@ -74,9 +76,11 @@ export class WorkQueue {
     this.turn = Math.min(Math.max(fitting, SHORTEST_TURN), LONGEST_TURN);
   }
 
-  /** Whoever calls this again and again has the page for himself. */
+  /** Whoever calls this again and again has the page for himself, also where the calls come slowly. */
   rest(): void {
-    this.restsUntil = performance.now() + REST;
+    const now = performance.now();
+    this.restsUntil = now + Math.min(Math.max(3 * (now - this.lastRest), REST), LONGEST_REST);
+    this.lastRest = now;
   }
 
   /** Begins anew, without a rest. */

@@ -1,4 +1,5 @@
 import * as L from 'leaflet';
+import { EMPTY_IMAGE } from '../../shell/empty-image.ts';
 import { Retry } from '../../shell/retry.ts';
 import type * as contract from '../types.ts';
 import { quadKeyOf } from './mercator.ts';
@@ -20,7 +21,6 @@ export interface TileSupply {
   downloadTimeout: number;
 }
 
-const NOTHING = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==';
 const DEEPEST = 30;
 
 /** Members of the library's grid that its types leave out. */
@@ -130,7 +130,7 @@ export class TileGrid extends L.GridLayer {
     });
     this.on('tileunload', ({ tile }) => {
       this.missing.delete(tile);
-      (tile as HTMLImageElement).src = NOTHING;
+      (tile as HTMLImageElement).src = EMPTY_IMAGE;
     });
     this.on('remove', () => this.retry.stop());
   }
@@ -249,7 +249,7 @@ export class TileGrid extends L.GridLayer {
     };
     const timer = setTimeout(() => {
       finish(new Error(`No answer from ${address}`));
-      image.src = NOTHING;
+      image.src = EMPTY_IMAGE;
     }, this.supply.downloadTimeout);
     this.missing.delete(image);
     image.src = address;
