@@ -13,9 +13,10 @@ import {
   watchSending,
 } from '../../edits/queue/waiting-edits.ts';
 import { error as logError } from '../../foundation/util/log.ts';
+import { Resource } from '../../map/resources/resource.ts';
 import { showConfirm } from '../../platform/widgets/alert.ts';
 import { openDialog } from '../../platform/widgets/dialog.ts';
-import { currentUser } from '../../state/application-context.ts';
+import { currentUser, REMOTE_CONNECTION_ID } from '../../state/application-context.ts';
 
 type Row = UnacceptedEdit['rows'][number];
 
@@ -28,10 +29,11 @@ const isReadable = ([name, value]: [string, string]): boolean =>
 /** "New: Notes", and the first values that were entered. */
 function describe({ action, resource, values }: Row): { title: string; text: string } {
   const layer = resource.slice(resource.lastIndexOf('/') + 1);
+  const fields = Resource.getResource(resource, REMOTE_CONNECTION_ID)?.getFields(true, true);
   const entered = Object.entries(values).filter(isReadable).slice(0, 3);
   return {
     title: `${DEEDS[action.toLowerCase()] ?? action}: ${layer}`,
-    text: entered.map(([name, value]) => `${name}: ${value}`).join(', '),
+    text: entered.map(([name, value]) => `${fields?.[name]?.label || name}: ${value}`).join(', '),
   };
 }
 
