@@ -191,7 +191,8 @@ export class StencilClassWidget extends IWidget {
         }
         // A card keeps what is known of its record; a list may well be empty.
         const isEmpty = !loaded?.getCount?.();
-        isFound ||= !isEmpty;
+        // A command that hands over nothing at all didn't look for records.
+        isFound ||= !isEmpty || !loaded;
         if (isEmpty && !this.params.waitForRecords) keepKnown();
         else if (loaded) {
           this.recordSet = loaded;
