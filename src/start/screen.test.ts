@@ -98,6 +98,9 @@ test('a tap finds the parcel under the finger and marks it; a tap on nothing tak
   );
   expect(panel().status).toBe('DETAILPANEL_SHOW');
   await vi.waitFor(() => expect(marks()).toBe(1));
+  // The card has moved the map by then, if it must.
+  await vi.waitFor(() => expect(document.querySelector('.sheet-grip')).toBeTruthy());
+  await new Promise((resolve) => setTimeout(resolve));
 
   // Where no parcel lies, somewhere in the sea of fields around the county.
   setView(map(), { center: { x: -90, y: 30 } });
