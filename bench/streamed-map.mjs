@@ -52,7 +52,7 @@ const touch = (type, ...touchPoints) =>
   });
 const nextFrame = () => page.evaluate(() => new Promise(requestAnimationFrame));
 
-/** Shows the parcels at a zoom, and tells how many there are in view. */
+/** Shows the parcels of the town at a zoom, and tells how many there are in view. */
 const showParcels = (atZoom) =>
   page.evaluate(async (wanted) => {
     const { map } = window;
@@ -66,8 +66,9 @@ const showParcels = (atZoom) =>
         ({ success }) => success && window.parcels._drawnZoom === wanted && resolve(),
       );
     });
-    map.setView({ zoom: wanted });
-    if (window.parcels._drawnZoom !== wanted) await isDrawn;
+    window.town ??= map.getCenter();
+    map.setView({ center: window.town, zoom: wanted });
+    await isDrawn;
     const buckets = Object.values(reference.getDataManager().getRenderedBuckets());
     return buckets.reduce((sum, bucket) => sum + Number(bucket.Response.Results.totalRecords), 0);
   }, atZoom);
@@ -237,7 +238,7 @@ if (Number(values.moves)) {
   const times = async (measure) => {
     const list = [];
     for (let i = 0; i < SAMPLES; i++) list.push(await measure(i));
-    return `${middleOf(list)} ms, at most ${Math.max(...list)} ms`;
+    return `${middleOf(list)} ms (${list.join(', ')})`;
   };
   const tell = ({ during, between }) =>
     [during, between]
