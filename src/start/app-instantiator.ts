@@ -15,7 +15,7 @@ import {
 } from '../state/application-context.ts';
 import { closeStartupScreen } from '../state/startup-card.ts';
 import { LoadingProcess, RESTART_MESSAGE } from './loading-process.ts';
-import { setupAppMenu } from './menus/app-menu.ts';
+import { fetchMenusEarly, setupAppMenu } from './menus/app-menu.ts';
 import { StartReads } from './start-reads.ts';
 import { getConfig, searchCompositionEarly, setupMapComposition } from './steps/configuration.ts';
 import { setupLocalConnection, setupRemoteConnection, setupTransactions } from './steps/connections.ts';
@@ -116,7 +116,9 @@ async function loadMap(start: Start): Promise<void> {
     "The app's settings could not be read.",
     answerOf((done, fail) => getConfig(applicationObjects, done, fail, reads)),
   );
-  await answerOf((done) => setupOnDemandLayers(applicationObjects, done));
+  const layers = answerOf((done) => setupOnDemandLayers(applicationObjects, done));
+  fetchMenusEarly(applicationObjects);
+  await layers;
 }
 
 async function syncData({ applicationObjects, composition }: Start): Promise<void> {

@@ -44,6 +44,25 @@ interface Toolbar {
   commands: Map<string | Element, Command>;
 }
 
+/** Where a toolbar file may lie, the user's own first. */
+function toolbarPaths(registry: ObjectRegistry, configFileName: string): string[] {
+  const { account, login } = remoteConnectionOf(registry);
+  const folders = registry.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
+  return [`${account}/${login}`, folders.PRODUCTION, folders.APPLICATION].map(
+    (folder) => `${folder}/Config/${configFileName}`,
+  );
+}
+
+/** How toolbar files are asked for; the connection keeps the answers. */
+const TOOLBAR_QUESTION = { OutputFormat: 'xml' };
+
+/** Asks for a toolbar file before its turn, in the two folders where it most likely lies. */
+export function fetchToolbarEarly(registry: ObjectRegistry, configFileName: string): void {
+  for (const FILE of toolbarPaths(registry, configFileName).slice(0, 2)) {
+    remoteConnectionOf(registry).getFile({ ...TOOLBAR_QUESTION, FILE });
+  }
+}
+
 /**
  * Reads a toolbar file from the first "Config" folder that has it, makes a button of each of its commands, and hands
  * them to a view, which is registered under the toolbar's id. Without a file the toolbar has no buttons.
@@ -59,10 +78,6 @@ export function CommandMenu(
 ): void {
   const registry = registryOf(mapName)!;
   const connection = remoteConnectionOf(registry);
-  const folders = registry.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
-  const paths = [`${connection.account}/${connection.login}`, folders.PRODUCTION, folders.APPLICATION].map(
-    (folder) => `${folder}/Config/${configFileName}`,
-  );
   const source = typeof connectionId === 'string' ? Connections[connectionId] : connection;
   const build = async (text?: string) => {
     if (text === undefined) debug('No custom toolbar configuration found.');
@@ -75,7 +90,7 @@ export function CommandMenu(
     registry.addObject(surfaceId, toolbar);
     toolbar.render(() => constructorCallback?.(buttons));
   };
-  getBestFile(source, paths, build, { OutputFormat: 'xml' });
+  getBestFile(source, toolbarPaths(registry, configFileName), build, TOOLBAR_QUESTION);
 }
 
 /** The sections of the file, then the buttons outside of them. */

@@ -1,4 +1,5 @@
 /** The one way by which requests reach a server. */
+import { callSafely } from '../util/call-safely.ts';
 import { isDeviceOnline, isSwitchedOnline } from './connectivity.ts';
 import type { RequestError } from './types.ts';
 import { OFFLINE_MESSAGE, serviceErrorOf, TIMEOUT_MESSAGE } from './types.ts';
@@ -94,6 +95,29 @@ async function decode(response: Response, request: TransportRequest): Promise<an
   return answer;
 }
 
+/** So many requests take all connections that a browser opens to a server, or soon will. */
+const BUSY = 4;
+
+/** Requests under way. */
+let underWay = 0;
+const postponed: (() => void)[] = [];
+
+/**
+ * For what nobody waits for yet: does it when the line has room. On a slow one it would hold up what the user has asked
+ * for, whose requests would wait behind it.
+ */
+export function whenLineHasRoom(work: () => void): void {
+  postponed.push(work);
+  if (postponed.length === 1) setTimeout(doPostponed);
+}
+
+/** One by one, since each of them sends requests. */
+function doPostponed(): void {
+  if (underWay >= BUSY || postponed.length === 0) return;
+  callSafely(postponed.shift());
+  if (postponed.length > 0) setTimeout(doPostponed);
+}
+
 /** Sends the request. Rejects with one of the forms of `RequestError`, never with anything else. */
 export async function send(request: TransportRequest): Promise<any> {
   if (!isSwitchedOnline()) throw new Error(OFFLINE_MESSAGE);
@@ -107,6 +131,7 @@ export async function send(request: TransportRequest): Promise<any> {
   const silenceTimer = request.silence && setTimeout(giveUp, request.silence);
   const end = () => abort.abort();
   request.signal?.addEventListener('abort', end);
+  underWay++;
   try {
     request.signal?.throwIfAborted();
     const response = await fetch(request.url, {
@@ -115,6 +140,8 @@ export async function send(request: TransportRequest): Promise<any> {
       headers: request.contentType ? { 'Content-Type': request.contentType } : undefined,
       // The service's answers change without their address changing.
       cache: 'no-cache',
+      // Bytes are what the map draws. What the user has tapped doesn't wait behind all that is in view.
+      priority: request.form === 'bytes' ? 'low' : 'auto',
       signal: abort.signal,
     });
     clearTimeout(silenceTimer);
@@ -125,6 +152,8 @@ export async function send(request: TransportRequest): Promise<any> {
     clearTimeout(timer);
     clearTimeout(silenceTimer);
     request.signal?.removeEventListener('abort', end);
+    underWay--;
+    doPostponed();
   }
 }
 

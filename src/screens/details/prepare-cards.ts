@@ -1,3 +1,4 @@
+import { whenLineHasRoom } from '../../foundation/connection/transport.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
@@ -21,7 +22,7 @@ export function prepareCards(applicationObjects: ObjectRegistry): void {
   for (const reference of references) {
     const resource = reference.getResource();
     resource?.loadResourceMetadata(() => {
-      if (reference.isIdentifiable()) prepareSurface(resource, SURFACE);
+      if (reference.isIdentifiable()) whenLineHasRoom(() => prepareSurface(resource, SURFACE));
     });
   }
   applicationObjects.getObjectByName(SMARTSELECTOR)?.addCallback('rlsOutlined', (recordSet) => {

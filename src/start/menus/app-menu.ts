@@ -1,6 +1,10 @@
-import { CommandMenu } from '../../commands/toolbar/command-menu.ts';
+import { CommandMenu, fetchToolbarEarly } from '../../commands/toolbar/command-menu.ts';
+import { whenLineHasRoom } from '../../foundation/connection/transport.ts';
 import { Qel } from '../../foundation/names/names.ts';
-import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import {
+  ApplicationObjectNames,
+  type ObjectRegistry,
+} from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { VantuMenu } from './menu.ts';
 
@@ -20,9 +24,27 @@ export class SetupMenu {
   }
 }
 
-/** Loads the menus that the app configuration lists. */
+/** Those that stand on the screen, or a tap away. */
+const FIRST_MENUS = ['MapController', 'Settings'];
+
+function listedMenus(): MenuFile[] {
+  return [StoreManager.get('QEL.OVV.VantuConfig.menusToLoad') ?? []].flat();
+}
+
+const isFirst = ({ menuType = '' }: MenuFile) => FIRST_MENUS.includes(menuType);
+
+/** Asks for the files of the first menus as soon as they are known. */
+export function fetchMenusEarly(applicationObjects: ObjectRegistry): void {
+  for (const { fileName } of listedMenus().filter(isFirst)) {
+    if (fileName) fetchToolbarEarly(applicationObjects, fileName);
+  }
+}
+
+/** Loads the menus that the app configuration lists. Those of lists and cards have time. */
 export function setupAppMenu(): void {
-  const listed: MenuFile | MenuFile[] = StoreManager.get('QEL.OVV.VantuConfig.menusToLoad') ?? [];
   const setup = new SetupMenu();
-  for (const menu of [listed].flat()) setup.load(menu);
+  for (const menu of listedMenus()) {
+    if (isFirst(menu)) setup.load(menu);
+    else whenLineHasRoom(() => setup.load(menu));
+  }
 }

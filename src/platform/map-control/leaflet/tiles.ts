@@ -215,7 +215,7 @@ export class TileGrid extends L.GridLayer {
     const image = document.createElement('img');
     image.alt = '';
     // On a slow line the ground comes before what lies on it.
-    if (!this.supply.transparent) image.fetchPriority = 'high';
+    image.fetchPriority = this.supply.transparent ? 'low' : 'high';
     // Another session has other addresses.
     const findAddress = () => this.addressOf({ x, y, zoom, quadKey: quadKeyOf(x, y, zoom) });
     const address = findAddress();
