@@ -257,13 +257,12 @@ class RecordTransformer {
     if (!connection) throw new Misfit(`There is no connection "${params.ConnectionId}".`);
 
     const isPath = surfaceName.includes('/');
-    const path = isPath ? surfaceName : await this.findTransformer(connection, resource, surfaceName, params);
-    const [widgetClassName, bindingPath] = await this.readTransformer(connection, path);
-    // The binding first: a slow line brings only a few files at a time.
-    const [widgetBindingJson, commands] = await Promise.all([
-      this.readBinding(connection, bindingPath),
-      isPath ? null : this.gatherCommands(connection, surfaceName, additionalDefaults),
-    ]);
+    const finding = isPath ? surfaceName : this.findTransformer(connection, resource, surfaceName, params);
+    // On a slow line each answer takes seconds, and these need nothing of the others.
+    const gathering = isPath ? null : this.gatherCommands(connection, surfaceName, additionalDefaults);
+    const [widgetClassName, bindingPath] = await this.readTransformer(connection, await finding);
+    const widgetBindingJson = await this.readBinding(connection, bindingPath);
+    const commands = await gathering;
     if (commands) widgetBindingJson.DefaultCommands = clone(commands);
     return [{ widgetClassName, widgetBindingJson }, recordSet];
   }
