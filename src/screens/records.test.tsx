@@ -152,10 +152,11 @@ test('a command lists records at the side; a card opened from there hides the li
 test('an open list follows what is entered, changed and deleted elsewhere; an unfolded card stays open', async () => {
   const resource = Resource.getResource('Wrenford.ida/Contacts', 'MX')!;
   run('Qel.Cookbook.Commands.ShowListCommand', { ResourceName: resource.resourceName, ListId: 'Site' });
-  const cards = () => page.querySelectorAll<HTMLElement>('.card_list-item');
+  const cards = () => page.querySelectorAll<HTMLElement>('.card_list-item:has(> .wrapper-flex)');
   await expect.poll(() => cards()[1]?.querySelector('.is-collapsed')).toBeTruthy();
-  const count = cards().length;
-  const second = StoreManager.get('QEL.OVV.SidePanel.panels').Site.recordSet.getByIndex(1);
+  const { recordSet } = StoreManager.get('QEL.OVV.SidePanel.panels').Site;
+  const count = recordSet.getCount();
+  const second = recordSet.getByIndex(1);
   cards()[1].querySelector('.is-collapsed')!.classList.remove('is-collapsed');
   const changed = second.clone();
   changed.val('SURNAME', 'Newname');
@@ -170,7 +171,7 @@ test('an open list follows what is entered, changed and deleted elsewhere; an un
   await expect.poll(() => cards()[0].textContent).toContain('Firsthand');
   expect(cards()[2].textContent).toContain('Newname');
   resource.recordChanged._notify({ records: [entered], action: 'Delete' });
-  expect(cards()).toHaveLength(count);
+  await expect.poll(() => cards().length).toBe(count);
 });
 
 test('an empty list says what would stand there; without an answer no list opens', async () => {
@@ -195,7 +196,7 @@ test('of two thousand records only those near by are made into cards', async () 
   page.style.cssText = 'position: fixed; inset: 0';
   dispatch(lists.show(setOf(...many), 'MX', 'Property', {}));
   await expect.poll(() => page.querySelectorAll('.card_list-title').length).toBeGreaterThan(9);
-  expect(page.querySelectorAll('.card_list-item')).toHaveLength(2000);
+  expect(page.querySelectorAll('.card_list-item:has(> .wrapper-flex)')).toHaveLength(2000);
   expect(page.querySelectorAll('.card_list-title').length).toBeLessThan(200);
   page.querySelector('.card_list-item:last-child')!.scrollIntoView();
   await expect.poll(() => page.querySelector('.card_list-item:last-child .card_list-title')).not.toBeNull();

@@ -11,6 +11,7 @@ import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { SurfaceTransformerV2, type WidgetTemplate } from '../../surfaces/transformer/record-transformer.ts';
+import { StencilClassWidget } from '../../surfaces/widgets/stencil-widget.ts';
 import type { IWidget, WidgetParameters } from '../../surfaces/widgets/widget.ts';
 import {
   drawCardsWith,
@@ -42,20 +43,22 @@ export interface CardProperties {
 const NO_ANSWER = 'There is no connection right now. This card comes by itself as soon as there is one.';
 const NO_CARD = 'This can not be shown. The app’s log says what is missing.';
 
-/** The shape of what will come. It is the same at each drawing: what the card itself has drawn stays. */
-const placeholder = (
-  <div class="card_list-block">
-    <ul class="card_list toggle-select">
-      <li class="card_list-item">
-        <div class="card card-head">
-          {/* biome-ignore lint/a11y/useHeadingContent: the name is still to come */}
-          <h2 class="id-summary-name" />
-          <p class="id-summary-address" />
-        </div>
-      </li>
-    </ul>
-  </div>
-);
+/** The shape of what will come, with the record's name, if it has one: on a slow line the card takes its time. */
+function Placeholder({ recordSet }: Pick<CardProperties, 'recordSet'>) {
+  const [name, ...place] = String(recordSet?.getByIndex(0)?.val('_DESCRIPTOR') ?? '').split(', ');
+  return (
+    <div class="card_list-block">
+      <ul class="card_list toggle-select">
+        <li class="card_list-item">
+          <div class="card card-head">
+            <h2 class="id-summary-name">{name}</h2>
+            <p class="id-summary-address">{place.join(', ')}</p>
+          </div>
+        </li>
+      </ul>
+    </div>
+  );
+}
 
 /**
  * Shows a record as the card that configuration files make of it. The card is made once, when it comes into the page, and
@@ -166,10 +169,12 @@ export class WidgetWrapper extends Component<CardProperties> implements QueuedCa
     // A card whose binding has changed brings a new widget.
     if (this.widget !== widget) this.widget?.dispose();
     this.widget = widget;
-    this.say('');
+    // Its template may still be on its way; such a card takes the place of what stands there when it is drawn.
+    const takesPlace = widget instanceof StencilClassWidget;
+    if (!takesPlace || element.dataset.note) this.say('');
     try {
       widget.setContainerId(`card_${getGuid()}`);
-      widget.render(recordSet ?? widget.recordSet, element);
+      widget.render(recordSet ?? widget.recordSet, element, takesPlace);
     } catch (reason) {
       this.fail(reason);
     }
@@ -198,7 +203,7 @@ export class WidgetWrapper extends Component<CardProperties> implements QueuedCa
   render() {
     return (
       <div ref={this.element} class="wrapper-flex" style={this.props.style}>
-        {placeholder}
+        <Placeholder recordSet={this.props.recordSet} />
       </div>
     );
   }

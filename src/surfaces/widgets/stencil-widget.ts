@@ -73,6 +73,8 @@ export class StencilClassWidget extends IWidget {
   declare private drawn: Node[];
   declare private drawnMarkup: string | undefined;
   declare private renderings: number;
+  /** What stands in the element goes with the next drawing, also when a later call is the one that draws. */
+  declare private isClearing: boolean;
   declare private forms: CardForms;
   /** The service refuses the record, or doesn't have it. */
   declare private hasNoMore: boolean;
@@ -92,6 +94,7 @@ export class StencilClassWidget extends IWidget {
     super(binding, template, recordSet, context, params, callback);
     this.drawn = [];
     this.renderings = 0;
+    this.isClearing = false;
     this.forms = new CardForms();
     this.hasNoMore = false;
     this.retries = [];
@@ -225,10 +228,11 @@ export class StencilClassWidget extends IWidget {
     this.renderInvoked = true;
     this.htmlDom = element;
     const rendering = ++this.renderings;
+    this.isClearing ||= clear === true;
     this.getTemplate((template) => {
       // A later rendering draws the newer records.
       if (rendering !== this.renderings || this.isDisposed) return;
-      if (this.draw(template, element, clear === true)) this.renderComplete._notify(this);
+      if (this.draw(template, element)) this.renderComplete._notify(this);
     });
   }
 
@@ -278,7 +282,7 @@ export class StencilClassWidget extends IWidget {
   }
 
   /** Whether there are new elements: what would look the same stays, with the state that the user gave it. */
-  private draw(template: Template, element: HTMLElement, clear: boolean): boolean {
+  private draw(template: Template, element: HTMLElement): boolean {
     this.forms.follow(this.recordSet?.getByIndex(0));
     let markup: string;
     try {
@@ -292,7 +296,8 @@ export class StencilClassWidget extends IWidget {
     const isNew = !isInPlace || markup !== this.drawnMarkup;
     if (isNew) {
       keepCursor(element, () => {
-        this.put(markup, element, clear);
+        this.put(markup, element, this.isClearing);
+        this.isClearing = false;
         this.forms.bind(this.drawn);
       });
       this.unbindCommands();
