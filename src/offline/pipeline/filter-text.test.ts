@@ -8,6 +8,9 @@ const row = {
   OWNER: "O'Neil, Ada",
   CITY: '',
   SOLD: new Date(0),
+  // As an edit that waits has them.
+  VISITED: '2020-05-04T00:00:00',
+  ROOMS: '10',
 };
 
 test.each([
@@ -21,10 +24,17 @@ test.each([
   ['YEAR NOT BETWEEN 1950 AND 1980', false],
   ['CITY IS NOT NULL', true],
   ["CITY = 'Hern'", true],
+  ["CITY = ''", false],
+  ["CITY <> ''", true],
+  ["CITY < 'Hern'", false],
+  ["NOT CITY <> 'Hern'", true],
+  ["ROOMS = '9'", true],
   // Nobody here can tell, unless the rest decides.
   ["APN = '11'", false],
   ["APN = '11' AND LAND_USE = 'Park'", true],
   ["SOLD > '2020-01-01'", false],
+  ["VISITED = '2020-05-04'", false],
+  ["ROOMS > '9'", false],
   ["OWNER LIKE '[P-Z]%'", false],
   ["CITY <> 'Hern'", false],
   ['ACRES * 2 > 1', false],

@@ -1,4 +1,5 @@
 import type { ServerRow } from '../../foundation/connection/types.ts';
+import { readDateText } from '../../records/answers/date-texts.ts';
 
 /** Undefined: only the data service can tell. */
 type Verdict = boolean | undefined;
@@ -40,16 +41,21 @@ function anyOf(verdicts: Verdict[]): Verdict {
 }
 
 const isEmpty = (value: unknown) => value === null || value === '';
+const numberOf = (value: unknown) => (String(value).trim() ? Number(value) : Number.NaN);
 
-/** Below 0, 0 or above 0; undefined for what can't be compared here, such as dates. */
-function compare(one: unknown, other: unknown): number | undefined {
-  if (typeof one === 'object' || typeof other === 'object') return undefined;
-  if (typeof one === 'number' || typeof other === 'number') {
-    const difference = Number(one) - Number(other);
-    return Number.isNaN(difference) ? undefined : difference;
-  }
+/**
+ * How two values may differ, each below 0, 0 or above 0: texts that are numbers may stand in a field of either kind. None
+ * for what can't be compared here, such as dates.
+ */
+function differencesOf(one: unknown, other: unknown): number[] {
+  const types = [typeof one, typeof other];
+  if (types.includes('object') || types.includes('boolean')) return [];
+  const difference = numberOf(one) - numberOf(other);
+  const asNumbers = Number.isNaN(difference) ? [] : [difference];
+  if (types.includes('number')) return asNumbers;
+  if (readDateText(String(one)) && readDateText(String(other))) return [];
   const [text, otherText] = [String(one).toLowerCase(), String(other).toLowerCase()];
-  return text === otherText ? 0 : text < otherText ? -1 : 1;
+  return [text === otherText ? 0 : text < otherText ? -1 : 1, ...asNumbers];
 }
 
 const SIGNS: { [sign: string]: (difference: number) => boolean } = {
@@ -65,23 +71,23 @@ const SIGNS: { [sign: string]: (difference: number) => boolean } = {
 
 function holds(sign: string, one: unknown, other: unknown): Verdict {
   if (one === undefined || other === undefined) return undefined;
-  // The service may keep an emptied field as nothing or as an empty text, which differ only here.
-  if (isEmpty(one) || isEmpty(other)) return sign === '<>' || sign === '!=' ? undefined : false;
-  const difference = compare(one, other);
-  return difference === undefined ? undefined : SIGNS[sign](difference);
+  if ((isEmpty(one) && typeof other === 'number') || (isEmpty(other) && typeof one === 'number')) {
+    return sign === '<>' || sign === '!=' ? undefined : false;
+  }
+  // The service may keep an emptied field as nothing, which is neither equal nor unequal: an empty text decides.
+  const verdicts = differencesOf(one ?? '', other ?? '').map(SIGNS[sign]);
+  return verdicts.every((verdict) => verdict === verdicts[0]) ? verdicts[0] : undefined;
 }
 
 function isLike(value: unknown, pattern: unknown): Verdict {
-  if (value === undefined || typeof value === 'object' || typeof pattern !== 'string') {
-    return value === null ? false : undefined;
-  }
+  if (value === undefined || value instanceof Date || typeof pattern !== 'string') return undefined;
   // A list of letters is another matter.
   if (pattern.includes('[')) return undefined;
   const source = pattern
     .replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
     .replaceAll('%', '.*')
     .replaceAll('_', '.');
-  return new RegExp(`^${source}$`, 'is').test(String(value));
+  return new RegExp(`^${source}$`, 'is').test(String(value ?? ''));
 }
 
 /** Reads the part of the service's filter language that compares fields with values. */

@@ -1,7 +1,7 @@
 import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
 import type { ActionEntry } from '../../edits/edit-versions.ts';
 import type { RecordAction } from '../../edits/edited-records.ts';
-import { unsentRecords, watchDiscards } from '../../edits/queue/waiting-edits.ts';
+import { type UnsentRecord, unsentRecords, watchDiscards } from '../../edits/queue/waiting-edits.ts';
 import type { TransactionClient } from '../../edits/transaction-client.ts';
 import type { ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
 import type { EventCallback } from '../../foundation/events/event.ts';
@@ -29,6 +29,9 @@ import type { StreamingFeatureLayer } from './streaming-feature-layer.ts';
 const KEY_SEPARATOR = '+*+';
 const SERVICE_KEY_SEPARATOR = ':';
 
+/** How committed rows are named that were sent without their origin, as forms send them. */
+const NAMELESS = 'null_null';
+
 /** The edited record as the layer keeps it, and as its processors have left it. */
 interface EditedCopy {
   row: ServerRow;
@@ -38,8 +41,11 @@ interface EditedCopy {
 /** An edited record. One without a geometry changes the service's row of it, wherever that comes. */
 interface Edit {
   record: Record;
-  /** The service has it. Answers that were under way by then may still bring the former row. */
-  isSent: boolean;
+  /**
+   * It has been given to the queue of edits: once that doesn't have it any more, the service does. Answers that were under
+   * way by then may still bring the former row.
+   */
+  isQueued: boolean;
 }
 
 /** Often null only because nobody asked the service for them. */
@@ -66,8 +72,8 @@ export class RecordEdits implements KnownEdits {
   private readonly deleted = new Map<string, BucketRow | null>();
   /** The bucket that the edited records have been put into. */
   private filled: Bucket | null = null;
-  /** A record was committed whose values the service fills in. */
-  private isAwaiting = false;
+  /** Keys of records whose values the service fills in when it takes them. */
+  private readonly incomplete = new Set<string>();
   /** Keys of committed records whose values the service fills in. */
   private awaited = '';
   private readonly retry = new Retry(() => this.askForCommitted());
@@ -117,7 +123,7 @@ export class RecordEdits implements KnownEdits {
     this.changeHandle = null;
     this.stopWatching?.();
     this.stopWatching = null;
-    this.isAwaiting = false;
+    this.incomplete.clear();
     // What is not sent by then comes back with the layer.
     this.edits.clear();
     this.deleted.clear();
@@ -127,7 +133,7 @@ export class RecordEdits implements KnownEdits {
   }
 
   private stopListening(): void {
-    if (this.isAwaiting || [...this.edits.values()].some(({ isSent }) => !isSent)) return;
+    if (this.incomplete.size > 0 || [...this.edits.values()].some(({ isQueued }) => !isQueued)) return;
     if (this.transactionHandle) this.client?.removeCallback('transactionComplete', this.transactionHandle);
     this.transactionHandle = undefined;
   }
@@ -143,20 +149,21 @@ export class RecordEdits implements KnownEdits {
     const manager = reference.getDataManager();
     if (reference.disableServerCalls || this.filled === manager.getCatchAll()) return;
     this.filled = manager.getCatchAll();
-    for (const [key, { isSent }] of this.edits) if (isSent) this.edits.delete(key);
-    this.takeUnsent(reference);
     const field = reference.getKeyField();
+    const unsent = unsentRecords(reference.connectionId, reference.getDataResourceName());
+    const keys = new Set(unsent.map(({ values }) => values[field]));
+    for (const [key, { isQueued }] of this.edits) if (isQueued && !keys.has(key)) this.edits.delete(key);
+    this.takeUnsent(reference, unsent);
     for (const { record } of this.edits.values()) {
       if (!manager.isOnDevice(field, record.val(field))) this.show(reference, record, true);
     }
   }
 
   /** Takes over what the user did before this layer was there, or what the service has refused since. */
-  private takeUnsent(reference: SFLResourceReference): void {
-    const { connectionId } = reference;
+  private takeUnsent(reference: SFLResourceReference, unsent: UnsentRecord[]): void {
     const resourceName = reference.getDataResourceName();
     const field = reference.getKeyField();
-    for (const { values, isDeleted, isIncomplete } of unsentRecords(connectionId, resourceName)) {
+    for (const { values, isDeleted, isIncomplete } of unsent) {
       const key = values[field];
       if (!key || this.edits.has(key) || this.deleted.has(key)) continue;
       if (isDeleted) {
@@ -167,8 +174,9 @@ export class RecordEdits implements KnownEdits {
       for (const [name, value] of Object.entries(values)) record.val(name, value);
       if (values.GEOMETRY) record.val('GEOMETRY', readWkt(values.GEOMETRY));
       writePlace(record);
-      this.edits.set(key, { record, isSent: false });
-      this.isAwaiting ||= isIncomplete;
+      this.edits.set(key, { record, isQueued: true });
+      if (!isIncomplete) continue;
+      this.incomplete.add(key);
       this.listenToCommits();
     }
   }
@@ -194,8 +202,10 @@ export class RecordEdits implements KnownEdits {
     if (!edit || edit.record.val('GEOMETRY')) return;
     for (const name of Object.keys(row)) {
       const value = edit.record.val(name);
-      if (value === undefined || typeof value === 'object' || name.startsWith('_')) continue;
-      if (!DRAWING_FIELDS.includes(name)) row[name] = typeof row[name] === 'number' ? Number(value) : value;
+      if (value === undefined || name.startsWith('_') || DRAWING_FIELDS.includes(name)) continue;
+      // The service tells an emptied field as an empty text, whatever its type.
+      const isNumber = typeof row[name] === 'number' && value !== null && value !== '';
+      row[name] = isNumber ? Number(value) : (value ?? '');
     }
   }
 
@@ -228,7 +238,7 @@ export class RecordEdits implements KnownEdits {
     const { reference } = this;
     if (!reference || !record) return;
     if (record.val(IRowAction.QEL_ROW_ACTION_FIELD)) {
-      this.isAwaiting = true;
+      this.incomplete.add(String(record.getKey()));
       this.listenToCommits();
       return;
     }
@@ -245,7 +255,7 @@ export class RecordEdits implements KnownEdits {
       writePlace(record);
       const edited = completed(record, former);
       if (!isSent && !reference.disableServerCalls) {
-        this.edits.set(key, { record: edited, isSent });
+        this.edits.set(key, { record: edited, isQueued: false });
         this.listenToCommits();
       }
       isChanged = this.show(reference, edited, action === 'Update') || isChanged;
@@ -298,14 +308,16 @@ export class RecordEdits implements KnownEdits {
     for (const edit of this.edits.values()) {
       const { record } = edit;
       const origin = `${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`;
-      if (keys.includes(origin) || keys.includes(String(record.getKey()))) edit.isSent = true;
+      edit.isQueued ||= [origin, String(record.getKey()), NAMELESS].some((name) => keys.includes(name));
     }
-    const { isAwaiting } = this;
-    this.isAwaiting = false;
+    const isAwaiting = this.incomplete.size > 0;
+    const named = keys.flatMap((key) => (key === NAMELESS ? [...this.incomplete] : key));
+    // Others may still wait to be sent.
+    for (const key of keys) this.incomplete.delete(key);
     this.stopListening();
-    if (!isAwaiting || keys.length === 0) return;
-    const texts = keys.map((key) => String(key).replaceAll(KEY_SEPARATOR, SERVICE_KEY_SEPARATOR));
-    this.awaited = [this.awaited, ...texts].filter(Boolean).join(',');
+    if (!isAwaiting || named.length === 0) return;
+    const texts = named.map((key) => key.replaceAll(KEY_SEPARATOR, SERVICE_KEY_SEPARATOR));
+    this.awaited = [...new Set([this.awaited, ...texts])].filter(Boolean).join(',');
     this.askForCommitted();
   }
 

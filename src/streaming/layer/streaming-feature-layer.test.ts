@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
 import { elementOf, removeMap, sampleMap } from '../../../testing/sample-map.ts';
 import { inOperationGroup } from '../../edits/operation-groups.ts';
-import { discardEdits } from '../../edits/queue/waiting-edits.ts';
+import { discardEdits, sendEdits } from '../../edits/queue/waiting-edits.ts';
 import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
@@ -11,6 +11,7 @@ import type { QelMap } from '../../map/object/types.ts';
 import type { Hit } from '../../map/selection/hits.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { StringRowAction } from '../../records/row-actions.ts';
 import { forgetStyleRules } from '../../styles/style-rules.ts';
 import '../../drawing/names.ts';
 import '../../edits/names.ts';
@@ -42,6 +43,7 @@ beforeEach(async () => {
 afterEach(() => {
   for (const layer of [...map.qelLayers]) map.removeEntity(layer);
   removeMap(map);
+  discardEdits();
   delete Connections.MX;
   vi.restoreAllMocks();
 });
@@ -91,6 +93,12 @@ function middleOf({ record }: Hit): [number, number] {
   const { x, y } = (record as BucketRow).GEOMETRY!.getBounds().getCenter();
   const pixel = map.tryLocationToPixel({ latitude: y, longitude: x } as any, 0)!;
   return [Math.round(pixel.x), Math.round(pixel.y)];
+}
+
+function recordWith(values: object): Record {
+  const record = new Record(['_QEL_ID'], PARCELS);
+  for (const [name, value] of Object.entries(values)) record.val(name, value);
+  return record;
 }
 
 function anyHit(layer: StreamingFeatureLayer): Hit {
@@ -207,8 +215,8 @@ test('an edited record shows its new form before the service has answered', asyn
     return record;
   };
   const edit = (work: () => void) => inOperationGroup('Edit', work);
-  // Nobody answers from now on.
-  vi.spyOn(Connections.MX, 'getJson').mockImplementation(() => {});
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await world.control({ offline: true });
   const SHIFT = 0.0005;
   const pixels = (SHIFT / 360) * 256 * 2 ** 17;
   const isAt = (place: number) =>
@@ -245,11 +253,7 @@ test('edits that the service does not have are shown by a new layer too, unless 
     hitsAt(layer, x, y).map(({ record }) => record._QEL_ID);
 
   const resource = former.layer._resourceReferences[0].getResource()!;
-  const recordOf = (key: unknown, values: object) => {
-    const record = new Record(['_QEL_ID'], PARCELS);
-    for (const [name, value] of Object.entries({ _QEL_ID: key, ...values })) record.val(name, value);
-    return record;
-  };
+  const recordOf = (key: unknown, values: object) => recordWith({ _QEL_ID: key, ...values });
   const update = (record: Record) => {
     resource.addRecord(record.clone(), null, null, false);
     resource.addRecord(record);
@@ -283,6 +287,42 @@ test('edits that the service does not have are shown by a new layer too, unless 
   discardEdits();
   await vi.waitFor(() => expect(keysAt(layer, deleted.place)).toEqual([deleted.key]), PATIENCE);
   expect(keysAt(layer, moved.place)).toEqual([moved.key]);
+});
+
+test('once the service has an edit, it tells the record, and what it filled in is fetched', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await world.control({ fail: { page: 'Transaction.aspx', cut: 'before', times: 999 } });
+  const { layer, endings } = parcels();
+  map.addEntity(layer);
+  await vi.waitFor(() => expect(endings).toHaveLength(1), PATIENCE);
+  const [reference] = layer._resourceReferences;
+  const resource = reference.getResource()!;
+  const hit = anyHit(layer);
+  const place = middleOf(hit);
+  const labels = () => hitsAt(layer, ...place).map(({ record }) => record.LABEL);
+  const edit = (values: object) => inOperationGroup('Edit', () => resource.addRecord(recordWith(values)));
+  const edited = { _QEL_ID: hit.record._QEL_ID, LABEL: 'Mine' };
+  resource.addRecord(recordWith(edited), null, null, false);
+  edit(edited);
+  const geometry = `${hit.record.GEOMETRY}`;
+  for (const sequence of ['1', '2']) {
+    const action = new StringRowAction({ value: 'By the service' });
+    const origin = { _SESSIONID: 'here', _RECSEQ: sequence, _QEL_ID: `here_${sequence}` };
+    edit({ ...origin, LABEL: `New ${sequence}`, GEOMETRY: geometry, _QEL_ROW_ACTION: [action] });
+  }
+  expect(labels()).toEqual(['Mine']);
+
+  await world.control({ mend: true });
+  await sendEdits();
+  await vi.waitFor(() => expect(labels().sort()).toEqual(['Mine', 'New 1', 'New 2']), PATIENCE);
+
+  // Somebody else goes on with it.
+  const { versionId } = Connections.MX.getTransactionClient() as any;
+  const xml = `<Request versionId="${versionId}"><Update resource="${PARCELS}"><Row _QEL_ID="${edited._QEL_ID}" LABEL="Theirs"/></Update></Request>`;
+  await world.ask('Transaction.aspx', { xml });
+  layer.clearCache();
+  layer.refresh();
+  await vi.waitFor(() => expect(labels().sort()).toEqual(['New 1', 'New 2', 'Theirs']), PATIENCE);
 });
 
 test('records of a heat style become a coloured density', async () => {
