@@ -244,7 +244,8 @@ export class RecordEdits implements KnownEdits {
     }
     const key = String(record.val(reference.getKeyField()));
     const dropped = action === 'Insert' ? null : this.drop(record);
-    const former = dropped ?? this.deleted.get(key) ?? null;
+    const earlier = this.edits.get(key)?.record.toJSON().record;
+    const former = dropped ?? this.deleted.get(key) ?? earlier ?? null;
     let isChanged = dropped !== null;
     this.edits.delete(key);
     if (action === 'Delete') {

@@ -3,7 +3,9 @@ import { BasicSymbolizer } from '../../drawing/symbolizers/basic-symbolizer.ts';
 import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
 import { LabelSymbolizer } from '../../drawing/symbolizers/label-symbolizer.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { Bounds } from '../../geometry/bounds.ts';
 import { latLongToPix } from '../../geometry/earth/quadkeys.ts';
+import { Point } from '../../geometry/point.ts';
 import { buildJsonResponse } from '../../records/answers/answer-rows.ts';
 import { Record } from '../../records/record.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
@@ -136,10 +138,14 @@ test('display filters hide records, and change how one record is drawn, not its 
 test('labels tell the ground that they cover', async () => {
   const properties = { FILL_COLOR: '#000000', FONT_SIZE: 12, LABEL_FIELD: 'NAME' };
   const row: BucketRow = { GEOMETRY: `POINT(${50 * PIXEL} ${-50 * PIXEL})` as any, NAME: 'HHHH\nHH' };
-  const { drawn, alpha } = await draw([
-    Object.assign(row, { symbolizer: new LabelSymbolizer(properties) }) as any,
-  ]);
-  expect(drawn).toEqual([true]);
+  // It was on the canvas in a view from farther away.
+  const beyond: BucketRow = { ...row, GEOMETRY: `POINT(${900 * PIXEL} 0)` as any };
+  beyond.RENDERING_PROPS = new Bounds([new Point(0, 0), new Point(999 * PIXEL, 0)]);
+  const { drawn, alpha } = await draw(
+    [row, beyond].map((each) => Object.assign(each, { symbolizer: new LabelSymbolizer(properties) }) as any),
+  );
+  expect(drawn).toEqual([true, true]);
+  expect(beyond.RENDERING_PROPS.xMin).toBe(900 * PIXEL);
   const painted = Array.from({ length: 100 }, (_, y) => alpha(36, y)).filter(Boolean).length;
   expect(painted).toBeGreaterThan(5);
   const { xMin, xMax, yMin, yMax } = row.RENDERING_PROPS!;

@@ -389,8 +389,7 @@ export class CanvasRenderer {
       anchor: anchorOf(row, shape),
       centre: centreOf(shape),
     };
-    const covered = drawLabel(job.canvas.context, job.place, properties, text);
-    if (covered) row.RENDERING_PROPS = covered;
+    row.RENDERING_PROPS = drawLabel(job.canvas.context, job.place, properties, text);
     this.finish(job, row, true);
   }
 

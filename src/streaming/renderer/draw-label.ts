@@ -62,14 +62,15 @@ function coloursOf({ FILL_COLOR, STROKE_COLOR, EFFECT }: RenderingProperties): L
   return { fill: stroke, halo: effect ?? { colour: '#ffffff', width: 2 } };
 }
 
-/** Writes a label, and gives the ground that it covers; nothing for one that can't reach into the canvas. */
+/** Writes a label, and gives the ground that it covers: a mere point for one that can't reach into the canvas. */
 export function drawLabel(
   context: CanvasRenderingContext2D,
   place: CanvasPlace,
   properties: RenderingProperties,
   { value, anchor, centre }: LabelText,
-): Bounds | null {
+): Bounds {
   const { density } = place;
+  const covered = new Bounds();
   const size = fontSizeOf(properties, context, centre, place);
   const lines = typeof value === 'string' ? value.split(/\r?\n/) : [String(value ?? '')];
   const longest = lines.reduce((longest, line) => (line.length > longest.length ? line : longest));
@@ -78,7 +79,10 @@ export function drawLabel(
   const reach = (longest.length + lines.length) * size * density;
   const { canvas } = context;
   const isNear = (at: number, length: number) => at >= -reach && at <= length + reach;
-  if (!isNear(pixel.x, canvas.width) || !isNear(pixel.y, canvas.height)) return null;
+  if (!isNear(pixel.x, canvas.width) || !isNear(pixel.y, canvas.height)) {
+    covered.setBounds(anchor.x, anchor.y, anchor.x, anchor.y);
+    return covered;
+  }
 
   context.font = labelFont(properties, size);
   const lineHeight = lineHeightOf(context);
@@ -113,7 +117,6 @@ export function drawLabel(
   const halfHeight = (size * density) / 2;
   const northwest = toDegrees(place, middle.x - halfWidth, middle.y - halfHeight);
   const southeast = toDegrees(place, middle.x + halfWidth, middle.y + halfHeight);
-  const covered = new Bounds();
   covered.setBounds(northwest.x, southeast.y, southeast.x, northwest.y);
   return covered;
 }
