@@ -95,12 +95,16 @@ async function decode(response: Response, request: TransportRequest): Promise<an
   return answer;
 }
 
-/** So many requests take all connections that a browser opens to a server, or soon will. */
-const BUSY = 4;
+/** So many requests leave no room: with the images of the map, they take all connections that a browser opens to a server. */
+const BUSY = 2;
+
+/** Milliseconds after which the next postponed work is done also on a busy line: on a dead one, requests take long to end. */
+const PATIENCE = 20_000;
 
 /** Requests under way. */
 let underWay = 0;
 const postponed: (() => void)[] = [];
+let patienceTimer: ReturnType<typeof setTimeout> | undefined;
 
 /**
  * For what nobody waits for yet: does it when the line has room. On a slow one it would hold up what the user has asked
@@ -113,7 +117,17 @@ export function whenLineHasRoom(work: () => void): void {
 
 /** One by one, since each of them sends requests. */
 function doPostponed(): void {
-  if (underWay >= BUSY || postponed.length === 0) return;
+  if (postponed.length === 0) return;
+  if (underWay >= BUSY) {
+    patienceTimer ??= setTimeout(doNextPostponed, PATIENCE);
+    return;
+  }
+  doNextPostponed();
+}
+
+function doNextPostponed(): void {
+  clearTimeout(patienceTimer);
+  patienceTimer = undefined;
   callSafely(postponed.shift());
   if (postponed.length > 0) setTimeout(doPostponed);
 }
@@ -153,7 +167,8 @@ export async function send(request: TransportRequest): Promise<any> {
     clearTimeout(silenceTimer);
     request.signal?.removeEventListener('abort', end);
     underWay--;
-    doPostponed();
+    // Whoever gets the answer may ask for more, and comes first.
+    setTimeout(doPostponed);
   }
 }
 

@@ -169,8 +169,9 @@ export class WidgetWrapper extends Component<CardProperties> implements QueuedCa
     // A card whose binding has changed brings a new widget.
     if (this.widget !== widget) this.widget?.dispose();
     this.widget = widget;
-    // Its template may still be on its way; such a card takes the place of what stands there when it is drawn.
-    const takesPlace = widget instanceof StencilClassWidget;
+    // Its template may still be on its way; such a card takes the place of what stands there when it is drawn. The classes
+    // below it, such as a map, draw in their own ways, and beside what they find.
+    const takesPlace = widget.constructor === StencilClassWidget;
     if (!takesPlace || element.dataset.note) this.say('');
     try {
       widget.setContainerId(`card_${getGuid()}`);

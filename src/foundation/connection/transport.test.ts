@@ -1,0 +1,30 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { send, whenLineHasRoom } from './transport.ts';
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('what nobody waits for goes after what is under way, and on a dead line all the same', async () => {
+  vi.useFakeTimers();
+  const answers: (() => void)[] = [];
+  const answer = () => new Promise((resolve) => answers.push(() => resolve(new Response('{}'))));
+  vi.stubGlobal('fetch', answer);
+  const ask = () => send({ url: '/', method: 'GET', form: 'json' });
+  const asked = [ask().then(ask), ask()];
+  const done: string[] = [];
+  for (const name of ['menu', 'card']) whenLineHasRoom(() => done.push(name));
+  // Whoever gets an answer asks for more.
+  answers[0]();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(done).toEqual([]);
+
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(done).toEqual(['menu']);
+  answers[1]();
+  await vi.advanceTimersByTimeAsync(10);
+  expect(done).toEqual(['menu', 'card']);
+  answers[2]();
+  await Promise.all(asked);
+});
