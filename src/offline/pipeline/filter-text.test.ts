@@ -35,6 +35,7 @@ test.each([
   ["SOLD > '2020-01-01'", false],
   ["VISITED = '2020-05-04'", false],
   ["ROOMS > '9'", false],
+  ["LAND_USE <> 'RESIDENTIAL'", false],
   ["OWNER LIKE '[P-Z]%'", false],
   ["CITY <> 'Hern'", false],
   ['ACRES * 2 > 1', false],

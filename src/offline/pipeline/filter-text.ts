@@ -44,8 +44,8 @@ const isEmpty = (value: unknown) => value === null || value === '';
 const numberOf = (value: unknown) => (String(value).trim() ? Number(value) : Number.NaN);
 
 /**
- * How two values may differ, each below 0, 0 or above 0: texts that are numbers may stand in a field of either kind. None
- * for what can't be compared here, such as dates.
+ * How two values may differ, each below 0, 0 or above 0: the service may heed letter case or not, and texts that are numbers
+ * may stand in a field of either kind. None for what can't be compared here, such as dates.
  */
 function differencesOf(one: unknown, other: unknown): number[] {
   const types = [typeof one, typeof other];
@@ -54,8 +54,9 @@ function differencesOf(one: unknown, other: unknown): number[] {
   const asNumbers = Number.isNaN(difference) ? [] : [difference];
   if (types.includes('number')) return asNumbers;
   if (readDateText(String(one)) && readDateText(String(other))) return [];
-  const [text, otherText] = [String(one).toLowerCase(), String(other).toLowerCase()];
-  return [text === otherText ? 0 : text < otherText ? -1 : 1, ...asNumbers];
+  const order = (text: string, otherText: string) => (text === otherText ? 0 : text < otherText ? -1 : 1);
+  const [text, otherText] = [String(one), String(other)];
+  return [order(text, otherText), order(text.toLowerCase(), otherText.toLowerCase()), ...asNumbers];
 }
 
 const SIGNS: { [sign: string]: (difference: number) => boolean } = {
