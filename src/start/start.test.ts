@@ -160,15 +160,28 @@ test('after a no, edits that wait ask for no login by themselves, and go out aft
   await vi.waitFor(() => expect(questions()).toHaveLength(1));
   press('No');
   await vi.waitFor(() => expect(findLogin()).not.toBeNull());
-  const requests = async () => (await world.state()).requests.length;
-  const before = await requests();
+  const sendings = async () =>
+    (await world.state()).requests.filter(({ page }: { page: string }) => /version|transaction/.test(page))
+      .length;
+  const before = await sendings();
   document.dispatchEvent(new Event('visibilitychange'));
-  window.dispatchEvent(new Event('online'));
   await new Promise((resolve) => setTimeout(resolve, 100));
-  expect(await requests()).toBe(before);
+  expect(await sendings()).toBe(before);
 
+  // A login that fails is tried again when the network is back.
+  const network = vi.spyOn(navigator, 'onLine', 'get');
+  const setNetwork = (isThere: boolean) => {
+    network.mockReturnValue(isThere);
+    window.dispatchEvent(new Event(isThere ? 'online' : 'offline'));
+  };
   showUnsavedEdits();
+  await world.control({ offline: true });
+  setNetwork(false);
   await vi.waitFor(() => press('Sign in'));
+  await vi.waitFor(() => expect(document.querySelector('.toasts')?.textContent).toContain('Login fails'));
+  expect(findLogin()).not.toBeNull();
+  await world.control({ mend: true });
+  setNetwork(true);
   await vi.waitFor(() => expect(questions()[0].textContent).toContain('All your edits are saved.'));
   expect(findLogin()).toBeNull();
 });

@@ -1,5 +1,5 @@
 import type { ActionEntry } from '../../edits/edit-versions.ts';
-import { holdEdits, keepSendingEdits } from '../../edits/queue/waiting-edits.ts';
+import { findLogin, holdEdits, keepSendingEdits } from '../../edits/queue/waiting-edits.ts';
 import type { TransactionClient } from '../../edits/transaction-client.ts';
 import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import { isUnanswered } from '../../foundation/connection/types.ts';
@@ -12,6 +12,7 @@ import { debug, error as logError } from '../../foundation/util/log.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { confirmNatively } from '../../platform/shell/dialogs.ts';
+import { watchNetwork } from '../../platform/shell/network.ts';
 import { retryAll } from '../../platform/shell/retry.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
@@ -37,7 +38,9 @@ export function setupRemoteConnection(
   let isRefreshing = false;
   let endRefresh = () => {};
   let refreshed = Promise.resolve();
+  let stopWatching = () => {};
   const begin = () => {
+    stopWatching();
     isRefreshing = true;
     refreshed = new Promise((resolve) => {
       endRefresh = () => {
@@ -54,6 +57,11 @@ export function setupRemoteConnection(
       refresh();
     });
   };
+  /** The user wants a session, and gets it when the network is back. */
+  const loginFailed = () => {
+    goOnWithout();
+    stopWatching = watchNetwork((isOnline) => isOnline && findLogin()?.());
+  };
   const refresh = () => {
     if (beginAgain()) return;
     startSession(
@@ -67,7 +75,7 @@ export function setupRemoteConnection(
         showToast('Session is refreshed. Orvanta Mobile is ready.', { header: 'Login' });
         debug('Re-Authenticate complete');
       },
-      goOnWithout,
+      loginFailed,
     );
   };
 
