@@ -172,7 +172,8 @@ export class WidgetWrapper extends Component<CardProperties> implements QueuedCa
     // Its template may still be on its way; such a card takes the place of what stands there when it is drawn. The classes
     // below it, such as a map, draw in their own ways, and beside what they find.
     const takesPlace = widget.constructor === StencilClassWidget;
-    if (!takesPlace || element.dataset.note) this.say('');
+    if (takesPlace) delete element.dataset.note;
+    else this.say('');
     try {
       widget.setContainerId(`card_${getGuid()}`);
       widget.render(recordSet ?? widget.recordSet, element, takesPlace);
@@ -187,13 +188,13 @@ export class WidgetWrapper extends Component<CardProperties> implements QueuedCa
     this.say(NO_CARD);
   }
 
-  /** There was no answer, and one may still come. */
+  /** There was no answer, and one may still come. Until then at least the record's name stays. */
   private wait(): void {
-    this.say(NO_ANSWER);
+    this.element.current!.dataset.note = NO_ANSWER;
     this.retry.failed();
   }
 
-  /** Leaves the place empty. The style sheet writes into an empty card what is noted on it. */
+  /** Leaves the place empty. The style sheet writes into a card what is noted on it. */
   private say(note: string): void {
     const element = this.element.current!;
     element.replaceChildren();
