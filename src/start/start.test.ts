@@ -130,9 +130,10 @@ test('an expired session asks once, logs in again and goes on; after a no or a f
       );
     });
 
-  /** The question stands there again, as long as there is no session. */
+  /** The question stands there again as soon as the user does something. */
   const isAskedAgain = () =>
     vi.waitFor(async () => {
+      window.dispatchEvent(new Event('pointerdown'));
       expect(await ask()).toBe('refused');
       expect(questions()).toHaveLength(1);
     });
@@ -141,6 +142,9 @@ test('an expired session asks once, logs in again and goes on; after a no or a f
   expect(await Promise.all([ask(), ask()])).toEqual(['refused', 'refused']);
   expect(questions()).toHaveLength(1);
   press('No');
+  await vi.waitFor(() => expect(questions()).toHaveLength(0));
+  expect(await ask()).toBe('refused');
+  expect(questions()).toHaveLength(0);
   await isAskedAgain();
   await world.control({ fail: { page: 'getsik' } });
   press('Yes');

@@ -39,8 +39,11 @@ export function setupRemoteConnection(
   let endRefresh = () => {};
   let refreshed = Promise.resolve();
   let stopWatching = () => {};
+  /** What is missing on the screen goes on asking for itself. After a no, only something that the user does asks again. */
+  let isLeftAlone = false;
   const begin = () => {
     stopWatching();
+    isLeftAlone = false;
     isRefreshing = true;
     refreshed = new Promise((resolve) => {
       endRefresh = () => {
@@ -51,6 +54,10 @@ export function setupRemoteConnection(
   };
   const goOnWithout = () => {
     endRefresh();
+    isLeftAlone = true;
+    for (const deed of ['pointerdown', 'keydown']) {
+      window.addEventListener(deed, () => (isLeftAlone = false), { capture: true, once: true });
+    }
     holdEdits(() => {
       if (isRefreshing) return;
       begin();
@@ -82,7 +89,7 @@ export function setupRemoteConnection(
   const { sessionExpired } = remoteConnectionOf(applicationObjects);
   sessionExpired.clear();
   sessionExpired.addCallback(() => {
-    if (isRefreshing) {
+    if (isRefreshing || isLeftAlone) {
       debug('Session expired and is being refreshed.Request is ignored!');
       return;
     }
