@@ -47,7 +47,7 @@ beforeAll(async () => {
 
 const map = (): QelMap => resolveName('map')!;
 
-test('the card walks through its steps, and then the map of the default composition fills the screen', () => {
+test('the card walks through its steps, and then the map of the default composition fills the screen', async () => {
   expect(document.documentElement.dataset.ready).toBe('true');
   expect(cardTexts.filter((text) => text.includes('...'))).toEqual([
     '...|||',
@@ -60,9 +60,10 @@ test('the card walks through its steps, and then the map of the default composit
   expect(document.elementFromPoint(innerWidth / 2, innerHeight / 2)?.closest('#qelMapDiv')).toBeTruthy();
   expect(map().getCenter().latitude).toBeCloseTo(38.42, 2);
   // Images came for this place alone, and not for the one where the map waited for it.
-  const tiles = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/basemap/'));
-  expect(tiles.length).toBeGreaterThan(0);
-  expect(tiles.filter(({ name }) => /\/17\/6553\d\//.test(name))).toEqual([]);
+  const findTiles = () =>
+    performance.getEntriesByType('resource').filter(({ name }) => name.includes('/basemap/'));
+  await vi.waitFor(() => expect(findTiles().length).toBeGreaterThan(0));
+  expect(findTiles().filter(({ name }) => /\/17\/6553\d\//.test(name))).toEqual([]);
   expect(Object.keys(StoreManager.get('QEL.OVV.LegendPanel.qelLayers'))).toEqual([
     'FloodZone',
     'Parks',

@@ -46,6 +46,8 @@ export class IMapLayer {
   declare _resourceReferences: LayerReference[];
   /** None until the layer is added to a map. */
   declare _map: QelMap | null;
+  /** False while a layer that the device draws isn't done with a view; others don't have it. */
+  declare displayCompleted: boolean | undefined;
 
   constructor(..._args: any[]) {
     this._setDefaults();

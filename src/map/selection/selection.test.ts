@@ -54,17 +54,13 @@ describe('a tap', () => {
 
   /** A layer with one reference. What the data service knows has "from afar" in its key. */
   function addLayer(name: string, zIndex: number, answer: Answer = {}) {
-    const {
-      rows = 1,
-      hidden = false,
-      delay = 0,
-      serviceDelay = delay,
-      isPicture = false,
-      isVisible = true,
-    } = answer;
+    const { rows = 1, delay = 0, serviceDelay = delay, isPicture = false, isVisible = true } = answer;
     const isLoaded = () => answer.isLoaded !== false;
     const found = (kind: string) =>
-      Array.from({ length: rows }, (_, i) => ({ _QEL_ID: `${name}${kind} ${i}`, _qel_visible: !hidden }));
+      Array.from({ length: rows }, (_, i) => ({
+        _QEL_ID: `${name}${kind} ${i}`,
+        _qel_visible: !answer.hidden,
+      }));
     const later = (time: number, tell: () => void) => (time ? setTimeout(tell, time) : tell());
     const reference: any = {
       isVisible: () => isVisible,
@@ -139,6 +135,20 @@ describe('a tap', () => {
     expect(heard).toEqual(['waits', 'searching', 'waits no more', 'found Parcels 0']);
     vi.advanceTimersByTime(20_000);
     expect(heard).toHaveLength(4);
+  });
+
+  test('finds what is on the device and still to be painted as soon as that is done', () => {
+    const parcels: Answer = { hidden: true };
+    addLayer('Parcels', 2, parcels);
+    const drawing = { displayCompleted: false };
+    map.getQelLayerFromResRefOrRes = () => drawing;
+    const heard = listen();
+    tap();
+    vi.advanceTimersByTime(1000);
+    Object.assign(parcels, { hidden: false });
+    drawing.displayCompleted = true;
+    vi.advanceTimersByTime(100);
+    expect(heard).toEqual(['waits', 'searching', 'waits no more', 'found Parcels 0']);
   });
 
   test('keeps the records of every layer, drawn or not', () => {

@@ -302,11 +302,13 @@ export class SmartSelector {
       this.askService(reference, tap.event, (hits) => take(hits ?? []));
       return;
     }
-    reference.search(question, (_question, hits) => {
-      if (hits?.length > 0 || reference.isLoadedAt?.(question) !== false) {
-        take(hits ?? []);
-        return;
-      }
+    const isBeingDrawn = () => this.isBeingDrawn(reference);
+    reference.search(question, (_question, answer) => {
+      const hits = answer ?? [];
+      const isWaitingForPaint = hits.length > 0 && !hits.some(isDrawn) && isBeingDrawn();
+      const isKnown = hits.length > 0 || reference.isLoadedAt?.(question) !== false;
+      if (isKnown) take(hits);
+      if (isKnown && !isWaitingForPaint) return;
       tap.awaited += 1;
       let isOpen = true;
       const finish = (found: Hit[] | null) => {
@@ -325,14 +327,20 @@ export class SmartSelector {
         if (!isWanted) {
           if (tap === this.awaiting) this.awaitAnswer(null);
           finish(null);
-        } else if (reference.isLoadedAt?.(question)) {
+        } else if (isKnown ? !isBeingDrawn() : reference.isLoadedAt?.(question)) {
           clearInterval(waiting);
           reference.search?.(question, (_question, found) => finish(found ?? []));
-        } else if (Date.now() > end) finish(null);
+        } else if (Date.now() > end) finish(isKnown ? hits : null);
       }, LOADING_CHECK);
+      if (isKnown) return;
       // Without an answer of the data service, the layer may still get there.
       this.askService(reference, tap.event, (found) => (found ? finish(found) : this.tellUnanswered(tap)));
     });
+  }
+
+  /** Records that are on the device and still to be painted can't be told from those that the layer doesn't show. */
+  private isBeingDrawn(reference: ResourceReference): boolean {
+    return this._map.getQelLayerFromResRefOrRes(reference)?.displayCompleted === false;
   }
 
   /** Gives null when there is no answer. */
@@ -390,9 +398,11 @@ function mayBeIdentified(reference: ResourceReference): boolean {
   return true;
 }
 
+const isDrawn = ({ record }: Hit) => Boolean(record._qel_visible);
+
 /** What a finger means: what it sees. Layers that are there to be asked, and draw nothing, come after all others. */
 function meantHits(hits: Hit[][]): Hit[] | undefined {
-  const drawn = hits.map((ofLayer) => ofLayer.filter(({ record }) => record._qel_visible));
+  const drawn = hits.map((ofLayer) => ofLayer.filter(isDrawn));
   const undrawn = hits.map((ofLayer) =>
     ofLayer.filter(({ resourceReference }) => resourceReference.disableRendering),
   );

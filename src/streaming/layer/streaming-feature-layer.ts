@@ -78,7 +78,7 @@ export class StreamingFeatureLayer extends WmsLayer {
   /** Quadkeys of the buckets that the present view shows. */
   declare idCache: { [cftid: string]: true };
   /** The view has been announced as complete, or as refused. */
-  declare displayCompleted: boolean;
+  declare displayCompleted: boolean | undefined;
   /** No more buckets come for the view. */
   declare endSignalReturned: boolean;
   declare imgSuccess: boolean | undefined;
