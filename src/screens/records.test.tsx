@@ -196,12 +196,11 @@ test('of two thousand records only those near by are made into cards', async () 
   page.style.cssText = 'position: fixed; inset: 0';
   dispatch(lists.show(setOf(...many), 'MX', 'Property', {}));
   await expect.poll(() => page.querySelectorAll('.card_list-title').length).toBeGreaterThan(9);
-  expect(page.querySelectorAll('.view-sites > .card_list-block > .card_list > .card_list-item')).toHaveLength(
-    2000,
-  );
+  const places = page.querySelectorAll('.view-sites > .card_list-block > .card_list > .card_list-item');
+  expect(places).toHaveLength(2000);
   expect(page.querySelectorAll('.card_list-title').length).toBeLessThan(200);
-  page.querySelector('.card_list-item:last-child')!.scrollIntoView();
-  await expect.poll(() => page.querySelector('.card_list-item:last-child .card_list-title')).not.toBeNull();
+  places[1999].scrollIntoView();
+  await expect.poll(() => places[1999].querySelector('.card_list-title')).not.toBeNull();
 });
 
 test('a record shows in a modal, whose cards end with it', async () => {
