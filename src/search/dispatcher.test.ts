@@ -39,3 +39,11 @@ test('searches stay when another composition is loaded without a line, and go wh
   files['B.xml'] = new Error('404 Not Found');
   expect(await keywordsOfLoad(2)).toEqual(['apn']);
 });
+
+test('a search whose command can not be made says so', async () => {
+  const dispatcher = new Locate({ mapName: 'm' });
+  const node = getXmlDom('<Command><Class>Qel.Cookbook.Gone</Class></Command>').documentElement;
+  Object.assign(dispatcher.getlocates(), { gone: { commandNode: node } });
+  dispatcher.locate('gone:1');
+  expect(document.querySelector('.toasts')?.textContent).toContain('This search is not available');
+});

@@ -1,4 +1,5 @@
 import { createCommand } from '../commands/base/create-command.ts';
+import { tellMissingCommand } from '../commands/toolbar/missing-command.ts';
 import {
   type AccountSetting,
   type ErrorCallback,
@@ -219,16 +220,16 @@ export class Locate extends NamedEvents {
       return;
     }
     getCommand(entry.commandNode, this.connection, (Command, definition) => {
-      if (!Command || !definition) return;
       const params: Record<string, any> = {};
-      for (const [name, value] of Object.entries(definition.parameters)) {
+      for (const [name, value] of Object.entries(definition?.parameters ?? {})) {
         params[name] = typeof value === 'string' ? value.replace(USER_INPUT, () => userInput) : value;
       }
       params.mapName = mapName;
       const { MinZoom, MaxZoom, Margin } = entry;
       if (MinZoom && MaxZoom && Margin) params.defaultZoomParams = { MinZoom, MaxZoom, Margin };
-      const command = createCommand(Command, params);
-      if (command?.isEnabled?.() !== false) command?.exec();
+      const command = Command ? createCommand(Command, params) : null;
+      if (!command) tellMissingCommand('This search');
+      else if (command.isEnabled?.() !== false) command.exec();
     });
   }
 }

@@ -297,12 +297,12 @@ export class StencilClassWidget extends IWidget {
     if (isNew) {
       keepCursor(element, () => {
         this.put(markup, element, this.isClearing);
-        this.isClearing = false;
         this.forms.bind(this.drawn);
       });
       this.unbindCommands();
       this.bindAll(element);
     }
+    this.isClearing = false;
     // The style sheet shows by it whether what is empty is still to come.
     element.classList.toggle('is-loaded', this.params.isLoaded === true);
     this.drawSubWidgets(element);
