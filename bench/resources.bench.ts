@@ -1,6 +1,6 @@
 import { bench, describe } from 'vitest';
 import { Connections } from '../src/foundation/registries/connections.ts';
-import { ResourceReference } from '../src/map/resources/resource-reference.ts';
+import { ResourceReference } from '../src/resources/resource-reference.ts';
 
 /** What every redraw asks of the references of a full map. */
 const REFERENCES = 50;

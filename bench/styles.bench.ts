@@ -2,7 +2,7 @@ import { bench, describe } from 'vitest';
 import { BasicSymbolizer } from '../src/drawing/symbolizers/basic-symbolizer.ts';
 import '../src/drawing/symbolizers/names.ts';
 import { Connections } from '../src/foundation/registries/connections.ts';
-import { ResourceReference } from '../src/map/resources/resource-reference.ts';
+import { ResourceReference } from '../src/resources/resource-reference.ts';
 import { CompiledStyle } from '../src/styles/compiler/compiled-style.ts';
 
 const CLASSES = ['main', 'collector', 'street', 'country', 'path', 'service', 'private', 'unknown'];

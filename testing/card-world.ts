@@ -1,4 +1,5 @@
 import { openWorld, type TestWorld } from '../dev/service/test-world.ts';
+import { SurfaceTransformerV2 } from '../src/cards/transformer/record-transformer.ts';
 import { Connection } from '../src/foundation/connection/remote-connection.ts';
 import { responseCache } from '../src/foundation/connection/response-cache.ts';
 import type { ObjectRegistry } from '../src/foundation/registries/application-objects.ts';
@@ -11,7 +12,6 @@ import {
   publishApplication,
   setupApplicationPaths,
 } from '../src/state/application-context.ts';
-import { SurfaceTransformerV2 } from '../src/surfaces/transformer/record-transformer.ts';
 
 export const PARCELS = 'Wrenford.Public.Property/Parcels';
 

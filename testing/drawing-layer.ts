@@ -1,9 +1,9 @@
 import { DrawingLayer } from '../src/drawing/layers/drawing-layer.ts';
 import { Point } from '../src/geometry/point.ts';
-import { PixelReference, pixelToLatLng } from '../src/map/facade/pixels.ts';
 import { getMap } from '../src/map/facade/view.ts';
 import type { QelMap } from '../src/map/object/types.ts';
 import { loadMapControl } from '../src/platform/map-control/map-control.ts';
+import { PixelReference, pixelToLatLng } from '../src/resources/pixels.ts';
 
 /** A drawing layer on a map of 300 × 200 pixels, for tests. */
 export async function openDrawingLayer(center = { x: -97, y: 33 }, zoomLevel = 17): Promise<DrawingLayer> {

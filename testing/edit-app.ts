@@ -1,7 +1,7 @@
 import '../src/edits/names.ts';
+import { BrowserPictureStore } from '../src/edits/media/picture-store.ts';
 import { isNotYetSafe } from '../src/edits/queue/edit-waits.ts';
 import { OfflineQueue, type OfflineQueueOptions, type SendReport } from '../src/edits/queue/offline-queue.ts';
-import { BrowserPictureStore } from '../src/edits/queue/picture-store.ts';
 import type { TransactionClient } from '../src/edits/transaction-client.ts';
 import type { Connection } from '../src/foundation/connection/remote-connection.ts';
 import { errorMessage } from '../src/foundation/connection/types.ts';

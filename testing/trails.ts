@@ -6,8 +6,8 @@ import { TransactionClient } from '../src/edits/transaction-client.ts';
 import { Connection } from '../src/foundation/connection/remote-connection.ts';
 import { publish } from '../src/foundation/names/names.ts';
 import { Connections } from '../src/foundation/registries/connections.ts';
-import type { PositionFix } from '../src/map/position/fix.ts';
-import { GeoLocationManager } from '../src/map/position/location-manager.ts';
+import type { PositionFix } from '../src/position/fix.ts';
+import { GeoLocationManager } from '../src/position/location-manager.ts';
 
 /** Trails are recorded into the development data service, in a world of the test's own. */
 export const TRAILS = 'Wrenford.ida/Trails';

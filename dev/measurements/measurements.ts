@@ -13,9 +13,9 @@ import { readWkt } from '../../src/geometry/texts/wkt.ts';
 import type { Geometry } from '../../src/geometry/types.ts';
 import { addCallback } from '../../src/map/facade/callbacks.ts';
 import { getMap, setBounds } from '../../src/map/facade/view.ts';
-import { ResourceReference } from '../../src/map/resources/resource-reference.ts';
 import { loadMapControl } from '../../src/platform/map-control/map-control.ts';
 import { Record } from '../../src/records/record.ts';
+import { ResourceReference } from '../../src/resources/resource-reference.ts';
 import '../../src/styles/names.ts';
 
 const PARCELS = 'Wrenford.Public.Property/Parcels';

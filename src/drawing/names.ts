@@ -1,4 +1,5 @@
 /** Publishes the whole drawing room. */
+import './tools/names.ts';
 import './symbolizers/names.ts';
 import './surface/names.ts';
 import './pins/names.ts';

@@ -11,7 +11,7 @@ interface Modules {
   connections: typeof import('../foundation/registries/connections.ts');
   undo: typeof import('../foundation/undo/operation-manager.ts');
   answers: typeof import('../records/answers/answer-reader.ts');
-  resources: typeof import('../map/resources/resource.ts');
+  resources: typeof import('../resources/resource.ts');
 }
 
 const MODULES: { [name in keyof Modules]: string } = {

@@ -12,7 +12,7 @@ import { debug, error as logError } from '../foundation/util/log.ts';
 import { getNodeXml, getXmlDom } from '../foundation/util/xml.ts';
 import { KEY_DELIMITER } from '../records/key-delimiter.ts';
 import { type ActionEntry, EditVersions } from './edit-versions.ts';
-import { attachMedia, inlineMedia, withoutContents } from './queue/media.ts';
+import { attachMedia, inlineMedia, withoutContents } from './media/media.ts';
 import { requestRoot, type TransactionRequest } from './request-rows.ts';
 
 /** Hears the service's answer, the number of rows sent and the number of rows written. */

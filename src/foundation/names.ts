@@ -4,5 +4,4 @@ import './util/names.ts';
 import './events/names.ts';
 import './connection/names.ts';
 import './undo/names.ts';
-import './tools/names.ts';
 import './store/names.ts';

@@ -2,9 +2,7 @@
 import './object/names.ts';
 import './facade/names.ts';
 import './pointer/names.ts';
-import './resources/names.ts';
 import './layers/names.ts';
 import './composition/names.ts';
 import './small-map/names.ts';
-import './position/names.ts';
 import './selection/names.ts';

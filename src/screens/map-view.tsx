@@ -4,8 +4,8 @@ import { appRegistry } from '../foundation/registries/application-objects.ts';
 import { connected } from '../foundation/store/connected.tsx';
 import { Point } from '../geometry/point.ts';
 import { MapType } from '../map/facade/map-type.ts';
-import { GeoLocationManager } from '../map/position/location-manager.ts';
 import { hiliteFeature } from '../map/selection/highlight.ts';
+import { GeoLocationManager } from '../position/location-manager.ts';
 import type { RecordSet } from '../records/record-set.ts';
 import { setupMap } from './map-setup.ts';
 

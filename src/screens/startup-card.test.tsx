@@ -1,7 +1,7 @@
 import { render } from 'preact';
 import { expect, test } from 'vitest';
+import { setupQelStore } from '../start/store-tree.ts';
 import { addProcess, closeStartupScreen, hasError, updateProcessStatus } from '../state/startup-card.ts';
-import { setupQelStore } from '../state/store-tree.ts';
 import { StartupScreenContainer } from './startup-card.tsx';
 
 /** What a person reads, without what the page hides. */

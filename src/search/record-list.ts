@@ -2,9 +2,9 @@ import { errorMessage, type ServerJSON } from '../foundation/connection/types.ts
 import { QelEvent } from '../foundation/events/event.ts';
 import { error } from '../foundation/util/log.ts';
 import { textLiteral } from '../foundation/util/query-text.ts';
-import { ResourceReference } from '../map/resources/resource-reference.ts';
 import { JSON2RecordSet } from '../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../records/record.ts';
+import { ResourceReference } from '../resources/resource-reference.ts';
 import { followNewest } from './newest-question.ts';
 import { tellFailure } from './notices.ts';
 import type { LocateOutcome, LocateResult, Suggestion } from './types.ts';

@@ -9,10 +9,10 @@ import {
   REMOTE_CONNECTION_ID,
 } from '../state/application-context.ts';
 import { hasError } from '../state/startup-card.ts';
-import { setupQelStore } from '../state/store-tree.ts';
 import { AppInstantiator } from './app-instantiator.ts';
 import { RESTART_MESSAGE } from './loading-process.ts';
 import { settings } from './settings.ts';
+import { setupQelStore } from './store-tree.ts';
 
 /** Puts the app on the screen in place of the splash, and starts it. Session and map control are there by now. */
 export async function vantuSetup(): Promise<void> {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { StoreManager } from '../foundation/store/store-manager.ts';
-import { setupQelStore } from '../state/store-tree.ts';
 import { LoadingProcess } from './loading-process.ts';
+import { setupQelStore } from './store-tree.ts';
 
 const status = () => StoreManager.get('QEL.GC.StartupScreen').processes[0]?.status;
 

@@ -3,10 +3,10 @@ import { userEvent } from 'vitest/browser';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
-import { latLngToPixel, PixelReference } from '../map/facade/pixels.ts';
 import { setView } from '../map/facade/view.ts';
 import type { QelMap } from '../map/object/types.ts';
 import { getJSONRow } from '../records/answers/answer-rows.ts';
+import { latLngToPixel, PixelReference } from '../resources/pixels.ts';
 import type { SFLResourceReference } from '../streaming/reference/sfl-resource-reference.ts';
 import { startApp } from './entry.ts';
 // Loaded before the start: in a test it comes in a thousand files, and the login would wait behind them.

@@ -2,11 +2,11 @@ import type { ServerJSON } from '../foundation/connection/types.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import type { Geometry } from '../geometry/types.ts';
 import { ProcessorChain } from '../offline/pipeline/processor-chain.ts';
+import type { UserScriptEntry } from '../offline/pipeline/record-scripts.ts';
 import { ReturnGeoType, SpatialFilter } from '../offline/pipeline/spatial-filter.ts';
 import type { OutputWriter, RecordProcessor } from '../offline/pipeline/types.ts';
 import { DefaultWriter } from '../offline/pipeline/writers.ts';
 import type { RecordSet } from '../records/record-set.ts';
-import type { UserScriptEntry } from '../toolkit/record-scripts.ts';
 import type { ViewRequest } from './types.ts';
 
 /** A record processor, or the description of one that comes as a script. */

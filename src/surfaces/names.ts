@@ -15,7 +15,6 @@ import { FieldPickerUI } from './field-picker/field-picker-ui.ts';
 import { Help } from './help/help.ts';
 import { HelpEnabledControl } from './help/help-control.ts';
 import { PageTransitions } from './page-stack/page-transitions.ts';
-import { Templates } from './templates/templates.ts';
 import { MapCard } from './thumbnails/map-card.ts';
 import { ShowLargeThumbnail } from './thumbnails/show-large-thumbnail.ts';
 import { ThumbnailMapView } from './thumbnails/thumbnail-map-view.ts';
@@ -24,15 +23,6 @@ import { EditTooltipFields } from './tooltips/edit-tooltip-fields.ts';
 import { EditTooltipPicker } from './tooltips/edit-tooltip-picker.ts';
 import { Tooltip } from './tooltips/tooltip.ts';
 import { TooltipList } from './tooltips/tooltip-list.ts';
-import { SurfaceTransformer } from './transformer/first-transformer.ts';
-import { SurfaceTransformerV2 } from './transformer/record-transformer.ts';
-import { TransformSurface } from './transformer/transform-surface.ts';
-import { VerdelWidget } from './widgets/base-map-widget.ts';
-import { Location } from './widgets/location-widget.ts';
-import { StencilClassWidgetList } from './widgets/stencil-list.ts';
-import { StencilClassWidget } from './widgets/stencil-widget.ts';
-import { StopWatch } from './widgets/stopwatch-widget.ts';
-import { activeWidgets, IWidget } from './widgets/widget.ts';
 
 publishGlobal('MenuBalloon', MenuBalloon);
 publishGlobal('PageTransitions', PageTransitions);
@@ -46,16 +36,7 @@ publishAll('Qel.Toolkit.UI.Surfaces', {
 });
 publish('Qel.Toolkit.Help', Help);
 publish('Qel.Toolkit.UI.HelpEnabledControl', HelpEnabledControl);
-publishAll('Qel.Toolkit.UI.Widgets', {
-  IWidget,
-  Location,
-  StencilClassWidget,
-  StencilClassWidgetList,
-  StopWatch,
-  activeWidgets,
-});
-publishAll('Qel.Toolkit.UI', { DisambiguationDialog, Tooltip, TooltipList, VerdelWidget });
-publishAll('Qel.Util', { Templates, SurfaceTransformer, SurfaceTransformerV2, TransformSurface });
+publishAll('Qel.Toolkit.UI', { DisambiguationDialog, Tooltip, TooltipList });
 publishAll('Qel.Toolkit.Commands', {
   CopyGeometryCommand,
   DetailsCommand: ShowInSurfaceCommand,

@@ -1,8 +1,8 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { publish } from '../foundation/names/names.ts';
+import { getClassFromString, publish } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { getXmlDom } from '../foundation/util/xml.ts';
-import { Factory, getClassFromString, getCommand } from './command-configuration.ts';
+import { Factory, getCommand } from './command-configuration.ts';
 
 class ZoomCommand {}
 

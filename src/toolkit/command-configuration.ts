@@ -1,7 +1,7 @@
 /** From configuration to classes: dotted class names, and the `Command` elements of toolbar and search files. */
 import { loadClasses } from '../foundation/connection/scripts/class-scripts.ts';
 import type { IConnection } from '../foundation/connection/types.ts';
-import { resolveName } from '../foundation/names/names.ts';
+import { getClassFromString } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import { getChildNodeByName, getNodeValue, getNodeXml } from '../foundation/util/xml.ts';
@@ -25,13 +25,6 @@ export interface CommandDefinition {
 }
 
 export type CommandCallback = (commandClass?: ConfiguredClass | null, definition?: CommandDefinition) => void;
-
-/** The class, or any other function, published under a dotted name; null when there is none. */
-export function getClassFromString(classString: string | readonly string[]): any {
-  const name = typeof classString === 'string' ? classString : (classString ?? []).join('.');
-  const found = name ? resolveName(name) : null;
-  return typeof found === 'function' ? found : null;
-}
 
 function readParameters(command: Element): Record<string, any> {
   const parameters: Record<string, any> = {};

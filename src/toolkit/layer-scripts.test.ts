@@ -6,7 +6,7 @@ import { publishGlobal } from '../foundation/names/names.ts';
 import { ApplicationObjects, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
-import { ResourceReference } from '../map/resources/resource-reference.ts';
+import { ResourceReference } from '../resources/resource-reference.ts';
 import { SFLResourceReference } from '../streaming/reference/sfl-resource-reference.ts';
 import { SldBodyStyle } from '../styles/style.ts';
 import '../drawing/names.ts';

@@ -20,7 +20,7 @@ import { getName } from '../foundation/util/map-element.ts';
 import { resolveFolderAliases } from '../foundation/util/texts.ts';
 import type { IMapLayer } from '../map/object/map-layer.ts';
 import type { QelMap } from '../map/object/types.ts';
-import type { PropertyChange, ResourceReference } from '../map/resources/resource-reference.ts';
+import type { PropertyChange, ResourceReference } from '../resources/resource-reference.ts';
 import { DEFAULT_FIELDS } from '../streaming/layer/field-list.ts';
 import { SFLResourceReference } from '../streaming/reference/sfl-resource-reference.ts';
 import { DrawType } from '../styles/symbolizers/draw-type.ts';

@@ -3,8 +3,8 @@ import { connect, removeMap, SampleConnection, sampleMap } from '../../testing/s
 import { Connections } from '../foundation/registries/connections.ts';
 import { WmsLayer } from '../map/layers/wms-layer.ts';
 import type { QelMap } from '../map/object/types.ts';
-import { ResourceReference } from '../map/resources/resource-reference.ts';
 import { Record } from '../records/record.ts';
+import { ResourceReference } from '../resources/resource-reference.ts';
 import '../drawing/names.ts';
 import { SFLHiLiteLayer } from '../streaming/layer/hilite-layer.ts';
 import { SFLResourceReference } from '../streaming/reference/sfl-resource-reference.ts';

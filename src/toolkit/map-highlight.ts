@@ -1,8 +1,8 @@
 import { ApplicationObjectNames, registryOf } from '../foundation/registries/application-objects.ts';
 import type { WmsLayer } from '../map/layers/wms-layer.ts';
 import type { QelMap } from '../map/object/types.ts';
-import { ResourceReference } from '../map/resources/resource-reference.ts';
 import type { Record } from '../records/record.ts';
+import { ResourceReference } from '../resources/resource-reference.ts';
 import { SFLResourceReference } from '../streaming/reference/sfl-resource-reference.ts';
 
 const POINT = 1;

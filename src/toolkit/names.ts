@@ -1,6 +1,6 @@
-import { publishAll } from '../foundation/names/names.ts';
+import { getClassFromString, publishAll } from '../foundation/names/names.ts';
 import { ApplicationLog } from './application-log.ts';
-import { Factory, getClassFromString, getCommand } from './command-configuration.ts';
+import { Factory, getCommand } from './command-configuration.ts';
 import { Battery, isPhoneShell, Mode } from './device-mode.ts';
 import { ImageResampler } from './image-resampler.ts';
 import {
@@ -10,12 +10,6 @@ import {
 } from './layer-scripts.ts';
 import { DrawShape, getMaxZIndex, ResetShape } from './map-highlight.ts';
 import { RecentList } from './recent-list.ts';
-import {
-  loadDisplayScripts,
-  loadRecordProcessors,
-  loadUserScripts2,
-  uniqueScripts,
-} from './record-scripts.ts';
 import { ShakeEvent } from './shake-event.ts';
 import { TTSService } from './tts-service.ts';
 
@@ -32,10 +26,6 @@ publishAll('Qel.Util', {
   ImageResampler,
   MRU: RecentList,
   isPhoneShell: () => isPhoneShell(),
-  loadDisplayScripts,
-  loadRecordProcessors,
-  loadUserScripts2,
-  uniqueScripts,
 });
 publishAll('Qel.Util.Mobile', { Battery, Mode });
 publishAll('Qel.Toolkit', { Log: ApplicationLog, ShakeEvent, TTSService });

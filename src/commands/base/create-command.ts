@@ -1,7 +1,6 @@
 import type { QelEvent } from '../../foundation/events/event.ts';
-import { Qel } from '../../foundation/names/names.ts';
+import { getClassFromString, Qel } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
-import { getClassFromString } from '../../toolkit/command-configuration.ts';
 import { type CommandParameters, isPlainObject } from './parameters.ts';
 
 /** What every command offers to whoever runs it, also one without the usual base. */

@@ -1,9 +1,9 @@
 import { error } from '../../foundation/util/log.ts';
-import type { Resource } from '../../map/resources/resource.ts';
-import type { ResourceReference } from '../../map/resources/resource-reference.ts';
 import { evaluate } from '../../platform/scripts/script-host.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import type { Resource } from '../../resources/resource.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
 
 /** A layer that must be there before a command runs; it is made from its template when it isn't. */
 export interface OnDemandLayerEntry {

@@ -3,10 +3,10 @@ import { ApplicationObjectNames } from '../../foundation/registries/application-
 import { Connections } from '../../foundation/registries/connections.ts';
 import { error } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
-import { isRealFix } from '../../map/position/fix.ts';
-import { GeoLocationManager } from '../../map/position/location-manager.ts';
 import { canNavigate, navigateTo } from '../../platform/shell/navigation.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
+import { isRealFix } from '../../position/fix.ts';
+import { GeoLocationManager } from '../../position/location-manager.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';

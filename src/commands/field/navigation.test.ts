@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { GeoLocationManager } from '../../map/position/location-manager.ts';
+import { GeoLocationManager } from '../../position/location-manager.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';

@@ -6,9 +6,9 @@ import { errorMessage } from '../../foundation/connection/types.ts';
 import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
-import { Resource } from '../../map/resources/resource.ts';
 import type { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { Resource } from '../../resources/resource.ts';
 import { type TransactParameters, TransactRecord } from './transact-record.ts';
 
 const NOTES = 'Wrenford.ida/Notes';

@@ -6,9 +6,9 @@ import { callSafely } from '../../foundation/util/call-safely.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { error } from '../../foundation/util/log.ts';
-import { Resource } from '../../map/resources/resource.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 
 export interface TransactParameters {

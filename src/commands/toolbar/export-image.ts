@@ -1,6 +1,6 @@
+import { CommandController } from '../../drawing/tools/command-controller.ts';
 import { Qel, resolveName } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
-import { CommandController } from '../../foundation/tools/command-controller.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { takePicture } from '../../map/facade/picture.ts';
 import { sharePicture } from '../../platform/shell/sharing.ts';

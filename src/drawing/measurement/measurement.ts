@@ -7,8 +7,8 @@ import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import { Polyline } from '../../geometry/polyline.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
-import { latLngToPixel } from '../../map/facade/pixels.ts';
 import type { ControlMap } from '../../platform/map-control/types.ts';
+import { latLngToPixel } from '../../resources/pixels.ts';
 import { labelVertices } from './label-vertices.ts';
 
 /** Which labels are wanted; any other value asks for all. */

@@ -1,5 +1,4 @@
 import { addCallback, notify, removeCallback } from '../../map/facade/callbacks.ts';
-import { PixelReference } from '../../map/facade/pixels.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type {
   ControlMap,
@@ -7,6 +6,7 @@ import type {
   HandlerId,
   MapPointerEvent,
 } from '../../platform/map-control/types.ts';
+import { PixelReference } from '../../resources/pixels.ts';
 import type { Pushpin } from './pushpin.ts';
 
 export interface FeatureLayer extends CustomOverlay {

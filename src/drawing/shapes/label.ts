@@ -1,6 +1,6 @@
 import { Point } from '../../geometry/point.ts';
 import type { Geometry, PlanePoint } from '../../geometry/types.ts';
-import { latLngToPixel } from '../../map/facade/pixels.ts';
+import { latLngToPixel } from '../../resources/pixels.ts';
 import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import type { PinOptions, Pushpin } from '../pins/pushpin.ts';
 import {

@@ -1,7 +1,7 @@
 import { QelEvent } from '../../foundation/events/event.ts';
 import type { Point } from '../../geometry/point.ts';
-import { latLngToPixel, PixelReference } from '../../map/facade/pixels.ts';
 import type { ControlMap, Location } from '../../platform/map-control/types.ts';
+import { latLngToPixel, PixelReference } from '../../resources/pixels.ts';
 import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import type { DrawingSurface } from './drawing-surface.ts';
 

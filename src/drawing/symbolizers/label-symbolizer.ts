@@ -1,7 +1,7 @@
 import { UtmZone } from '../../geometry/earth/utm.ts';
 import { Point } from '../../geometry/point.ts';
-import { latLngToPixel, pixelToLatLng } from '../../map/facade/pixels.ts';
 import type { Record } from '../../records/record.ts';
+import { latLngToPixel, pixelToLatLng } from '../../resources/pixels.ts';
 import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import type { DrawingLayer } from '../layers/drawing-layer.ts';
 import { Label } from '../shapes/label.ts';

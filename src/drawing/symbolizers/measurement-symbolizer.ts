@@ -2,9 +2,9 @@ import { Bounds } from '../../geometry/bounds.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import type { Geometry } from '../../geometry/types.ts';
-import { latLngToPixel, pixelToLatLng } from '../../map/facade/pixels.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import type { Record } from '../../records/record.ts';
+import { latLngToPixel, pixelToLatLng } from '../../resources/pixels.ts';
 import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import type { DrawingLayer } from '../layers/drawing-layer.ts';
 import {

@@ -1,6 +1,6 @@
 import { error as logError } from '../../foundation/util/log.ts';
+import type { MediaSources } from '../media/media.ts';
 import type { TransactionRequest } from '../request-rows.ts';
-import type { MediaSources } from './media.ts';
 
 /** An edit on its way to the data service, as it is kept on the device. */
 export interface StoredEdit extends TransactionRequest {

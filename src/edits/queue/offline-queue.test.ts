@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import '../names.ts';
 import { EditApp } from '../../../testing/edit-app.ts';
 import { EditService, type Trouble } from '../../../testing/edit-service.ts';
-import { BrowserPictureStore } from './picture-store.ts';
+import { BrowserPictureStore } from '../media/picture-store.ts';
 
 let service: EditService;
 let app: EditApp;

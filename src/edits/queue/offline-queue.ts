@@ -15,6 +15,8 @@ import { pageStorage } from '../../foundation/util/page-storage.ts';
 import { within } from '../../foundation/util/within.ts';
 import { IN_USE_ELSEWHERE } from '../../platform/database/messages.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
+import { detachMedia, mediaIdsIn, readMedia } from '../media/media.ts';
+import { BrowserPictureStore, type PictureStore } from '../media/picture-store.ts';
 import {
   insertsAsUpdates,
   joinRequests,
@@ -28,9 +30,7 @@ import {
 import type { TransactionClient } from '../transaction-client.ts';
 import { EditJournal, type SetAsideEdit, type StoredEdit } from './edit-journal.ts';
 import { EditWaits } from './edit-waits.ts';
-import { detachMedia, mediaIdsIn, readMedia } from './media.ts';
 import { claimEdits } from './page-lock.ts';
-import { BrowserPictureStore, type PictureStore } from './picture-store.ts';
 import { hasArrived, isVersionOpen, openVersion, sendRequest } from './service-questions.ts';
 import { SetAsideEdits } from './set-aside.ts';
 

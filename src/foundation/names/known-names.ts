@@ -3,6 +3,11 @@
  * error of the compiler, unless it comes from configuration. Who registers or publishes something that others look up
  * adds a row, with `import type` from whichever room the type is in.
  */
+
+import type { Templates } from '../../cards/templates/templates.ts';
+import type { SurfaceTransformer } from '../../cards/transformer/first-transformer.ts';
+import type { SurfaceTransformerV2 } from '../../cards/transformer/record-transformer.ts';
+import type { SurfaceFactory } from '../../cards/widgets/base-map-widget.ts';
 import type { CommandNotice } from '../../commands/command-event.ts';
 import type { getDrawingSurface } from '../../drawing/surface/drawing-surface.ts';
 import type { TransactionClient } from '../../edits/transaction-client.ts';
@@ -11,15 +16,16 @@ import type { MapViewComponent } from '../../map/composition/default-composition
 import type { HotCommandClass } from '../../map/composition/legend-entries.ts';
 import type { ImageryManager } from '../../map/layers/imagery-manager.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
-import type { LocationManager } from '../../map/position/location-manager.ts';
-import type { GeoLocationRecorder } from '../../map/position/trail-recorder.ts';
-import type { Resource } from '../../map/resources/resource.ts';
-import type { ResourceReference } from '../../map/resources/resource-reference.ts';
 import type { SmartSelector } from '../../map/selection/smart-selector.ts';
 import type { ProcessorChain } from '../../offline/pipeline/processor-chain.ts';
+import type { loadDisplayScripts, loadUserScripts2 } from '../../offline/pipeline/record-scripts.ts';
 import type { SpatialFilter } from '../../offline/pipeline/spatial-filter.ts';
 import type { UserScript } from '../../offline/pipeline/user-script.ts';
 import type { DefaultWriter } from '../../offline/pipeline/writers.ts';
+import type { LocationManager } from '../../position/location-manager.ts';
+import type { GeoLocationRecorder } from '../../position/trail-recorder.ts';
+import type { Resource } from '../../resources/resource.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
 import type { DisplayMapSelect } from '../../screens/commands/display-map-select.ts';
 import type { DisplaySettings } from '../../search/classic/display-result.ts';
 import type { AddressLocate } from '../../search/commands/address-locate.ts';
@@ -35,14 +41,9 @@ import type { SFLHiLiteLayer } from '../../streaming/layer/hilite-layer.ts';
 import type { StreamingFeatureLayer } from '../../streaming/layer/streaming-feature-layer.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import type { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
-import type { Templates } from '../../surfaces/templates/templates.ts';
 import type { DisambiguationDialog } from '../../surfaces/tooltips/disambiguation-dialog.ts';
 import type { TooltipSwitch } from '../../surfaces/tooltips/tooltip.ts';
-import type { SurfaceTransformer } from '../../surfaces/transformer/first-transformer.ts';
-import type { SurfaceTransformerV2 } from '../../surfaces/transformer/record-transformer.ts';
-import type { SurfaceFactory } from '../../surfaces/widgets/base-map-widget.ts';
 import type { Mode } from '../../toolkit/device-mode.ts';
-import type { loadDisplayScripts, loadUserScripts2 } from '../../toolkit/record-scripts.ts';
 import type { getJson } from '../connection/scripts/script-requests.ts';
 import type { IConnection, IResponseCache } from '../connection/types.ts';
 import type { Binder } from '../events/binder.ts';

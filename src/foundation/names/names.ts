@@ -119,3 +119,10 @@ export function resolveName(dottedName: string): any {
   const first = dottedName.split('.', 1)[0];
   return publishedGlobals.has(first) ? followPath(globalRoot, dottedName) : undefined;
 }
+
+/** The class, or any other function, published under a dotted name; null when there is none. */
+export function getClassFromString(classString: string | readonly string[]): any {
+  const name = typeof classString === 'string' ? classString : (classString ?? []).join('.');
+  const found = name ? resolveName(name) : null;
+  return typeof found === 'function' ? found : null;
+}

@@ -1,4 +1,4 @@
-import type { Resource } from '../../map/resources/resource.ts';
+import type { Resource } from '../../resources/resource.ts';
 
 /** Every resource that has been opened, by `resourceKey`. The resource class adds and removes the entries. */
 export const Resources: Record<string, Resource> = Object.create(null);

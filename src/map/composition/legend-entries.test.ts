@@ -4,9 +4,9 @@ import { removeMap, sampleMap } from '../../../testing/sample-map.ts';
 import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { ApplicationObjects } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { ResourceReference } from '../../resources/resource-reference.ts';
 import { AssignOrCreateStyle, type StyleOutcome } from '../../styles/layers/style-assignment.ts';
 import type { QelMap } from '../object/types.ts';
-import { ResourceReference } from '../resources/resource-reference.ts';
 import { CreateDirectory } from './directories.ts';
 import { AddLayerToLegend } from './legend-entries.ts';
 

@@ -1,11 +1,11 @@
 import type { QelEvent } from '../../foundation/events/event.ts';
 import { Qel, resolveName } from '../../foundation/names/names.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
+import { LayerStates } from '../../resources/layer-states.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { AssignOrCreateStyle } from '../../styles/layers/style-assignment.ts';
 import { WmsLayer } from '../layers/wms-layer.ts';
-import { LayerStates } from '../object/layer-states.ts';
 import type { KeyMatch, QelMap } from '../object/types.ts';
-import type { ResourceReference } from '../resources/resource-reference.ts';
 
 export interface LegendEntry extends KeyMatch {
   isNew?: true;

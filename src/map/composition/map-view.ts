@@ -2,8 +2,8 @@ import { ApplicationObjectNames, registryOf } from '../../foundation/registries/
 import { warn } from '../../foundation/util/log.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { LabelOverlayValue, Location } from '../../platform/map-control/types.ts';
+import { scaleToZoomLevel, zoomLevelToScale } from '../../resources/scale.ts';
 import { MapType, setMapType } from '../facade/map-type.ts';
-import { scaleToZoomLevel, zoomLevelToScale } from '../facade/scale.ts';
 import type { QelMap } from '../object/types.ts';
 
 /** A view with the map type and labels that belong to it, in the map control's own values. */

@@ -3,8 +3,8 @@ import { resolveName } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
 import { loadSpatialMath, mapControl } from '../../platform/map-control/map-control.ts';
 import type { Polygon, Pushpin, ViewChangeEvent } from '../../platform/map-control/types.ts';
+import { isRealFix, type PositionFix } from '../../position/fix.ts';
 import type { QelMap } from '../object/types.ts';
-import { isRealFix, type PositionFix } from '../position/fix.ts';
 import { addCallback } from './callbacks.ts';
 import { setView } from './view.ts';
 

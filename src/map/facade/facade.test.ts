@@ -3,13 +3,13 @@ import { QelEvent } from '../../foundation/events/event.ts';
 import { publish } from '../../foundation/names/names.ts';
 import { Point } from '../../geometry/point.ts';
 import { loadMapControl, mapControl } from '../../platform/map-control/map-control.ts';
+import type { PositionFix } from '../../position/fix.ts';
+import { latLngToPixel, PixelReference, pixelToLatLng } from '../../resources/pixels.ts';
+import { scaleToZoomLevel, zoomLevelToScale } from '../../resources/scale.ts';
 import type { QelMap } from '../object/types.ts';
-import type { PositionFix } from '../position/fix.ts';
 import { addCallback, notify } from './callbacks.ts';
 import { autoPanning, showCurrentIndicator } from './device-position.ts';
 import { getMapType, MapType, setMapType } from './map-type.ts';
-import { latLngToPixel, PixelReference, pixelToLatLng } from './pixels.ts';
-import { scaleToZoomLevel, zoomLevelToScale } from './scale.ts';
 import { getBounds, getCenter, getMap, type MapParameters, panBy, setBounds, setView } from './view.ts';
 import { toShape } from './wkt-shape.ts';
 

@@ -2,8 +2,6 @@ import { publishAll } from '../../foundation/names/names.ts';
 import { addCallback, notify, removeCallback } from './callbacks.ts';
 import { autoPanning, showCurrentIndicator } from './device-position.ts';
 import { getMapType, MapType, setMapType } from './map-type.ts';
-import { latLngToPixel, mouseEventToPosition, PixelReference, pixelToLatLng } from './pixels.ts';
-import { scaleToZoomLevel, zoomLevelToScale } from './scale.ts';
 import {
   enablePanning,
   enableZooming,
@@ -21,7 +19,6 @@ import { toShape } from './wkt-shape.ts';
 
 publishAll('Qel.Map', {
   MapType,
-  PixelReference,
   vendorName,
   getMap,
   setMapType,
@@ -35,14 +32,10 @@ publishAll('Qel.Map', {
   setBounds,
   panBy,
   setView,
-  pixelToLatLng,
-  latLngToPixel,
-  mouseEventToPosition,
   addCallback,
   removeCallback,
   notify,
   showCurrentIndicator,
   autoPanning,
 });
-publishAll('Qel.Util', { zoomLevelToScale, scaleToZoomLevel });
 publishAll('Qel.Core.WktTools', { toShape });

@@ -2,10 +2,10 @@ import { Bounds } from '../../geometry/bounds.ts';
 import { Point } from '../../geometry/point.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { ControlMap, MapCreationOptions, ViewOptions } from '../../platform/map-control/types.ts';
+import { pixelToLatLng, readPixelReferences } from '../../resources/pixels.ts';
 import { init } from '../object/map-object.ts';
 import type { QelMap } from '../object/types.ts';
 import { setMapType } from './map-type.ts';
-import { pixelToLatLng, readPixelReferences } from './pixels.ts';
 
 /** Names the provider whose key the map takes. */
 export const vendorName = 'Bing';

@@ -1,11 +1,11 @@
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { getZoomLevel } from '../../foundation/util/map-element.ts';
 import type { TileId, TileSource } from '../../platform/map-control/types.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
+import type { ZoomRange } from '../../resources/visibility.ts';
 import { IMapLayer } from '../object/map-layer.ts';
 import { _checkRenderOptions } from '../object/render-options.ts';
 import type { QelMap } from '../object/types.ts';
-import type { ResourceReference } from '../resources/resource-reference.ts';
-import type { ZoomRange } from '../resources/visibility.ts';
 import { isGiven, type RequestPair, requestText } from './request-text.ts';
 import { imageAddressOf } from './server-layer.ts';
 import { controlTileSource } from './tile-sources.ts';

@@ -4,8 +4,8 @@ import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { HandlerId } from '../../platform/map-control/types.ts';
 import { EMPTY_IMAGE } from '../../platform/shell/empty-image.ts';
 import { Retry } from '../../platform/shell/retry.ts';
+import { PixelReference } from '../../resources/pixels.ts';
 import { addCallback, removeCallback } from '../facade/callbacks.ts';
-import { PixelReference } from '../facade/pixels.ts';
 import type { LayerOverlay, QelMap } from '../object/types.ts';
 import type { WmsLayer } from './wms-layer.ts';
 

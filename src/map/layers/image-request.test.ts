@@ -6,10 +6,10 @@ import {
   SampleConnection,
   sampleMap,
 } from '../../../testing/sample-map.ts';
+import { MXDataResourceReference } from '../../resources/mxdata-resource-reference.ts';
+import { ResourceReference } from '../../resources/resource-reference.ts';
 import { SldBodyStyle } from '../../styles/style.ts';
 import type { QelMap } from '../object/types.ts';
-import { MXDataResourceReference } from '../resources/mxdata-resource-reference.ts';
-import { ResourceReference } from '../resources/resource-reference.ts';
 import type { ImageRequest } from './image-request.ts';
 import { WmsLayer } from './wms-layer.ts';
 

@@ -1,10 +1,10 @@
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { getMapView, type MapViewBox } from '../../foundation/util/map-element.ts';
+import { MXDataResourceReference } from '../../resources/mxdata-resource-reference.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { _checkRenderOptions } from '../object/render-options.ts';
 import type { QelMap } from '../object/types.ts';
-import { MXDataResourceReference } from '../resources/mxdata-resource-reference.ts';
-import type { ResourceReference } from '../resources/resource-reference.ts';
 import { readSourceAddress } from './query-source.ts';
 import { isGiven, type RequestPair, requestText } from './request-text.ts';
 import { imageAddressOf, whenReady } from './server-layer.ts';

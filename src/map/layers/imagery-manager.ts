@@ -1,10 +1,10 @@
 import { QelEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { error } from '../../foundation/util/log.ts';
+import { ResourceReference } from '../../resources/resource-reference.ts';
+import type { ZoomRange } from '../../resources/visibility.ts';
 import { getMapType, MapType, setMapType } from '../facade/map-type.ts';
 import type { QelMap } from '../object/types.ts';
-import { ResourceReference } from '../resources/resource-reference.ts';
-import type { ZoomRange } from '../resources/visibility.ts';
 import { TileLayer } from './tile-layer.ts';
 
 export interface ImageryParameters {

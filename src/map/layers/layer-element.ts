@@ -9,7 +9,7 @@ import {
   trueOrFalse,
   whenNotZero,
   whenSet,
-} from '../resources/settings.ts';
+} from '../../resources/settings.ts';
 import type { ServerLayer } from './server-layer.ts';
 
 /** What a `Layer` element says about the layer itself. */

@@ -2,9 +2,9 @@ import type { IConnection } from '../../foundation/connection/types.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { getConnectionObject } from '../../foundation/registries/connections.ts';
 import { _populateFromJson } from '../../foundation/util/copies.ts';
+import { ResourceReference } from '../../resources/resource-reference.ts';
 import { IMapLayer, type LayerSetting } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
-import { ResourceReference } from '../resources/resource-reference.ts';
 import { groupIdOf } from './layer-element.ts';
 
 /** Parameters of a layer's constructor. They are copied onto the layer. */

@@ -9,11 +9,11 @@ import {
 } from '../../../testing/sample-map.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { TileId, TileSourceOptions } from '../../platform/map-control/types.ts';
+import { ResourceReference } from '../../resources/resource-reference.ts';
 import { SldBodyStyle } from '../../styles/style.ts';
 import { IMapLayer } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
 import { zOrder } from '../object/z-order.ts';
-import { ResourceReference } from '../resources/resource-reference.ts';
 import { TileLayer } from './tile-layer.ts';
 import { AbstractTileSource, QuadKeyTileSource, XyzTileSource } from './tile-sources.ts';
 

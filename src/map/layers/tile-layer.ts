@@ -6,11 +6,11 @@ import type {
   TileLayerOptions,
   TileSource,
 } from '../../platform/map-control/types.ts';
-import { type LayerState, LayerStates } from '../object/layer-states.ts';
+import { type LayerState, LayerStates } from '../../resources/layer-states.ts';
+import { ResourceReference } from '../../resources/resource-reference.ts';
+import { ElementIndex } from '../../resources/settings.ts';
 import type { QelMap } from '../object/types.ts';
 import { ZIndexOffset } from '../object/z-order.ts';
-import { ResourceReference } from '../resources/resource-reference.ts';
-import { ElementIndex } from '../resources/settings.ts';
 import { DefaultTileSource } from './default-tile-source.ts';
 import { getImageRequest, type ImageRequestCallback } from './image-request.ts';
 import { readLayerElement, resourceElementsOf, writeLayerElement } from './layer-element.ts';

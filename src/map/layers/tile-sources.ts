@@ -5,9 +5,9 @@ import { getZoomLevel, type MapViewBox } from '../../foundation/util/map-element
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { TileId, TileSource, TileSourceOptions } from '../../platform/map-control/types.ts';
-import { scaleToZoomLevel, zoomLevelToScale } from '../facade/scale.ts';
-import { ElementIndex, textElement, trueOrFalse } from '../resources/settings.ts';
-import { meetsView, visibilityStateOf, type ZoomRange } from '../resources/visibility.ts';
+import { scaleToZoomLevel, zoomLevelToScale } from '../../resources/scale.ts';
+import { ElementIndex, textElement, trueOrFalse } from '../../resources/settings.ts';
+import { meetsView, visibilityStateOf, type ZoomRange } from '../../resources/visibility.ts';
 import { isElement } from './server-layer.ts';
 
 /** A tile source of the map control. A limit of 0 is none. */

@@ -3,10 +3,10 @@ import { openWorld } from '../../../dev/service/test-world.ts';
 import { connect, elementOf, removeMap, SampleConnection, sampleMap } from '../../../testing/sample-map.ts';
 import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { ResourceReference } from '../../resources/resource-reference.ts';
 import { SldBodyStyle } from '../../styles/style.ts';
 import { addCallback } from '../facade/callbacks.ts';
 import type { QelMap } from '../object/types.ts';
-import { ResourceReference } from '../resources/resource-reference.ts';
 import { WmsLayer } from './wms-layer.ts';
 
 let map: QelMap;

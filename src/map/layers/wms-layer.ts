@@ -4,6 +4,10 @@ import { registryOf } from '../../foundation/registries/application-objects.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { _populateFromJson } from '../../foundation/util/copies.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
+import { MXDataResourceReference } from '../../resources/mxdata-resource-reference.ts';
+import { type PropertyChange, ResourceReference } from '../../resources/resource-reference.ts';
+import { isTrue } from '../../resources/settings.ts';
+import type { ZoomRange } from '../../resources/visibility.ts';
 import {
   bareStyleOf,
   stylePaths,
@@ -15,10 +19,6 @@ import { subclassNamed } from '../composition/configured-class.ts';
 import { notify } from '../facade/callbacks.ts';
 import type { LayerSetting } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
-import { MXDataResourceReference } from '../resources/mxdata-resource-reference.ts';
-import { type PropertyChange, ResourceReference } from '../resources/resource-reference.ts';
-import { isTrue } from '../resources/settings.ts';
-import type { ZoomRange } from '../resources/visibility.ts';
 import { ImageOverlay } from './image-overlay.ts';
 import { getImageRequest, type ImageRequestCallback } from './image-request.ts';
 import { readLayerElement, resourceElementsOf, writeLayerElement } from './layer-element.ts';

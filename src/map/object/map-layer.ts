@@ -2,10 +2,10 @@ import type { IConnection } from '../../foundation/connection/types.ts';
 import type { Named } from '../../foundation/names/known-names.ts';
 import type { CustomOverlay } from '../../platform/map-control/types.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
+import { type LayerState, LayerStates, VisibilityStates } from '../../resources/layer-states.ts';
 import type { TileJsonLayer } from '../layers/utf-grid/tile-json-layer.ts';
 import type { WmsLayer } from '../layers/wms-layer.ts';
 import type { HitQuestion } from '../selection/hits.ts';
-import { type LayerState, LayerStates, VisibilityStates } from './layer-states.ts';
 import { onSetHtmlElement } from './overlay-element.ts';
 import type { LayerOverlay, LayerReference, QelMap } from './types.ts';
 

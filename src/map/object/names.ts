@@ -1,5 +1,4 @@
 import { namespace, publish, publishAll } from '../../foundation/names/names.ts';
-import { LayerStates, VisibilityStates } from './layer-states.ts';
 import { IMapLayer } from './map-layer.ts';
 import { init } from './map-object.ts';
 import { LayersWaiting } from './overlay-element.ts';
@@ -9,8 +8,6 @@ import { ZIndexOffset, zOrder } from './z-order.ts';
 publish('Qel.Map.init', init);
 publishAll('Qel.Layer', {
   IMapLayer,
-  LayerStates,
-  VisibilityStates,
   LayersWaiting,
   ZIndexOffset,
   _checkRenderOptions,

@@ -1,8 +1,8 @@
 import type { Memento, ViewMemento } from '../../foundation/undo/mementos.ts';
 import type { ControlMap } from '../../platform/map-control/types.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
 import type { MissingLayer } from '../composition/composition-layers.ts';
 import type { EventManager } from '../pointer/event-manager.ts';
-import type { ResourceReference } from '../resources/resource-reference.ts';
 import type { IMapLayer } from './map-layer.ts';
 
 /** A layer's references to what it draws. */

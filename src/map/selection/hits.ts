@@ -1,9 +1,9 @@
 import type { ServerRow } from '../../foundation/connection/types.ts';
 import type { Location } from '../../platform/map-control/types.ts';
-import { PixelReference } from '../facade/pixels.ts';
+import { PixelReference } from '../../resources/pixels.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
 import type { QelMap } from '../object/types.ts';
 import type { PointerEventRecord } from '../pointer/event-manager.ts';
-import type { ResourceReference } from '../resources/resource-reference.ts';
 
 /** A place on a map: that of the event's location, or else of its pixel. */
 export interface HitQuestion {

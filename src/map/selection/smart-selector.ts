@@ -8,11 +8,11 @@ import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { getJSONRow } from '../../records/answers/answer-rows.ts';
 import { DEFAULT_KEYFIELD, KEY_DELIMITER } from '../../records/key-delimiter.ts';
 import type { RecordSet } from '../../records/record-set.ts';
-import { PixelReference } from '../facade/pixels.ts';
+import { PixelReference } from '../../resources/pixels.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
 import type { IMapLayer } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
 import type { PointerEventRecord } from '../pointer/event-manager.ts';
-import type { ResourceReference } from '../resources/resource-reference.ts';
 import type { Hit } from './hits.ts';
 
 /** Where the pointer was, as the map's pointer events tell it. */

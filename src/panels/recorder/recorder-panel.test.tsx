@@ -6,8 +6,8 @@ import { ObjectRegistry } from '../../foundation/registries/application-objects.
 import { Connections } from '../../foundation/registries/connections.ts';
 import { asynchronousActions } from '../../foundation/store/store.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
-import { GeoLocationManager } from '../../map/position/location-manager.ts';
-import '../../map/position/names.ts';
+import { GeoLocationManager } from '../../position/location-manager.ts';
+import '../../position/names.ts';
 import '../../map/small-map/names.ts';
 import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 import { WorkflowPanelContainer } from '../containers.tsx';

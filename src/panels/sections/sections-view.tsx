@@ -1,8 +1,8 @@
 import './sections.css';
+import { toElements } from '../../cards/templates/markup.ts';
 import { connected } from '../../foundation/store/connected.tsx';
 import { ForeignElements } from '../../foundation/store/foreign-elements.tsx';
 import { memo } from '../../foundation/store/memo.tsx';
-import { toElements } from '../../surfaces/templates/markup.ts';
 import { join } from '../views/command-bar.tsx';
 import { useFocus } from '../views/focus.ts';
 import { TitleBar } from '../views/panel-parts.tsx';

@@ -1,10 +1,10 @@
 import { QelEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
-import type { Resource } from '../../map/resources/resource.ts';
 import { hiliteFeature, removeHiliteFeature } from '../../map/selection/highlight.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import type { Resource } from '../../resources/resource.ts';
 import { completeRecord, SUMMARY_LINK } from '../../search/located-record.ts';
 import { tellFailure } from '../../search/notices.ts';
 import { close, show } from '../../state/branches/detail-panel.ts';

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { publish, resolveName } from '../../foundation/names/names.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { setupQelStore } from '../../start/store-tree.ts';
 import { show } from '../../state/branches/side-panel.ts';
-import { setupQelStore } from '../../state/store-tree.ts';
 import '../names.ts';
 
 const run = vi.fn();

@@ -1,4 +1,7 @@
 /** Commands that get the records of a list, and show them at the side of the map. */
+
+import { prepareSurface } from '../../cards/transformer/prepare-surface.ts';
+import { SurfaceTransformerV2 } from '../../cards/transformer/record-transformer.ts';
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
 import { QelEvent, SilentEvent } from '../../foundation/events/event.ts';
@@ -6,14 +9,12 @@ import { ApplicationObjectNames, appRegistry } from '../../foundation/registries
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error, warn } from '../../foundation/util/log.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
-import { Resource } from '../../map/resources/resource.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { Resource } from '../../resources/resource.ts';
 import { show } from '../../state/branches/side-panel.ts';
-import { prepareSurface } from '../../surfaces/transformer/prepare-surface.ts';
-import { SurfaceTransformerV2 } from '../../surfaces/transformer/record-transformer.ts';
 
 interface InquiryParameters extends CommandParameters {
   /** The surface whose binding says how to get the records. */

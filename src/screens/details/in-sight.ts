@@ -1,9 +1,9 @@
 import { Point } from '../../geometry/point.ts';
-import { latLngToPixel, PixelReference } from '../../map/facade/pixels.ts';
 import { panBy, setView } from '../../map/facade/view.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { getRecordSetBBox } from '../../map/selection/zoom.ts';
 import type { RecordSet } from '../../records/record-set.ts';
+import { latLngToPixel, PixelReference } from '../../resources/pixels.ts';
 
 /** Pixels between the record and whatever covers the map. */
 const MARGIN = 12;

@@ -1,11 +1,11 @@
+import { prepareSurface } from '../../cards/transformer/prepare-surface.ts';
 import { whenLineHasRoom } from '../../foundation/connection/transport.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
-import { Resource } from '../../map/resources/resource.ts';
-import type { ResourceReference } from '../../map/resources/resource-reference.ts';
-import { prepareSurface } from '../../surfaces/transformer/prepare-surface.ts';
+import { Resource } from '../../resources/resource.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
 
 /** The kind of card that the detail panel shows. */
 const SURFACE = 'summary';

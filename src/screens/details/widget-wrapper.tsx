@@ -1,18 +1,18 @@
 import '../../platform/look/cards.css';
 import { Component, createRef } from 'preact';
+import { SurfaceTransformerV2, type WidgetTemplate } from '../../cards/transformer/record-transformer.ts';
+import { StencilClassWidget } from '../../cards/widgets/stencil-widget.ts';
+import type { IWidget, WidgetParameters } from '../../cards/widgets/widget.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { debug, error } from '../../foundation/util/log.ts';
-import { Resource } from '../../map/resources/resource.ts';
 import { Retry, SHORT_PAUSE } from '../../platform/shell/retry.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
-import { SurfaceTransformerV2, type WidgetTemplate } from '../../surfaces/transformer/record-transformer.ts';
-import { StencilClassWidget } from '../../surfaces/widgets/stencil-widget.ts';
-import type { IWidget, WidgetParameters } from '../../surfaces/widgets/widget.ts';
 import {
   drawCardsWith,
   enqueue,

@@ -1,16 +1,16 @@
 import './card-list.css';
 import { Component, createRef } from 'preact';
+import { SurfaceTransformerV2, type WidgetTemplate } from '../../cards/transformer/record-transformer.ts';
 import { connected } from '../../foundation/store/connected.tsx';
 import { memo } from '../../foundation/store/memo.tsx';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error } from '../../foundation/util/log.ts';
-import { Resource } from '../../map/resources/resource.ts';
 import { Retry, SHORT_PAUSE } from '../../platform/shell/retry.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { Resource } from '../../resources/resource.ts';
 import type { CardListState, CardSection } from '../../state/branches/card-list.ts';
 import { show } from '../../state/branches/side-panel.ts';
-import { SurfaceTransformerV2, type WidgetTemplate } from '../../surfaces/transformer/record-transformer.ts';
 import { WidgetWrapper } from '../details/widget-wrapper.tsx';
 
 interface CardListProperties extends Partial<CardListState> {

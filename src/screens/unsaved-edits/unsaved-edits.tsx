@@ -13,9 +13,9 @@ import {
   watchSending,
 } from '../../edits/queue/waiting-edits.ts';
 import { error as logError } from '../../foundation/util/log.ts';
-import { Resource } from '../../map/resources/resource.ts';
 import { showConfirm } from '../../platform/widgets/alert.ts';
 import { openDialog } from '../../platform/widgets/dialog.ts';
+import { Resource } from '../../resources/resource.ts';
 import { currentUser, REMOTE_CONNECTION_ID } from '../../state/application-context.ts';
 
 type Row = UnacceptedEdit['rows'][number];

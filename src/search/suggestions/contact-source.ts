@@ -8,10 +8,10 @@ import {
 import { Connections } from '../../foundation/registries/connections.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
-import { ResourceReference } from '../../map/resources/resource-reference.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { layerNameOf } from '../../records/resource-names.ts';
+import { ResourceReference } from '../../resources/resource-reference.ts';
 import type { AutocompleteConfig, Suggestion, SuggestionCallback, SuggestionSource } from '../types.ts';
 
 const DETAILS_COMMAND = 'Qel.Toolkit.Commands.DetailsCommand';

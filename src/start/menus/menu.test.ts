@@ -10,7 +10,7 @@ import {
   setupApplicationPaths,
 } from '../../state/application-context.ts';
 import { setConfig } from '../../state/branches/config.ts';
-import { setupQelStore } from '../../state/store-tree.ts';
+import { setupQelStore } from '../store-tree.ts';
 import { setupAppMenu } from './app-menu.ts';
 
 /** What the commands were made with. */

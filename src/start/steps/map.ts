@@ -14,7 +14,7 @@ import { addCallback } from '../../map/facade/callbacks.ts';
 import { ImageryManager } from '../../map/layers/imagery-manager.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { QelMap } from '../../map/object/types.ts';
-import { GeoLocationManager, type LocationManager } from '../../map/position/location-manager.ts';
+import { GeoLocationManager, type LocationManager } from '../../position/location-manager.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { removeLayer, updateLayer } from '../../state/branches/legend-panel.ts';
 import { findOptional } from './optional.ts';

@@ -8,7 +8,7 @@ import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { getXmlDom } from '../../foundation/util/xml.ts';
 import { IMapLayer } from '../../map/object/map-layer.ts';
 import { setConfig } from '../../state/branches/config.ts';
-import { setupQelStore } from '../../state/store-tree.ts';
+import { setupQelStore } from '../store-tree.ts';
 import { getConfig } from './configuration.ts';
 import { setupTransactions } from './connections.ts';
 import { type SyncResult, setupSyncEngine } from './device-data.ts';

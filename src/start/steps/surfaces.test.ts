@@ -1,15 +1,15 @@
 import { beforeEach, expect, test } from 'vitest';
 import '../../panels/names.ts';
 import '../../surfaces/names.ts';
+import { SurfaceTransformerV2 } from '../../cards/transformer/record-transformer.ts';
+import { StencilClassWidget } from '../../cards/widgets/stencil-widget.ts';
+import type { IWidget } from '../../cards/widgets/widget.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { getXmlDom } from '../../foundation/util/xml.ts';
 import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
 import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
-import { SurfaceTransformerV2 } from '../../surfaces/transformer/record-transformer.ts';
-import { StencilClassWidget } from '../../surfaces/widgets/stencil-widget.ts';
-import type { IWidget } from '../../surfaces/widgets/widget.ts';
 import { setupCssToggler, setupSurfaceTransformers } from './surfaces.ts';
 
 let registry: ObjectRegistry;

@@ -7,9 +7,9 @@ import { ApplicationObjects, registryOf } from '../../foundation/registries/appl
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getName } from '../../foundation/util/map-element.ts';
 import type { Point } from '../../geometry/point.ts';
-import { latLngToPixel, PixelReference, pixelToLatLng } from '../../map/facade/pixels.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { buildJsonResponse } from '../../records/answers/answer-rows.ts';
+import { latLngToPixel, PixelReference, pixelToLatLng } from '../../resources/pixels.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { type Bucket, type BucketRow, rowsOf } from '../bucket-row.ts';
 import { StreamingFeatureLayer } from '../layer/streaming-feature-layer.ts';

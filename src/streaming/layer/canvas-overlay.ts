@@ -2,10 +2,10 @@ import { sizeCanvas } from '../../drawing/surface/density.ts';
 import { latLongToPix } from '../../geometry/earth/quadkeys.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
 import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
-import { PixelReference, pixelToLatLng } from '../../map/facade/pixels.ts';
 import type { LayerOverlay, QelMap } from '../../map/object/types.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { HandlerId, Location } from '../../platform/map-control/types.ts';
+import { PixelReference, pixelToLatLng } from '../../resources/pixels.ts';
 import type { RecordCanvas } from '../renderer/canvas-renderer.ts';
 
 /** Pixels that are drawn beyond each edge of the map, so that a short pan meets no empty ground. */

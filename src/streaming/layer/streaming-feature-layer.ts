@@ -6,16 +6,16 @@ import { getFit, latLongToPix, pixToLatLong } from '../../geometry/earth/quadkey
 import { Point } from '../../geometry/point.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
 import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
-import { latLngToPixel, PixelReference } from '../../map/facade/pixels.ts';
 import { getBounds, getCenter } from '../../map/facade/view.ts';
 import type { LayerParameters } from '../../map/layers/server-layer.ts';
 import { WmsLayer } from '../../map/layers/wms-layer.ts';
-import { type LayerState, LayerStates, VisibilityStates } from '../../map/object/layer-states.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import type { HandlerId } from '../../platform/map-control/types.ts';
 import { Retry } from '../../platform/shell/retry.ts';
 import { buildJsonResponse } from '../../records/answers/answer-rows.ts';
 import type { Record } from '../../records/record.ts';
+import { type LayerState, LayerStates, VisibilityStates } from '../../resources/layer-states.ts';
+import { latLngToPixel, PixelReference } from '../../resources/pixels.ts';
 import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import { type Bucket, type BucketRow, boxOf, rowsOf } from '../bucket-row.ts';
 import type { DisplayCache, PixelView } from '../collisions/display-cache.ts';

@@ -1,6 +1,6 @@
 import type { ServerJSON } from '../../foundation/connection/types.ts';
-import { ResourceReference } from '../../map/resources/resource-reference.ts';
 import type { Record } from '../../records/record.ts';
+import { ResourceReference } from '../../resources/resource-reference.ts';
 import type { Bucket, BucketRow } from '../bucket-row.ts';
 import type { StreamingDataManager } from '../data-manager.ts';
 import type { AnyBox } from '../quad-tree.ts';

@@ -1,4 +1,4 @@
-import type { ResourceReference } from '../../map/resources/resource-reference.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
 
 /** What the legend page takes, in the order in which it is written. */
 const PARAMETERS = [

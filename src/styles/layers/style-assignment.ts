@@ -9,9 +9,9 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { QelMap } from '../../map/object/types.ts';
-import type { ResourceReference } from '../../map/resources/resource-reference.ts';
 import { openDialog } from '../../platform/widgets/dialog.ts';
 import { layerNameOf } from '../../records/resource-names.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { SldStyle } from '../style.ts';
 import { stylePaths, styleReplacements } from './style-files.ts';
 

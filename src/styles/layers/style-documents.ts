@@ -2,7 +2,7 @@ import type { IConnection } from '../../foundation/connection/types.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { error } from '../../foundation/util/log.ts';
 import { getXmlDom } from '../../foundation/util/xml.ts';
-import type { ResourceReference } from '../../map/resources/resource-reference.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { SldStyle } from '../style.ts';
 import { forgetStyleRules } from '../style-rules.ts';
 

@@ -5,8 +5,8 @@ import {
 } from '../../foundation/registries/application-objects.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import type { QelMap } from '../../map/object/types.ts';
-import type { ResourceReference } from '../../map/resources/resource-reference.ts';
 import { layerNameOf } from '../../records/resource-names.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { SldStyle } from '../style.ts';
 
 type Registry = Pick<ObjectRegistry, 'getObjectByName'>;

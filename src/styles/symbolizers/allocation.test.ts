@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import '../../drawing/symbolizers/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { ResourceReference } from '../../map/resources/resource-reference.ts';
 import { Record } from '../../records/record.ts';
+import { ResourceReference } from '../../resources/resource-reference.ts';
 import { Legend } from '../layers/legend.ts';
 import { SldBodyStyle, SldStyle } from '../style.ts';
 import { forgetStyleRules } from '../style-rules.ts';

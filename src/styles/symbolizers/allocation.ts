@@ -1,6 +1,6 @@
 import { error } from '../../foundation/util/log.ts';
-import type { ResourceReference } from '../../map/resources/resource-reference.ts';
 import { Record } from '../../records/record.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { getLdr as requestStyleRules, type StyleRules } from '../style-rules.ts';
 import { Constants, serializeStyleOverrides } from '../symbology-texts.ts';
 import { Symbolizer, symbolizerClass } from './symbolizer.ts';

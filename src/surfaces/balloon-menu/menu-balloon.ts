@@ -1,4 +1,5 @@
 import './balloon-menu.css';
+import { toElements } from '../../cards/templates/markup.ts';
 import { COMMAND_EVENT, type CommandNotice } from '../../commands/command-event.ts';
 import type { QelEvent } from '../../foundation/events/event.ts';
 import { appRegistry } from '../../foundation/registries/application-objects.ts';
@@ -6,7 +7,6 @@ import { getGuid } from '../../foundation/util/basics.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { Balloon, readSides } from '../../platform/widgets/balloon.ts';
 import { HelpEnabledControl } from '../help/help-control.ts';
-import { toElements } from '../templates/markup.ts';
 
 type Callback = ((data: unknown) => void) | null;
 

@@ -1,3 +1,4 @@
+import { toElements } from '../../cards/templates/markup.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { Qel, resolveName } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames, registryOf } from '../../foundation/registries/application-objects.ts';
@@ -5,7 +6,6 @@ import { callSafely } from '../../foundation/util/call-safely.ts';
 import { debug } from '../../foundation/util/log.ts';
 import { Balloon as BalloonTip, readSides } from '../../platform/widgets/balloon.ts';
 import type { SurfaceContainer } from '../container.ts';
-import { toElements } from '../templates/markup.ts';
 import {
   addContextHelp,
   type ClassicParameters,

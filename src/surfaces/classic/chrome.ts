@@ -1,11 +1,11 @@
 import './classic.css';
+import { compileTemplate, precompiledTemplates } from '../../cards/templates/engine.ts';
+import { toElements } from '../../cards/templates/markup.ts';
+import { Templates } from '../../cards/templates/templates.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import type { SurfaceContainerParameters } from '../container.ts';
 import { HelpEnabledControl } from '../help/help-control.ts';
 import type { HelpRequest } from '../help/help-requests.ts';
-import { compileTemplate, precompiledTemplates } from '../templates/engine.ts';
-import { toElements } from '../templates/markup.ts';
-import { Templates } from '../templates/templates.ts';
 
 /** A place in a container that gets a help icon. */
 interface HelpItem {

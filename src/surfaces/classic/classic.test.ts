@@ -4,7 +4,7 @@ import { buildApplicationContext, publishApplication } from '../../state/applica
 import type { SurfaceContainer } from '../container.ts';
 import { SurfaceContainerFactory } from '../container-factory.ts';
 import '../names.ts';
-import { precompiledTemplates } from '../templates/engine.ts';
+import { precompiledTemplates } from '../../cards/templates/engine.ts';
 import type { ShowMoreResults } from './more-results.ts';
 
 const { surfaceContainers } = SurfaceContainerFactory;

@@ -1,10 +1,10 @@
+import { toElements } from '../../cards/templates/markup.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { debug } from '../../foundation/util/log.ts';
 import { Dialog } from '../../platform/widgets/dialog.ts';
 import type { SurfaceContainer, SurfaceContainerParameters } from '../container.ts';
-import { toElements } from '../templates/markup.ts';
 import { addContextHelp, type ClassicParameters, type Contents, fill, runFrame } from './chrome.ts';
 import { type Position, placeAt } from './position.ts';
 

@@ -1,10 +1,10 @@
+import { toElements } from '../../cards/templates/markup.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { Qel, resolveName } from '../../foundation/names/names.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { ShowInSurfaceCommand } from '../commands/show-in-surface.ts';
 import type { SurfaceContainer } from '../container.ts';
-import { toElements } from '../templates/markup.ts';
 import {
   addContextHelp,
   type ClassicParameters,

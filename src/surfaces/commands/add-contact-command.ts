@@ -1,3 +1,4 @@
+import { prepareSurfaceOnce } from '../../cards/transformer/prepare-surface.ts';
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
 import { countEditsOfPage } from '../../edits/queue/waiting-edits.ts';
@@ -8,11 +9,10 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
-import { Resource } from '../../map/resources/resource.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
-import { prepareSurfaceOnce } from '../transformer/prepare-surface.ts';
 import { ShowInSurfaceCommand } from './show-in-surface.ts';
 
 const MOST_OF_SCREEN = 0.8;

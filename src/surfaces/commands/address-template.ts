@@ -1,11 +1,11 @@
+import { compileTemplate } from '../../cards/templates/engine.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { getCenter } from '../../map/facade/view.ts';
 import type { QelMap } from '../../map/object/types.ts';
-import { compileTemplate } from '../templates/engine.ts';
-import '../templates/helpers.ts';
+import '../../cards/templates/helpers.ts';
 
 /** What an address needs of the connection to the data service. */
 export type AddressSource = Pick<IConnection, 'getBaseUrl' | 'finalizeUrl'> & {

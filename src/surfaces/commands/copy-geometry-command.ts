@@ -1,3 +1,4 @@
+import { SurfaceTransformer } from '../../cards/transformer/first-transformer.ts';
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import { InputValidator } from '../../commands/base/input-validator.ts';
 import type { ParameterControl } from '../../commands/base/parameter-controls.ts';
@@ -18,15 +19,14 @@ import { callSafely } from '../../foundation/util/call-safely.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { error } from '../../foundation/util/log.ts';
 import { fieldReplace, resolveFolderAliases } from '../../foundation/util/texts.ts';
-import { GeometryType } from '../../map/resources/metadata.ts';
-import { Resource } from '../../map/resources/resource.ts';
 import { type Dialog, openDialog } from '../../platform/widgets/dialog.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import { GetByKeyRowAction } from '../../records/row-actions.ts';
+import { GeometryType } from '../../resources/metadata.ts';
+import { Resource } from '../../resources/resource.ts';
 import { type Contents, fill } from '../classic/chrome.ts';
-import { SurfaceTransformer } from '../transformer/first-transformer.ts';
 import { drawTypeFor, symbologyFor } from './copy-symbology.ts';
 
 const FILE = 'INPUTVALIDATOR_QEL_TOOLKIT_COMMANDS_COPYGEOMETRYCOMMAND_MERIDAXDASHBOARD';

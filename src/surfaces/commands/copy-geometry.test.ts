@@ -1,11 +1,11 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { type CardWorld, openCardWorld, PARCELS } from '../../../testing/card-world.ts';
 import '../../edits/names.ts';
+import { SurfaceTransformer } from '../../cards/transformer/first-transformer.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
-import { GeometryType } from '../../map/resources/metadata.ts';
-import { Resource } from '../../map/resources/resource.ts';
-import { SurfaceTransformer } from '../transformer/first-transformer.ts';
+import { GeometryType } from '../../resources/metadata.ts';
+import { Resource } from '../../resources/resource.ts';
 import { CopyGeometryCommand } from './copy-geometry-command.ts';
 import { symbologyFor } from './copy-symbology.ts';
 

@@ -1,5 +1,5 @@
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
-import { GeometryType } from '../../map/resources/metadata.ts';
+import { GeometryType } from '../../resources/metadata.ts';
 import { DrawType } from '../../styles/symbolizers/draw-type.ts';
 import { Constants, encodeRenderingProperty } from '../../styles/symbology-texts.ts';
 

@@ -1,14 +1,14 @@
+import { compileTemplate, precompiledTemplates } from '../../cards/templates/engine.ts';
+import { toElements } from '../../cards/templates/markup.ts';
+import { Templates } from '../../cards/templates/templates.ts';
 import { DesignTimeControl } from '../../commands/base/parameter-controls.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
 import { error } from '../../foundation/util/log.ts';
-import { Resource } from '../../map/resources/resource.ts';
 import { type Dialog, openDialog } from '../../platform/widgets/dialog.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
+import { Resource } from '../../resources/resource.ts';
 import { FieldPickerComponent } from '../field-picker/field-picker-component.ts';
 import { FieldPickerUI } from '../field-picker/field-picker-ui.ts';
-import { compileTemplate, precompiledTemplates } from '../templates/engine.ts';
-import { toElements } from '../templates/markup.ts';
-import { Templates } from '../templates/templates.ts';
 import type { OpenUrl } from './open-url.ts';
 
 precompiledTemplates.set(

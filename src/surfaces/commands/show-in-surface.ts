@@ -1,3 +1,6 @@
+import { prepareSurfaceOnce } from '../../cards/transformer/prepare-surface.ts';
+import { TransformSurface } from '../../cards/transformer/transform-surface.ts';
+import type { IWidget } from '../../cards/widgets/widget.ts';
 import { AbstractCommand, type CommandOutcome } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
 import {
@@ -15,16 +18,13 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { getGuid, getPackage } from '../../foundation/util/basics.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { debug, error } from '../../foundation/util/log.ts';
-import type { Resource } from '../../map/resources/resource.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import type { Resource } from '../../resources/resource.ts';
 import type { SurfaceContainer, SurfaceContainerParameters } from '../container.ts';
 import { SurfaceContainerFactory } from '../container-factory.ts';
-import { prepareSurfaceOnce } from '../transformer/prepare-surface.ts';
-import { TransformSurface } from '../transformer/transform-surface.ts';
-import type { IWidget } from '../widgets/widget.ts';
 
 /** One of several contents that a container shows together. */
 export interface SubSurface {

@@ -1,5 +1,5 @@
 import { QelEvent } from '../../foundation/events/event.ts';
-import type { FieldDescription, Resource } from '../../map/resources/resource.ts';
+import type { FieldDescription, Resource } from '../../resources/resource.ts';
 
 export interface ChosenField {
   name: string;

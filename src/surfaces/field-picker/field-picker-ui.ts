@@ -1,6 +1,6 @@
 import './field-picker.css';
 import { QelEvent } from '../../foundation/events/event.ts';
-import type { FieldDescription } from '../../map/resources/resource.ts';
+import type { FieldDescription } from '../../resources/resource.ts';
 import type { FieldChoice } from './field-picker-component.ts';
 
 export interface FieldPickerHeaders {

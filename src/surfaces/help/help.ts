@@ -1,3 +1,4 @@
+import { toElements } from '../../cards/templates/markup.ts';
 import { getBestFile } from '../../foundation/connection/files.ts';
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
@@ -12,7 +13,6 @@ import { getNodeXml, getXmlDom } from '../../foundation/util/xml.ts';
 import { openWindow } from '../../platform/shell/windows.ts';
 import { Balloon, type BalloonOptions } from '../../platform/widgets/balloon.ts';
 import { type Dialog, openDialog } from '../../platform/widgets/dialog.ts';
-import { toElements } from '../templates/markup.ts';
 import { firstElement, type HelpClick, type HelpRequest } from './help-requests.ts';
 
 /** The help name of the help dialog itself, which gets no help of its own. */

@@ -1,8 +1,8 @@
 import './page-transitions.css';
+import { toElements } from '../../cards/templates/markup.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { debug } from '../../foundation/util/log.ts';
-import { toElements } from '../templates/markup.ts';
 import { type Animation, animationOf } from './animations.ts';
 
 /** An element, a list of which the first counts, or an element's id. */

@@ -3,8 +3,8 @@ import { ApplicationObjectNames } from '../../foundation/registries/application-
 import { TileLayer } from '../../map/layers/tile-layer.ts';
 import { WmsLayer } from '../../map/layers/wms-layer.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
-import type { ResourceReference } from '../../map/resources/resource-reference.ts';
 import type { LayerDescription } from '../../map/small-map/modal-map.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { SldStyle } from '../../styles/style.ts';
 

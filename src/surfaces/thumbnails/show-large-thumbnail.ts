@@ -1,4 +1,7 @@
 import './large-thumbnail.css';
+import { compileTemplate, precompiledTemplates } from '../../cards/templates/engine.ts';
+import { toElements } from '../../cards/templates/markup.ts';
+import { Templates } from '../../cards/templates/templates.ts';
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
@@ -6,9 +9,6 @@ import { error } from '../../foundation/util/log.ts';
 import { getName } from '../../foundation/util/map-element.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
-import { compileTemplate, precompiledTemplates } from '../templates/engine.ts';
-import { toElements } from '../templates/markup.ts';
-import { Templates } from '../templates/templates.ts';
 import { MapCard } from './map-card.ts';
 
 precompiledTemplates.set(

@@ -1,7 +1,7 @@
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
-import type { ResourceReference } from '../../map/resources/resource-reference.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 
 /** Opens the app's choice of tooltip fields for a layer. */

@@ -1,10 +1,10 @@
 import './map-boxes.css';
+import { toElements } from '../../cards/templates/markup.ts';
 import { getRootElement } from '../../foundation/util/map-element.ts';
-import { PixelReference } from '../../map/facade/pixels.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { PixelPoint } from '../../platform/map-control/types.ts';
-import { toElements } from '../templates/markup.ts';
+import { PixelReference } from '../../resources/pixels.ts';
 
 /** What the map would take for a gesture of its own. */
 const MAP_EVENTS = [

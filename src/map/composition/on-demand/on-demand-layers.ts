@@ -5,9 +5,9 @@ import { countDown } from '../../../foundation/util/count-down.ts';
 import { fieldReplace } from '../../../foundation/util/texts.ts';
 import { encodeXmlValue } from '../../../foundation/util/xml.ts';
 import { layerNameOf } from '../../../records/resource-names.ts';
+import type { LayerMetadata } from '../../../resources/metadata.ts';
+import { ResourceReference } from '../../../resources/resource-reference.ts';
 import type { QelMap } from '../../object/types.ts';
-import type { LayerMetadata } from '../../resources/metadata.ts';
-import { ResourceReference } from '../../resources/resource-reference.ts';
 import { subclassNamed } from '../configured-class.ts';
 import { CreateLayer } from '../layer-tools.ts';
 import {

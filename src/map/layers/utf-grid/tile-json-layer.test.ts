@@ -9,8 +9,8 @@ import {
 } from '../../../../testing/sample-map.ts';
 import { pixToLatLong } from '../../../geometry/earth/quadkeys.ts';
 import { loadScriptHost } from '../../../platform/scripts/script-host.ts';
+import type { ResourceReference } from '../../../resources/resource-reference.ts';
 import type { QelMap } from '../../object/types.ts';
-import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { TileJsonLayer } from './tile-json-layer.ts';
 import { TileJsonSource } from './tile-json-source.ts';
 import { CELLS, GridCache, type GridTile, gridIndex, gridKey } from './utf-grid.ts';

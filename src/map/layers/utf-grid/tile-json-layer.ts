@@ -9,10 +9,10 @@ import type {
 } from '../../../platform/map-control/types.ts';
 import { buildJsonResponse, evaluateCalculatedFields } from '../../../records/answers/answer-rows.ts';
 import { DEFAULT_KEYFIELD } from '../../../records/key-delimiter.ts';
+import { LayerStates } from '../../../resources/layer-states.ts';
+import type { ResourceReference } from '../../../resources/resource-reference.ts';
 import { addCallback, removeCallback } from '../../facade/callbacks.ts';
-import { LayerStates } from '../../object/layer-states.ts';
 import type { QelMap } from '../../object/types.ts';
-import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { type HitCallback, type HitQuestion, locationOf } from '../../selection/hits.ts';
 import { controlTileLayer, isTileSource, TileLayer } from '../tile-layer.ts';
 import type { AbstractTileSource } from '../tile-sources.ts';

@@ -12,12 +12,12 @@ import type {
   TileSource,
 } from '../../../platform/map-control/types.ts';
 import { Retry } from '../../../platform/shell/retry.ts';
+import { PixelReference } from '../../../resources/pixels.ts';
+import type { ResourceReference } from '../../../resources/resource-reference.ts';
 import { addCallback, removeCallback } from '../../facade/callbacks.ts';
-import { PixelReference } from '../../facade/pixels.ts';
 import { IMapLayer } from '../../object/map-layer.ts';
 import type { QelMap } from '../../object/types.ts';
 import type { PointerEventRecord } from '../../pointer/event-manager.ts';
-import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { requestText } from '../request-text.ts';
 import { AbstractTileSource, connectionOf, controlTileSource } from '../tile-sources.ts';
 import { cellsOfFeature, fillCells } from './grid-highlight.ts';

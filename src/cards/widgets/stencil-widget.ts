@@ -1,0 +1,457 @@
+import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
+import { errorMessage, isRefusal, listOf } from '../../foundation/connection/types.ts';
+import { SilentEvent, StaticEvent } from '../../foundation/events/event.ts';
+import { getClassFromString } from '../../foundation/names/names.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { getClass } from '../../foundation/util/basics.ts';
+import { debug, error, warn } from '../../foundation/util/log.ts';
+import { resolveFolderAliases } from '../../foundation/util/texts.ts';
+import { Retry, SHORT_PAUSE } from '../../platform/shell/retry.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
+import type { RecordSet } from '../../records/record-set.ts';
+import { Resource } from '../../resources/resource.ts';
+import type { CommandContext } from '../../state/application-context.ts';
+import { escapeMarkup, type Template } from '../templates/engine.ts';
+import { toElements } from '../templates/markup.ts';
+import { Templates } from '../templates/templates.ts';
+import {
+  type CommandEntry,
+  commandsOf,
+  type FieldNode,
+  parameterBag,
+  type WidgetBinding,
+} from './binding.ts';
+import { CardForms, keepCursor } from './card-forms.ts';
+import {
+  type CommandObject,
+  IWidget,
+  linkedRecordSet,
+  type WidgetCallback,
+  type WidgetParameters,
+} from './widget.ts';
+
+/** Stands where a card should be. */
+const NOT_DRAWN = 'This can not be shown right now.';
+
+const NO_RECORD = 'There is no such record. It may have been deleted.';
+
+/** Stands below what the device knows of a record. */
+const NO_MORE = 'The data service has no more about this.';
+
+/** How often the records of a list are asked for before its user is told that there is no answer. */
+const PATIENT_ATTEMPTS = 2;
+
+const noticeMarkup = (text: string) => `<p class="card-section">${escapeMarkup(text)}</p>`;
+
+/** What can be folded, in the order in which it stands on the card. */
+const foldsOf = (node: Node): Element[] =>
+  node instanceof Element || node instanceof DocumentFragment
+    ? [
+        ...(node instanceof Element && node.matches('.toggle-display') ? [node] : []),
+        ...node.querySelectorAll('.toggle-display'),
+      ]
+    : [];
+
+/** A card that is drawn anew is as far open as the user has left it. */
+function keepFolds(former: Node[], next: DocumentFragment): void {
+  const [known, drawn] = [former.flatMap(foldsOf), foldsOf(next)];
+  if (known.length !== drawn.length) return;
+  for (const [index, fold] of drawn.entries())
+    fold.classList.toggle('is-collapsed', known[index].classList.contains('is-collapsed'));
+}
+
+const isTrueText = (value: unknown) => String(value ?? '').toLowerCase() === 'true';
+
+/**
+ * Draws records with a template of the data service, and keeps the drawing true while they change. A card of which
+ * only the key is known shows that, and fetches the rest meanwhile.
+ */
+export class StencilClassWidget extends IWidget {
+  static readonly Events = { renderComplete: new StaticEvent<IWidget>() };
+
+  declare private drawn: Node[];
+  declare private drawnMarkup: string | undefined;
+  declare private renderings: number;
+  /** What stands in the element goes with the next drawing, also when a later call is the one that draws. */
+  declare private isClearing: boolean;
+  declare private forms: CardForms;
+  /** The service refuses the record, or doesn't have it. */
+  declare private hasNoMore: boolean;
+  /** For the record, and for the template. */
+  declare private retries: Retry[];
+  /** What each link of the binding is drawn by, with the records that it was given. */
+  declare private linked: Map<WidgetBinding, { widget: StencilClassWidget; given: DataRecord[] }>;
+
+  constructor(
+    binding: WidgetBinding,
+    template: Template | string | null | undefined,
+    recordSet: RecordSet,
+    context: CommandContext,
+    params?: WidgetParameters | null,
+    callback?: WidgetCallback,
+  ) {
+    super(binding, template, recordSet, context, params, callback);
+    this.drawn = [];
+    this.renderings = 0;
+    this.isClearing = false;
+    this.forms = new CardForms();
+    this.hasNoMore = false;
+    this.retries = [];
+    this.linked = new Map();
+    this.watchResource(this.findResource());
+    this.start(callback);
+  }
+
+  private findResource(): Resource | null | undefined {
+    const linked = this.binding.Resource;
+    if (!linked) return this.params.resource;
+    return linked.Name ? Resource.getResource(this.resolve(linked.Name), this.connectionId ?? '') : null;
+  }
+
+  /** Configuration names folders by what they are to the user. */
+  private resolve<Value>(value: Value): Value {
+    if (typeof value !== 'string') return value;
+    return resolveFolderAliases(
+      value,
+      Connections[this.connectionId ?? ''],
+      this.context.applicationObjects,
+    ) as Value;
+  }
+
+  /**
+   * Whoever waits for the records themselves gets them when they are loaded. A card is handed over with what is known,
+   * and takes in the rest when it comes.
+   */
+  private start(callback?: WidgetCallback): void {
+    const isMissing = !this.recordSet?.getByIndex(0);
+    const mustLoad = !this.params.isLoaded && this.binding.onLoad !== undefined && !this.isInVain();
+    if (isMissing) this.onNew._notify(this);
+    const announce = (failure?: unknown) => {
+      if (this.isDisposed) return;
+      if (failure) callback?.(this.recordSet, this, failure);
+      else callback?.(this.recordSet, this);
+    };
+    if (!mustLoad) {
+      this.prepare(this.recordSet, () => queueMicrotask(() => announce()));
+      return;
+    }
+    this.onLoad._notify(this);
+    if (this.params.waitForRecords) {
+      this.load((failure) => this.prepare(this.recordSet, () => announce(failure)));
+      return;
+    }
+    this.prepare(this.recordSet, () => queueMicrotask(() => announce()));
+    this.load(() => {
+      this.onDisplay._notify(this);
+      if (this.renderInvoked) this.refreshCallback({ newRec: this.recordSet });
+      else this.prepare(this.recordSet, () => {});
+    });
+  }
+
+  /** The record that was asked for is not there. Widgets below this one may well have none. */
+  private isInVain(): boolean {
+    const { expectsRecord, parentRecord } = this.params;
+    return expectsRecord === true && !parentRecord && !this.recordSet?.getByIndex(0);
+  }
+
+  /** Runs the commands that fetch the records, one after the other; one without an answer is asked again. */
+  private load(done: (failure?: unknown) => void): void {
+    const entries = listOf(this.binding.onLoad?.Command);
+    const known = this.recordSet?.toArray() ?? [];
+    let attempts = 0;
+    let isFound = entries.length === 0;
+    // Some commands empty what they are to fill.
+    const keepKnown = () => {
+      if (!this.recordSet.getCount()) this.recordSet.addRecordCollection(known);
+    };
+    const retry = this.retryWith(() => next(0));
+    const next = (index: number): void => {
+      if (this.isDisposed) return;
+      if (index >= entries.length) {
+        this.params.isLoaded = true;
+        this.hasNoMore = !isFound;
+        this.params._baseRecordSet ??= this.recordSet;
+        done();
+        return;
+      }
+      const ResourceName = this.params.ResourceName ?? this.recordSet?.getByIndex(0)?.getResourceName();
+      const command = this.makeCommand(entries[index], this.recordSet, { ResourceName });
+      if (!command) {
+        next(index + 1);
+        return;
+      }
+      command.exec(this.recordSet, (loaded?: RecordSet | null, failure?: unknown) => {
+        if (this.isDisposed) return;
+        if (failure) {
+          warn(`Card ${this.binding.Template}: its record could not be loaded yet. ${errorMessage(failure)}`);
+          keepKnown();
+          const isRefused = isRefusal(failure);
+          if (this.params.waitForRecords && (isRefused || ++attempts >= PATIENT_ATTEMPTS)) done(failure);
+          else if (isRefused) next(index + 1);
+          else retry.failed();
+          return;
+        }
+        // A card keeps what is known of its record; a list may well be empty.
+        const isEmpty = !loaded?.getCount?.();
+        // A command that hands over nothing at all didn't look for records.
+        isFound ||= !isEmpty || !loaded;
+        if (isEmpty && !this.params.waitForRecords) keepKnown();
+        else if (loaded) {
+          this.recordSet = loaded;
+          this.watchRecords(loaded);
+        }
+        next(index + 1);
+      });
+    };
+    next(0);
+  }
+
+  private retryWith(ask: () => void): Retry {
+    const retry = new Retry(() => {
+      if (!this.isDisposed) ask();
+    }, SHORT_PAUSE);
+    this.retries.push(retry);
+    return retry;
+  }
+
+  override dispose(): void {
+    for (const retry of this.retries) retry.stop();
+    super.dispose();
+  }
+
+  override render(recordSet: RecordSet, element: HTMLElement, clear?: boolean): void {
+    if (recordSet && recordSet !== this.recordSet) {
+      this.recordSet = recordSet;
+      this.watchRecords(recordSet);
+    }
+    this.renderInvoked = true;
+    this.htmlDom = element;
+    const rendering = ++this.renderings;
+    this.isClearing ||= clear === true;
+    this.getTemplate((template) => {
+      // A later rendering draws the newer records.
+      if (rendering !== this.renderings || this.isDisposed) return;
+      if (this.draw(template, element)) this.renderComplete._notify(this);
+    });
+  }
+
+  /** The template of the card. One that can't be had is asked for again; until then what is drawn stays. */
+  private getTemplate(callback: (template: Template) => void): void {
+    if (typeof this.template === 'function') {
+      callback(this.template);
+      return;
+    }
+    const path = this.template ?? this.binding.Template;
+    const name = this.binding.SurfaceID ?? '';
+    // Whoever only wants the records may leave out what draws them.
+    if (!path && this.params.waitForRecords) return;
+    const retry = this.retryWith(() => ask());
+    let isTold = false;
+    const ask = () =>
+      Templates.getTemplate(name, path, this.context.mapName, (template) => {
+        if (this.isDisposed) return;
+        if (template) {
+          this.template = template;
+          callback(template);
+          return;
+        }
+        if (!isTold) error(`The template "${path}" of the card "${name}" can not be used.`);
+        isTold = true;
+        if (this.drawn.length === 0) this.put(noticeMarkup(NOT_DRAWN), this.htmlDom!, false);
+        if (path) retry.failed();
+      });
+    ask();
+  }
+
+  /** What the template is given: the first record with its links, all records, and the commands it may draw. */
+  templateData(): Record<string, unknown> {
+    const records = this.recordSet?.toArray() ?? [];
+    const [first] = records;
+    return {
+      ...(first?.toJSON() ?? { record: {} }),
+      records: records.length > 1 ? records.map((record) => record.toJSON().record) : undefined,
+      isLoading: !this.params.isLoaded,
+      commands: this.commandObjs.map(({ id, originalSurfaceId, surfaceId, label, icon }) => ({
+        id,
+        surfaceId: originalSurfaceId ?? surfaceId,
+        label,
+        icon,
+      })),
+    };
+  }
+
+  /** Whether there are new elements: what would look the same stays, with the state that the user gave it. */
+  private draw(template: Template, element: HTMLElement): boolean {
+    this.forms.follow(this.recordSet?.getByIndex(0));
+    let markup: string;
+    try {
+      markup = this.isInVain() ? noticeMarkup(NO_RECORD) : template(this.templateData());
+      if (this.hasNoMore) markup += noticeMarkup(NO_MORE);
+    } catch (failure) {
+      error(`The template "${this.binding.Template}" fails: ${(failure as Error).message}`);
+      markup = noticeMarkup(NOT_DRAWN);
+    }
+    const isInPlace = this.drawn.length > 0 && this.drawn.every((node) => node.parentNode === element);
+    const isNew = !isInPlace || markup !== this.drawnMarkup;
+    if (isNew) {
+      keepCursor(element, () => {
+        this.put(markup, element, this.isClearing);
+        this.forms.bind(this.drawn);
+      });
+      this.unbindCommands();
+      this.bindAll(element);
+    }
+    this.isClearing = false;
+    // The style sheet shows by it whether what is empty is still to come.
+    element.classList.toggle('is-loaded', this.params.isLoaded === true);
+    this.drawSubWidgets(element);
+    return isNew;
+  }
+
+  /** In place of what the widget has drawn before; with `clear`, of all that stands in the element. */
+  private put(markup: string, element: HTMLElement, clear: boolean): void {
+    const content = toElements(markup);
+    keepFolds(this.drawn, content);
+    for (const node of this.drawn) (node as ChildNode).remove();
+    if (clear) element.replaceChildren();
+    this.drawn = [...content.childNodes];
+    this.drawnMarkup = markup;
+    element.append(content);
+  }
+
+  private bindAll(element: HTMLElement): void {
+    const bySurface = new Map<string, CommandObject[]>();
+    for (const command of this.commandObjs) {
+      const id = command.originalSurfaceId ?? command.surfaceId;
+      bySurface.set(id, [...(bySurface.get(id) ?? []), command]);
+    }
+    for (const commands of bySurface.values()) this.bindCommands(commands, element, true);
+    this.prepareCommands();
+  }
+
+  /** On a slow line a command that knows what it will need asks for it while the user still reads. */
+  private prepareCommands(): void {
+    const { resource } = this.params;
+    if (!resource || (this.binding.onLoad && !this.params.isLoaded)) return;
+    for (const { Class, Parameter } of commandsOf(this.binding)) {
+      getClassFromString(String(Class ?? ''))?.prepare?.(resource, parameterBag(Parameter));
+    }
+  }
+
+  private drawSubWidgets(element: HTMLElement): void {
+    for (const widget of this.subWidgets) {
+      const { binding } = widget;
+      const id = this.evaluateSurfaceId(binding, this.recordSet?.getByIndex(0)) ?? binding.SurfaceID ?? null;
+      widget.surfaceID = id;
+      const place = id && element.querySelector<HTMLElement>(`[id="${CSS.escape(id)}"]`);
+      if (place) widget.render(widget.recordSet, place, true);
+      else debug(`${this.widgetId}: there is no element "${id}" for a widget`);
+    }
+  }
+
+  // Commands.
+
+  override getCommandObjs(
+    node: WidgetBinding | FieldNode,
+    callback: (commands: CommandObject[]) => void,
+  ): void {
+    callback(
+      commandsOf(node).map((entry) => ({
+        id: entry.ID,
+        surfaceId: entry.SurfaceID ?? (node === this.binding ? undefined : node.SurfaceID) ?? entry.ID ?? '',
+        label: entry.Label ?? '',
+        icon: entry.Icon,
+        exec: () => this.runCommand(entry),
+      })),
+    );
+  }
+
+  /** A new command for each run: its parameters are worked out for the record as it is then. */
+  private makeCommand(
+    entry: CommandEntry,
+    recordSet: RecordSet | undefined,
+    standard: Record<string, unknown> = {},
+  ): RunnableCommand | null {
+    const record = recordSet?.getByIndex(0);
+    const params: Record<string, unknown> = {
+      ...standard,
+      ...parameterBag(entry.Parameter, (value) => this.resolve(value)),
+      ...(recordSet && { recordSet }),
+      ...(record && { record }),
+      resource: this.params.resource,
+    };
+    params.ConnectionId ??= this.connectionId;
+    const context = { ...this.context, resource: this.params.resource };
+    const command = createCommand(entry.Class, params, context, entry.Label);
+    if (!command) {
+      error(`The card "${this.binding.Template}" names a command "${entry.Class}" that can not be made.`);
+    }
+    return command;
+  }
+
+  private runCommand(entry: CommandEntry): void {
+    const command = this.makeCommand(entry, this.recordSet);
+    if (!command) {
+      showToast('This can not be done here.', { header: entry.Label });
+      return;
+    }
+    const isClosing = isTrueText(parameterBag(entry.Parameter).CloseWindow);
+    const tell = (event?: { executed?: boolean }) =>
+      this.commandExecuted._notify({
+        ...event,
+        command,
+        closeWindow: isClosing && event?.executed !== false,
+      });
+    const { commandExecuted } = command;
+    const tellsItself = commandExecuted !== undefined && !(commandExecuted instanceof SilentEvent);
+    if (tellsItself) commandExecuted.addCallback(tell);
+    try {
+      command.exec(this.recordSet);
+    } catch (failure) {
+      error(`The command "${entry.Class}" of the card "${this.binding.Template}" fails: ${failure}`);
+      showToast('This did not work.', { header: entry.Label });
+      return;
+    }
+    if (!tellsItself) tell();
+  }
+
+  // Widgets for linked records.
+
+  private linkedRecords(name: string): RecordSet {
+    const linked = linkedRecordSet(this.recordSet, name);
+    return linked === this.recordSet ? this.recordSet.getEmptyRecordSet() : linked;
+  }
+
+  /**
+   * A widget below this one lives on while its records are the same ones: it may have taken in others since, and hold what
+   * the user has typed.
+   */
+  override getSubWidgets(callback: (widgets: IWidget[]) => void): void {
+    const links = listOf(this.binding.Link).filter((link) => link.Template || link.Class);
+    const parentRecord = this.recordSet?.getByIndex(0);
+    callback(
+      links.map((link) => {
+        const name = link.Record ?? '';
+        const records = name ? this.linkedRecords(name) : this.recordSet;
+        const given = records.toArray();
+        const former = this.linked.get(link);
+        const isSame =
+          former?.given.length === given.length &&
+          former.given.every((record, index) => record === given[index]);
+        if (isSame && former) {
+          former.widget.params.parentRecord = parentRecord;
+          return former.widget;
+        }
+        const Class = (getClass(link.Class ?? '') ?? StencilClassWidget) as typeof StencilClassWidget;
+        this.params.linkRecords ??= {};
+        this.params.linkRecords[name] = given;
+        // What a widget below writes down of itself, such as that it is complete, doesn't hold for this one.
+        const widget = new Class(link, null, records, this.context, { ...this.params, parentRecord });
+        widget.linkRecords[name] = given.slice();
+        this.linked.set(link, { widget, given });
+        return widget;
+      }),
+    );
+  }
+}
