@@ -6,7 +6,7 @@ import { OperationManager } from '../foundation/undo/operation-manager.ts';
 import { DEFAULT_KEYFIELD } from '../records/key-delimiter.ts';
 import { Record } from '../records/record.ts';
 import type { ResourceMetadata } from '../records/record-output.ts';
-import type { TransactionClient } from './transaction-client.ts';
+import type { EditClient } from './edit-client.ts';
 
 /** The fields that tell a new record's key and origin, and those that a deleted row is sent with. */
 export const TRANSACTION_FIELDS = ['_SESSIONID', '_RECSEQ', '_CREATEDBY'];
@@ -42,10 +42,8 @@ export class EditedRecords implements IStateful {
     private readonly announce: (records: Record[], action: RecordAction) => void = () => {},
   ) {}
 
-  private get transactionClient(): TransactionClient | null {
-    return (
-      (this.layer.connectionObj?.getTransactionClient?.() as TransactionClient | null | undefined) ?? null
-    );
+  private get transactionClient(): EditClient | null {
+    return this.layer.connectionObj?.getTransactionClient?.() ?? null;
   }
 
   private get attributes(): ServerAttribute[] {
@@ -77,7 +75,8 @@ export class EditedRecords implements IStateful {
   }
 
   /**
-   * Takes a copy of the record among the edited ones, as an insert or, when one of its key is there, as an update.
+   * Takes a copy of the record among the edited ones, as an insert or, when one of its key is there, as an update. Who
+   * changes a record that the service knows calls `updateRecord`.
    * Linked records go over to the copy. Unless `saveState` is false, the change can be undone and is sent to the data
    * service when its operation group closes.
    */
@@ -103,6 +102,21 @@ export class EditedRecords implements IStateful {
       this.saveState(new RecordMemento(edited, this.layer.connectionId, 'Insert'));
       this.announce([edited], 'Insert');
     }
+  }
+
+  /**
+   * Changes a record. `former` is the record as it was: undo goes back to it. The change is sent when its operation group
+   * closes.
+   */
+  updateRecord(
+    record: Record | null | undefined,
+    former: Record,
+    symbologyField?: string | null,
+    symbolizers?: any[] | null,
+  ): void {
+    if (!record || !this.transactionClient) return;
+    this.takeEdit(copySharingLinks(former));
+    this.addRecord(record, symbologyField, symbolizers);
   }
 
   /** Makes a record the current edit, and gives the edited one whose place it takes. */

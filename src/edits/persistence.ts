@@ -11,8 +11,9 @@ import type { OperationGroup } from '../foundation/undo/operations.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import { showAlert } from '../platform/widgets/alert.ts';
+import type { EditClient } from './edit-client.ts';
 import { OfflineQueue } from './queue/offline-queue.ts';
-import type { TransactionClient } from './transaction-client.ts';
+import { TransactionClient } from './transaction-client.ts';
 
 interface Change {
   memento: Memento;
@@ -41,7 +42,7 @@ export class Persistence implements EditOutlet {
   }
 
   persist(group: OperationGroup, onSuccess?: PersistSuccess, onError?: PersistError): void {
-    const clients = new Map<TransactionClient, Written>();
+    const clients = new Map<EditClient, Written>();
     const changes = this.writeChanges(group, clients);
     for (const { owner } of changes) callSafely(() => this.setCheckPoint(owner, onError));
     for (const [client, { changes, failure }] of clients) {
@@ -55,7 +56,7 @@ export class Persistence implements EditOutlet {
   }
 
   /** A change that can't be written must not keep the others from the data service. */
-  private writeChanges(group: OperationGroup, clients: Map<TransactionClient, Written>): Change[] {
+  private writeChanges(group: OperationGroup, clients: Map<EditClient, Written>): Change[] {
     const changes: Change[] = [];
     for (const operation of group.stack) {
       for (const entry of operation.stack) {
@@ -93,14 +94,21 @@ export class Persistence implements EditOutlet {
   }
 
   /** The device's own client writes at once; what goes to the data service takes its turn in the queue. */
-  private commit(client: TransactionClient, onSuccess?: PersistSuccess, onError?: PersistError): void {
+  private commit(client: EditClient, onSuccess?: PersistSuccess, onError?: PersistError): void {
     const connectionId = remoteConnectionId(client);
-    if (connectionId === null) {
-      client.commitTransaction(onSuccess, onError);
+    if (connectionId !== null && client instanceof TransactionClient) {
+      const request = client.takeRequest();
+      if (request) this.queue.add({ connectionId, ...request }, onSuccess, onError);
       return;
     }
-    const request = client.takeRequest();
-    if (request) this.queue.add({ connectionId, ...request }, onSuccess, onError);
+    client.commit((report) => {
+      if ('failure' in report) {
+        callSafely(onError, report.failure);
+        return;
+      }
+      const { answer, outcomes } = report;
+      callSafely(onSuccess, answer, outcomes.length, outcomes.filter((outcome) => outcome === null).length);
+    });
   }
 }
 

@@ -77,6 +77,9 @@ function outcomesIn(answer: any): Outcome[] {
 const refusalOf = ({ row }: Outcome): string | null =>
   row.status === 'fail' ? String(row.message ?? 'No reason was given.') : null;
 
+/** What is said of an answer that doesn't name an outcome for every row. */
+export const UNCLEAR_ANSWER = 'The answer does not say what was written.';
+
 /**
  * The service's words about each row of a request, null for a written one. Undefined when the answer doesn't name an
  * outcome for every row: then nothing is known about any of them.

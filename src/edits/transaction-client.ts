@@ -11,9 +11,16 @@ import { callSafely } from '../foundation/util/call-safely.ts';
 import { debug, error as logError } from '../foundation/util/log.ts';
 import { getNodeXml, getXmlDom } from '../foundation/util/xml.ts';
 import { KEY_DELIMITER } from '../records/key-delimiter.ts';
+import type { CommitReport, EditClient } from './edit-client.ts';
 import { type ActionEntry, EditVersions } from './edit-versions.ts';
 import { attachMedia, inlineMedia, withoutContents } from './media/media.ts';
-import { requestRoot, type TransactionRequest } from './request-rows.ts';
+import {
+  readOutcomes,
+  requestRoot,
+  rowsOf,
+  type TransactionRequest,
+  UNCLEAR_ANSWER,
+} from './request-rows.ts';
 
 /** Hears the service's answer, the number of rows sent and the number of rows written. */
 export type CommitSuccess = (answer: any, attempted: number, written: number) => void;
@@ -28,7 +35,7 @@ function isTemporary(resourceName: string): boolean {
  * The edit client of a connection. It gathers the edited rows in one request document, sends it to the data service, and
  * tells its observers what was written.
  */
-export class TransactionClient extends EditVersions {
+export class TransactionClient extends EditVersions implements EditClient {
   /** `resolveLocalFileURIs`: photos and recordings are sent in place of their addresses on the device. */
   params: { resolveLocalFileURIs: boolean } = { resolveLocalFileURIs: false };
   useStagingFolder = false;
@@ -133,6 +140,23 @@ export class TransactionClient extends EditVersions {
     };
     if (this.params.resolveLocalFileURIs) inlineMedia(request.xml, send);
     else send(request.xml);
+  }
+
+  commit(done: (report: CommitReport) => void): void {
+    const root = this.request?.documentElement;
+    const rows = root ? rowsOf(root) : [];
+    if (rows.length === 0) {
+      this.clearTransaction();
+      done({ answer: null, outcomes: [] });
+      return;
+    }
+    this.commitTransaction(
+      (answer) => {
+        const outcomes = readOutcomes(rows, answer);
+        done(outcomes ? { answer, outcomes } : { failure: new Error(UNCLEAR_ANSWER) });
+      },
+      (failure) => done({ failure }),
+    );
   }
 
   /** Sends a request, under the current version unless another one is given. Calls back with the counts of its rows. */

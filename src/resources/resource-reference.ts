@@ -606,6 +606,11 @@ export class ResourceReference {
     symbolizers.addRecord(this, record, drawnWith, saveState);
   }
 
+  /** Changes a record that the service knows; `former` is the record as it was. */
+  updateRecord(record: Record, former: Record, drawnWith?: any[] | null): void {
+    symbolizers.updateRecord(this, record, former, drawnWith);
+  }
+
   setSld(xml: string, onSuccess?: (answer: any) => void, onError?: (failure: any) => void): void {
     symbolizers.setSld(this, xml, onSuccess, onError);
   }

@@ -289,7 +289,7 @@ describe('an edited record', () => {
     const record = resource.getNewRecord();
     record.val('TITLE', 'old');
     resource.removeRecord(record, false);
-    const client = Connections.MX.getTransactionClient()!;
+    const client = Connections.MX.getTransactionClient() as TransactionClient;
     client.beginTransaction();
     resource.persistStateChange({ record, action: 'Delete' } as any);
     expect(client.getTransactionXml()).toMatch(/<Delete resource="Wrenford.ida\/Notes">/);

@@ -517,6 +517,16 @@ export class Resource implements IStateful {
     this.edits.addRecord(record, symbologyField, symbolizers, saveState);
   }
 
+  /** Changes a record that the service knows; `former` is the record as it was. */
+  updateRecord(
+    record: Record | null | undefined,
+    former: Record,
+    symbologyField?: string | null,
+    symbolizers?: any[] | null,
+  ): void {
+    this.edits.updateRecord(record, former, symbologyField, symbolizers);
+  }
+
   isInEdit(): boolean {
     return this.edits.isInEdit();
   }

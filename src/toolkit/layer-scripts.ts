@@ -162,8 +162,7 @@ export function UpdateSymbolizers(
           record.val(field, row[field] ?? `${row._SESSIONID}_${row._RECSEQ}`);
         }
         record.val('DRAW_TYPE', DrawType.Image);
-        reference.addRecord(record, null, false);
-        reference.addRecord(record, [symbolizers[i]]);
+        reference.updateRecord(record, record, [symbolizers[i]]);
       });
     };
     if (!OperationManager.getCurrentGroup()) inOperationGroup('insertUpdateSymbolizer', write);

@@ -1,6 +1,6 @@
 import type { Connection } from '../../foundation/connection/remote-connection.ts';
 import { errorMessage, listOf } from '../../foundation/connection/types.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { remoteConnectionWithId } from '../../foundation/registries/connections.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
 import { RecordSet } from '../../records/record-set.ts';
@@ -64,7 +64,7 @@ export class DataReportingCommand extends AbstractCommand<ReportParameters> {
   /** Fails for everything that is not an answer of the report service, such as the login page of a wireless network. */
   private ask(request: object): Promise<any> {
     const { HostName, ConnectionId } = this.params;
-    const connection: Partial<Connection> | undefined = Connections[ConnectionId];
+    const connection: Partial<Connection> | undefined = remoteConnectionWithId(ConnectionId);
     return new Promise((resolve, reject) => {
       if (!HostName || !connection?.getJsonData) throw new Error('There is no report service.');
       const take = (answer: any) => {

@@ -122,9 +122,7 @@ export class TransactRecord {
         resource.removeRecord(copy, true);
         break;
       case 'Update':
-        // The first call makes the copy the record that the second one finds and replaces.
-        resource.addRecord(copy, null, null, false);
-        resource.addRecord(copy, null, null, true);
+        resource.updateRecord(copy, copy);
         break;
       case 'Insert':
         resource.addRecord(copy, null, null, true);

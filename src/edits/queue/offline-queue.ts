@@ -26,6 +26,7 @@ import {
   requestRoot,
   rowsOf,
   type TransactionRequest,
+  UNCLEAR_ANSWER,
 } from '../request-rows.ts';
 import type { TransactionClient } from '../transaction-client.ts';
 import { EditJournal, type SetAsideEdit, type StoredEdit } from './edit-journal.ts';
@@ -46,8 +47,6 @@ const PATIENCE = 8000;
 const NOT_KEPT =
   'The storage of this device is full. Your last edits wait to be sent, but they are lost if you close the app before: ' +
   'keep it open, or free some space.';
-
-const UNCLEAR = 'The answer does not say what was written.';
 
 interface Entry {
   edit: StoredEdit;
@@ -367,7 +366,7 @@ export class OfflineQueue {
     if ('failure' in reply) return this.weigh(entry, client, reply.failure);
     const { answer } = reply;
     const outcomes = readOutcomes(rowsOf(root), answer);
-    if (!outcomes) return this.weigh(entry, client, UNCLEAR);
+    if (!outcomes) return this.weigh(entry, client, UNCLEAR_ANSWER);
     return this.settle(entry, client, connection, answer, outcomes);
   }
 
@@ -435,7 +434,7 @@ export class OfflineQueue {
     if (this.countTry(entry) >= TRIES || isTooLarge(failure)) {
       return this.giveUp(entry, failure, !isRefusal(failure) && !isTooLarge(failure));
     }
-    if (failure === UNCLEAR) return false;
+    if (failure === UNCLEAR_ANSWER) return false;
     await this.rest(entry);
     return true;
   }

@@ -3,6 +3,7 @@
  * This is the one place that knows how the data service words a failure; everyone else asks
  * `isOffline(error)` and its like.
  */
+import type { EditClient } from '../../edits/edit-client.ts';
 import type { TransactionClient } from '../../edits/transaction-client.ts';
 import type { QelEvent } from '../events/event.ts';
 
@@ -82,7 +83,8 @@ export interface IConnection {
   /** The address with session token, user and edit version added. */
   finalizeUrl(url: string, flag?: boolean): string;
   isReady(): boolean;
-  getTransactionClient(): TransactionClient | null;
+  /** Writes changes of records; null where the connection takes none. */
+  getTransactionClient(): EditClient | null;
 }
 
 /** Parameters of a session start. */
@@ -355,6 +357,7 @@ export interface IRemoteConnection extends IConnection {
   useCandy: boolean;
   /** Milliseconds after which a read is given up when no answer has begun; none outside of the app's start. */
   patience?: number;
+  getTransactionClient(): TransactionClient | null;
   getHostName(): string;
   /** Whether the address lies on one of the session's own hosts. */
   ownsAddress(url: string): boolean;

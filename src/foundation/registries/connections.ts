@@ -1,4 +1,4 @@
-import type { TransactionClient } from '../../edits/transaction-client.ts';
+import type { EditClient } from '../../edits/edit-client.ts';
 import { baseAddressFor, hostOf, isWebAddress } from '../connection/addresses.ts';
 import type { IConnection, IRemoteConnection } from '../connection/types.ts';
 import type { QelEvent } from '../events/event.ts';
@@ -145,7 +145,7 @@ export interface SessionState {
 export function appendSessionParameters(
   url: string,
   session: SessionState,
-  transactionClient?: TransactionClient | null,
+  editClient?: Pick<EditClient, 'hasActiveVersion' | 'getVersionId'> | null,
 ): string {
   let finalUrl = url;
   const append = (name: string, value: unknown) => {
@@ -154,6 +154,6 @@ export function appendSessionParameters(
   };
   if (session.useCandy) append('MX_CANDY', session._candy);
   if (session.userId) append('uid', session.userId);
-  if (transactionClient?.hasActiveVersion()) append('activeVersionId', transactionClient.getVersionId());
+  if (editClient?.hasActiveVersion()) append('activeVersionId', editClient.getVersionId());
   return finalUrl;
 }

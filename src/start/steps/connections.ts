@@ -1,13 +1,13 @@
+import type { EditClient } from '../../edits/edit-client.ts';
 import type { ActionEntry } from '../../edits/edit-versions.ts';
 import { findLogin, holdEdits, keepSendingEdits } from '../../edits/queue/waiting-edits.ts';
-import type { TransactionClient } from '../../edits/transaction-client.ts';
 import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import { isUnanswered } from '../../foundation/connection/types.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { Connections, remoteConnectionWithId } from '../../foundation/registries/connections.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { QelMap } from '../../map/object/types.ts';
@@ -119,7 +119,7 @@ export function getResourceHash(applicationObjects: ObjectRegistry): Map<string,
 }
 
 /** Draws every layer again that shows something of what a transaction has changed. */
-function redrawAfterEdits(client: TransactionClient, applicationObjects: ObjectRegistry): void {
+function redrawAfterEdits(client: EditClient, applicationObjects: ObjectRegistry): void {
   client.addCallback('transactionComplete', (actions: ActionEntry[]) => {
     const layersByResource = getResourceHash(applicationObjects);
     const changed = actions.flatMap(({ resource }) => layersByResource.get(resource.toUpperCase()) ?? []);
@@ -148,7 +148,9 @@ export function setupTransactions(
   params: { connectionId?: string; description?: string } = {},
 ): void {
   const { connectionId, description } = params;
-  const connection = connectionId ? Connections[connectionId] : remoteConnectionOf(applicationObjects);
+  const connection = connectionId
+    ? remoteConnectionWithId(connectionId)
+    : remoteConnectionOf(applicationObjects);
   const client = connection.getTransactionClient()!;
   client.params.resolveLocalFileURIs = true;
   redrawAfterEdits(client, applicationObjects);

@@ -1,8 +1,8 @@
 import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
+import type { EditClient } from '../../edits/edit-client.ts';
 import type { ActionEntry } from '../../edits/edit-versions.ts';
 import type { RecordAction } from '../../edits/edited-records.ts';
 import { type UnsentRecord, unsentRecords, watchDiscards } from '../../edits/queue/waiting-edits.ts';
-import type { TransactionClient } from '../../edits/transaction-client.ts';
 import type { ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
 import type { EventCallback } from '../../foundation/events/event.ts';
 import { resolveName } from '../../foundation/names/names.ts';
@@ -64,7 +64,7 @@ export class RecordEdits implements KnownEdits {
   private changeHandle: number | null = null;
   private editCommand: { activating: any } | null = null;
   private editHandle?: EventCallback;
-  private transactionHandle?: string;
+  private transactionHandle?: string | number;
   private stopWatching: (() => void) | null = null;
   /** The edited records by key. The cache of buckets doesn't outlive a change of the filter; they do. */
   private readonly edits = new Map<string, Edit>();
@@ -84,8 +84,8 @@ export class RecordEdits implements KnownEdits {
     return this.layer._resourceReferences[0];
   }
 
-  private get client(): TransactionClient | null {
-    return (this.reference?.connectionObj?.getTransactionClient?.() as TransactionClient | null) ?? null;
+  private get client(): EditClient | null {
+    return this.reference?.connectionObj?.getTransactionClient?.() ?? null;
   }
 
   /** Listens as long as the layer is drawn. */
@@ -134,7 +134,8 @@ export class RecordEdits implements KnownEdits {
 
   private stopListening(): void {
     if (this.incomplete.size > 0 || [...this.edits.values()].some(({ isQueued }) => !isQueued)) return;
-    if (this.transactionHandle) this.client?.removeCallback('transactionComplete', this.transactionHandle);
+    if (this.transactionHandle !== undefined)
+      this.client?.removeCallback('transactionComplete', this.transactionHandle);
     this.transactionHandle = undefined;
   }
 

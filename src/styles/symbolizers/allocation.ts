@@ -215,9 +215,26 @@ export function addRecord(
   symbolizers?: any[] | null,
   saveState?: boolean,
 ): void {
+  const { field, kept } = symbologyOf(reference, symbolizers);
+  reference.getResource()?.addRecord(record, field, kept, saveState);
+}
+
+/** Changes a record with its symbology; `former` is the record as it was. */
+export function updateRecord(
+  reference: ResourceReference,
+  record: Record,
+  former: Record,
+  symbolizers?: any[] | null,
+): void {
+  const { field, kept } = symbologyOf(reference, symbolizers);
+  reference.getResource()?.updateRecord(record, former, field, kept);
+}
+
+function symbologyOf(reference: ResourceReference, symbolizers?: any[] | null) {
   const rules: ReferenceRules | null = reference._ldr;
   const readsSymbology = rules?.Type === 'CAD';
-  const field = rules && symbolizers && readsSymbology ? rules.Fields[0] : Constants.SYMBOLOGY_FIELD;
-  const kept = rules && !readsSymbology ? undefined : symbolizers;
-  reference.getResource()?.addRecord(record, field, kept, saveState);
+  return {
+    field: rules && symbolizers && readsSymbology ? rules.Fields[0] : Constants.SYMBOLOGY_FIELD,
+    kept: rules && !readsSymbology ? undefined : symbolizers,
+  };
 }

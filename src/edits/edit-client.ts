@@ -1,0 +1,52 @@
+import type { Record } from '../records/record.ts';
+import type { ActionEntry, TransactionEvent } from './edit-versions.ts';
+
+/** Why a row was not taken, in the words of whoever refused it; null for a written one. */
+export type RowOutcome = string | null;
+
+/** How a commit ended: with an outcome for each of its rows, in their order, or without any. */
+export type CommitReport = { answer: unknown; outcomes: RowOutcome[] } | { failure: unknown };
+
+/**
+ * What each connection offers to whoever changes records: the client of the data service, which sends edits, and that of the
+ * device, which writes them into its own tables. Both number new records, and gather changes in an open transaction.
+ */
+export interface EditClient {
+  readonly params: { resolveLocalFileURIs?: boolean; name?: string };
+
+  // The version that edits go into.
+  getVersionId(): string | null;
+  setVersionId(id: string | null): void;
+  hasActiveVersion(): boolean;
+  createVersion(
+    name?: string,
+    description?: string,
+    onSuccess?: () => void,
+    onError?: (failure?: any) => void,
+    sequence?: number,
+  ): void;
+
+  /** The number that the next new record of this connection takes. */
+  getSequenceId(): number | undefined;
+  getNextSequenceId(): number | undefined;
+  setSequenceId(sequence: number): void;
+
+  // The open transaction.
+  beginTransaction(): void;
+  hasActiveTransaction(): boolean;
+  clearTransaction(): void;
+  addTransaction(action: string, record: Record, resourceName: string): void;
+  insert(record: Record, resourceName: string): void;
+  update(record: Record, resourceName: string): void;
+  remove(record: Record, resourceName: string): void;
+  transactionInProgress(): boolean;
+  /** Writes what the open transaction holds, and calls back once, also when it holds nothing. */
+  commit(done: (report: CommitReport) => void): void;
+
+  /** Hears of commits that have ended. The id that this gives ends it. */
+  addCallback(
+    event: TransactionEvent,
+    callback: (actions: ActionEntry[]) => void,
+  ): string | number | undefined;
+  removeCallback(event: TransactionEvent, id?: string | number): void;
+}
