@@ -19,7 +19,7 @@ const MODULES: { [name in keyof Modules]: string } = {
   connections: 'foundation/registries/connections.ts',
   undo: 'foundation/undo/operation-manager.ts',
   answers: 'records/answers/answer-reader.ts',
-  resources: 'map/resources/resource.ts',
+  resources: 'resources/resource.ts',
 };
 
 let world: TestWorld;

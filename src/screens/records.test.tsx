@@ -17,6 +17,7 @@ import { setupQelStore } from '../start/store-tree.ts';
 import * as details from '../state/branches/detail-panel.ts';
 import * as lists from '../state/branches/side-panel.ts';
 import { SurfaceContainerFactory } from '../surfaces/container-factory.ts';
+import '../cards/names.ts';
 import '../surfaces/names.ts';
 import { activeWidgets } from '../cards/widgets/widget.ts';
 import { orderRecords } from './commands/show-list.ts';

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import '../../panels/names.ts';
+import '../../cards/names.ts';
 import '../../surfaces/names.ts';
 import { SurfaceTransformerV2 } from '../../cards/transformer/record-transformer.ts';
 import { StencilClassWidget } from '../../cards/widgets/stencil-widget.ts';

@@ -1,12 +1,13 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type CardWorld, openCardWorld, PARCELS } from '../../testing/card-world.ts';
 import '../commands/names.ts';
+import '../surfaces/names.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
 import { Record } from '../records/record.ts';
 import { Resource } from '../resources/resource.ts';
 import './names.ts';
-import { SurfaceTransformerV2 } from '../cards/transformer/record-transformer.ts';
-import type { IWidget } from '../cards/widgets/widget.ts';
+import { SurfaceTransformerV2 } from './transformer/record-transformer.ts';
+import type { IWidget } from './widgets/widget.ts';
 
 /** The whole way from the record under a finger to its card, with the configuration of the sample county. */
 let world: CardWorld;
