@@ -1,9 +1,18 @@
+import * as confirmActions from './classic/confirmation/actions.ts';
+import { Confirm, ConfirmContainer } from './classic/confirmation/confirm-view.tsx';
+import { confirmReducer } from './classic/confirmation/reducer.ts';
+import * as detailsActions from './classic/details/actions.ts';
+import { DetailsContainer } from './classic/details/details-view.tsx';
+import { detailsReducer } from './classic/details/reducer.ts';
+import * as recordingActions from './classic/recording/actions.ts';
+import { AALPanelContainer } from './classic/recording/recording-view.tsx';
+import { aalPanelReducer } from './classic/recording/reducer.ts';
+import * as sectionActions from './classic/sections/actions.ts';
+import { sectionPanelReducer } from './classic/sections/reducer.ts';
+import { SectionPanelContainer } from './classic/sections/sections-view.tsx';
 import * as commandMenuActions from './command-menu/actions.ts';
 import { CommandMenu } from './command-menu/menu-view.tsx';
 import { commandMenuReducer } from './command-menu/reducer.ts';
-import * as confirmActions from './confirmation/actions.ts';
-import { Confirm, ConfirmContainer } from './confirmation/confirm-view.tsx';
-import { confirmReducer } from './confirmation/reducer.ts';
 import {
   CommandMenuPanelContainer,
   Desktop,
@@ -12,15 +21,6 @@ import {
   ModalContainerV2,
   WorkflowPanelContainer,
 } from './containers.tsx';
-import * as detailsActions from './details/actions.ts';
-import { DetailsContainer } from './details/details-view.tsx';
-import { detailsReducer } from './details/reducer.ts';
-import * as recordingActions from './recording/actions.ts';
-import { AALPanelContainer } from './recording/recording-view.tsx';
-import { aalPanelReducer } from './recording/reducer.ts';
-import * as sectionActions from './sections/actions.ts';
-import { sectionPanelReducer } from './sections/reducer.ts';
-import { SectionPanelContainer } from './sections/sections-view.tsx';
 import { PANEL_ACTIONS, publishedCreators, publishedTypes } from './state/actions.ts';
 import {
   CommandMenuPanelReducer,

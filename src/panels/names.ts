@@ -1,13 +1,13 @@
 import { publish, publishAll, publishGlobal } from '../foundation/names/names.ts';
+import { ConfirmSurface } from './classic/confirmation/confirm-surface.tsx';
+import { DetailSurface } from './classic/details/detail-surface.ts';
+import { RecordingSurface } from './classic/recording/recording-surface.ts';
+import { SectionSurface } from './classic/sections/section-surface.ts';
 import { CommandMenuWrapper } from './command-menu/activity-type-command.ts';
 import { CommandMenuCommand } from './command-menu/menu-command.ts';
 import { CommandMenuSurface } from './command-menu/menu-surface.tsx';
-import { ConfirmSurface } from './confirmation/confirm-surface.tsx';
-import { DetailSurface } from './details/detail-surface.ts';
 import { StoreSurfaces } from './export-table.ts';
 import { GeoLocationRecorderPanel } from './recorder/recorder-panel.ts';
-import { RecordingSurface } from './recording/recording-surface.ts';
-import { SectionSurface } from './sections/section-surface.ts';
 import { CommandMenuPanelEvents, WorkflowPanelEvents } from './surface-events.ts';
 import {
   CommandMenuPanelSurface,

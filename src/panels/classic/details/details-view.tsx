@@ -1,9 +1,9 @@
-import '../views/panel.css';
+import '../../views/panel.css';
 import './details.css';
 import { cloneElement, type VNode } from 'preact';
-import { connected } from '../../foundation/store/connected.tsx';
-import { memo } from '../../foundation/store/memo.tsx';
-import { useFocus } from '../views/focus.ts';
+import { connected } from '../../../foundation/store/connected.tsx';
+import { memo } from '../../../foundation/store/memo.tsx';
+import { useFocus } from '../../views/focus.ts';
 import { popDetailsPage } from './actions.ts';
 import { DETAILS_BRANCH, type DetailsPage, type DetailsState } from './reducer.ts';
 

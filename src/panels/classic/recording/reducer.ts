@@ -1,4 +1,4 @@
-import type { CommandBarName, CommandSet } from '../state/types.ts';
+import type { CommandBarName, CommandSet } from '../../state/types.ts';
 import {
   ADD_AALPANEL_COMMAND,
   ADD_ROUTE,

@@ -1,9 +1,9 @@
-import { QelEvent } from '../../foundation/events/event.ts';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
-import { getGuid } from '../../foundation/util/basics.ts';
-import { debug } from '../../foundation/util/log.ts';
-import type { SurfaceContainer, SurfaceContainerParameters } from '../../surfaces/container.ts';
-import { freeId, isKept, park, withDefaults } from '../parking.ts';
+import { QelEvent } from '../../../foundation/events/event.ts';
+import { StoreManager } from '../../../foundation/store/store-manager.ts';
+import { getGuid } from '../../../foundation/util/basics.ts';
+import { debug } from '../../../foundation/util/log.ts';
+import type { SurfaceContainer, SurfaceContainerParameters } from '../../../surfaces/container.ts';
+import { freeId, isKept, park, withDefaults } from '../../parking.ts';
 import { openDetailsPage, pushDetailsPage, removeAllDetailsPage, setDetailsPage } from './actions.ts';
 import { DETAILS_BRANCH, type DetailsPage } from './reducer.ts';
 

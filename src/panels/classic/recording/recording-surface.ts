@@ -1,14 +1,14 @@
-import { QelEvent } from '../../foundation/events/event.ts';
-import { resolveName } from '../../foundation/names/names.ts';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
-import { getGuid } from '../../foundation/util/basics.ts';
-import { debug, warn } from '../../foundation/util/log.ts';
+import { QelEvent } from '../../../foundation/events/event.ts';
+import { resolveName } from '../../../foundation/names/names.ts';
+import { StoreManager } from '../../../foundation/store/store-manager.ts';
+import { getGuid } from '../../../foundation/util/basics.ts';
+import { debug, warn } from '../../../foundation/util/log.ts';
 import type {
   SurfaceButton,
   SurfaceContainer,
   SurfaceContainerParameters,
-} from '../../surfaces/container.ts';
-import { park, whenGone, withDefaults } from '../parking.ts';
+} from '../../../surfaces/container.ts';
+import { park, whenGone, withDefaults } from '../../parking.ts';
 import {
   addAALPanelCommand,
   closeAALPanel,

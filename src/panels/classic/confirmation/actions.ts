@@ -1,4 +1,4 @@
-import type { OnClose } from '../state/types.ts';
+import type { OnClose } from '../../state/types.ts';
 
 /** The one type whose text isn't its own name. */
 export const CONFIRM_ADD_BUTTON = 'ADD_CONFIRM_BUTTON';

@@ -1,11 +1,11 @@
 import { render } from 'preact';
 import { combineReducers } from 'redux';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { resolveName } from '../../foundation/names/names.ts';
-import { asynchronousActions } from '../../foundation/store/store.ts';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
-import type { SurfaceContainer } from '../../surfaces/container.ts';
-import '../names.ts';
+import { resolveName } from '../../../foundation/names/names.ts';
+import { asynchronousActions } from '../../../foundation/store/store.ts';
+import { StoreManager } from '../../../foundation/store/store-manager.ts';
+import type { SurfaceContainer } from '../../../surfaces/container.ts';
+import '../../names.ts';
 import { sectionPanelReducer } from './reducer.ts';
 import { SectionPanelContainer } from './sections-view.tsx';
 

@@ -1,4 +1,4 @@
-import { callSafely } from '../../foundation/util/call-safely.ts';
+import { callSafely } from '../../../foundation/util/call-safely.ts';
 import {
   CLOSE_DETAILS_PAGE,
   OPEN_DETAILS_PAGE,

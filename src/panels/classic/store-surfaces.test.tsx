@@ -1,17 +1,18 @@
 import { render } from 'preact';
 import { combineReducers } from 'redux';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { noteWatchers } from '../../testing/store-watchers.ts';
-import { resolveName } from '../foundation/names/names.ts';
-import { asynchronousActions } from '../foundation/store/store.ts';
-import { StoreManager } from '../foundation/store/store-manager.ts';
-import type { SurfaceContainer } from '../surfaces/container.ts';
+import { noteWatchers } from '../../../testing/store-watchers.ts';
+import { resolveName } from '../../foundation/names/names.ts';
+import { asynchronousActions } from '../../foundation/store/store.ts';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import type { SurfaceContainer } from '../../surfaces/container.ts';
 import { confirmSetup } from './confirmation/actions.ts';
 import { confirmReducer } from './confirmation/reducer.ts';
 import { pushDetailsPage, removeAllDetailsPage } from './details/actions.ts';
 import { DetailsContainer } from './details/details-view.tsx';
 import { detailsReducer } from './details/reducer.ts';
-import './names.ts';
+import '../names.ts';
+import { ExternalWrapper } from '../views/external-wrapper.tsx';
 import {
   addRoute,
   closeAllAALPanel,
@@ -21,7 +22,6 @@ import {
 } from './recording/actions.ts';
 import { AALPanelContainer } from './recording/recording-view.tsx';
 import { aalPanelReducer } from './recording/reducer.ts';
-import { ExternalWrapper } from './views/external-wrapper.tsx';
 
 const page = document.body.appendChild(document.createElement('main'));
 const dispatch = (action: object) => StoreManager.getStore().dispatch(action);

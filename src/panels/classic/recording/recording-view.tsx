@@ -1,14 +1,14 @@
-import '../../platform/look/forms.css';
-import '../../platform/look/switch.css';
+import '../../../platform/look/forms.css';
+import '../../../platform/look/switch.css';
 import './recording.css';
 import { cloneElement, type VNode } from 'preact';
 import { bindActionCreators } from 'redux';
-import { connected } from '../../foundation/store/connected.tsx';
-import { memo } from '../../foundation/store/memo.tsx';
-import { CommandBar, hasEntry, join } from '../views/command-bar.tsx';
-import { useEntries } from '../views/entries.ts';
-import { useFocus } from '../views/focus.ts';
-import { TitleBar } from '../views/panel-parts.tsx';
+import { connected } from '../../../foundation/store/connected.tsx';
+import { memo } from '../../../foundation/store/memo.tsx';
+import { CommandBar, hasEntry, join } from '../../views/command-bar.tsx';
+import { useEntries } from '../../views/entries.ts';
+import { useFocus } from '../../views/focus.ts';
+import { TitleBar } from '../../views/panel-parts.tsx';
 import * as actions from './actions.ts';
 import type { PanelRoutes, RecordingDetail, RecordingPanel, RecordingState } from './reducer.ts';
 

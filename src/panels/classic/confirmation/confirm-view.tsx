@@ -1,6 +1,6 @@
 import './confirm.css';
 import { bindActionCreators } from 'redux';
-import { connected } from '../../foundation/store/connected.tsx';
+import { connected } from '../../../foundation/store/connected.tsx';
 import * as actions from './actions.ts';
 import type { ConfirmState } from './reducer.ts';
 

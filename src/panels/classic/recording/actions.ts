@@ -1,4 +1,4 @@
-import type { CommandBarName, PanelCommand } from '../state/types.ts';
+import type { CommandBarName, PanelCommand } from '../../state/types.ts';
 import type { RecordingDetail, RecordingPanel } from './reducer.ts';
 
 export const CREATE_AALPANEL = 'CREATE_AALPANEL';

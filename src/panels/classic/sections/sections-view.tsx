@@ -1,11 +1,11 @@
 import './sections.css';
-import { toElements } from '../../cards/templates/markup.ts';
-import { connected } from '../../foundation/store/connected.tsx';
-import { ForeignElements } from '../../foundation/store/foreign-elements.tsx';
-import { memo } from '../../foundation/store/memo.tsx';
-import { join } from '../views/command-bar.tsx';
-import { useFocus } from '../views/focus.ts';
-import { TitleBar } from '../views/panel-parts.tsx';
+import { toElements } from '../../../cards/templates/markup.ts';
+import { connected } from '../../../foundation/store/connected.tsx';
+import { ForeignElements } from '../../../foundation/store/foreign-elements.tsx';
+import { memo } from '../../../foundation/store/memo.tsx';
+import { join } from '../../views/command-bar.tsx';
+import { useFocus } from '../../views/focus.ts';
+import { TitleBar } from '../../views/panel-parts.tsx';
 import { closePanel } from './actions.ts';
 import { SECTIONS_BRANCH, type SectionPanel, type SectionPanelState } from './reducer.ts';
 

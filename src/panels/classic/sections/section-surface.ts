@@ -1,10 +1,10 @@
-import { QelEvent } from '../../foundation/events/event.ts';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
-import { getGuid } from '../../foundation/util/basics.ts';
-import { callSafely } from '../../foundation/util/call-safely.ts';
-import { debug } from '../../foundation/util/log.ts';
-import type { SurfaceContainer, SurfaceContainerParameters } from '../../surfaces/container.ts';
-import { park, whenGone } from '../parking.ts';
+import { QelEvent } from '../../../foundation/events/event.ts';
+import { StoreManager } from '../../../foundation/store/store-manager.ts';
+import { getGuid } from '../../../foundation/util/basics.ts';
+import { callSafely } from '../../../foundation/util/call-safely.ts';
+import { debug } from '../../../foundation/util/log.ts';
+import type { SurfaceContainer, SurfaceContainerParameters } from '../../../surfaces/container.ts';
+import { park, whenGone } from '../../parking.ts';
 import {
   addPanel,
   addSection,
