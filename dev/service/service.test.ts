@@ -1,3 +1,4 @@
+import { strFromU8, unzipSync } from 'fflate';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { openWorld, type TestWorld } from './test-world.ts';
 
@@ -243,12 +244,70 @@ describe('edits', () => {
     expect(site.Response.Results.Data.Row.SITE_ADDR).not.toBe('');
   });
 
+  test('of somebody else are later than the newest version, whatever clock that one was made with', async () => {
+    const ahead = '2099-01-01T00:00:00Z';
+    const row = `<Row _SESSIONID="79" _RECSEQ="1" TITLE="Fast" _CREATEDBY="79_1" _CREATEDDATE="${ahead}" _STATUS="Active"/>`;
+    const version = await startVersion('createAndCheckIn');
+    await commit(version, `<Replicate resource="${NOTES}">${row}</Replicate>`);
+    await world.control({ change: { resource: NOTES, values: { _QEL_ID: '79_1', TITLE: 'Office' } } });
+    const answer = await world.ask('GetByKey.aspx', {
+      ...{ datasource: NOTES, keyName: '_QEL_ID', keyValue: '79_1' },
+    });
+    expect(answer.Response.Results.Data.Row).toMatchObject({
+      TITLE: 'Office',
+      _CREATEDDATE: '2099-01-01T00:00:01Z',
+    });
+  });
+
   test('stay in their own world', async () => {
     const version = await startVersion('createAndCheckIn');
     await commit(version, `<Insert resource="${NOTES}">${note(9, 'Here')}</Insert>`);
     const other = await openWorld();
     const answer = await other.ask('GetQuery.aspx', { datasource: NOTES, query: "_SESSIONID = '77'" });
     expect(answer.Response.Results.totalRecords).toBe('0');
+  });
+});
+
+describe('record versions for devices', () => {
+  const NOTES = 'Wrenford.ida/Notes';
+  const pull = async (recordFrom: number, maxRecords = 500) =>
+    (
+      await world.ask('sync.aspx', {
+        ...{ datasource: NOTES, recordFrom, maxRecords, query: '_RETIREDBY is NULL', showSchema: false },
+      })
+    ).Response.Results;
+
+  test('come in pages by their number; a change comes again under a new one', async () => {
+    const first = await pull(1, 4);
+    expect([first.Data.Row.length, first.recordTo, first.recordNext, first.totalRecords]).toEqual([
+      ...[4, '4', '5', '10'],
+    ]);
+    const rest = await pull(5);
+    expect([rest.Data.Row.length, rest.recordTo, rest.recordNext]).toEqual([6, '10', undefined]);
+    expect(await pull(11)).toMatchObject({ Data: null, totalRecords: '0' });
+
+    await world.control({ change: { resource: NOTES, values: { _QEL_ID: '0_2', TITLE: 'Changed' } } });
+    await world.control({ change: { resource: NOTES, action: 'Delete', values: { _QEL_ID: '0_3' } } });
+    const news = await pull(11);
+    expect(news.Data.Row).toMatchObject([
+      { _QEL_ID: '0_2', TITLE: 'Changed', _STATUS: 'Active' },
+      { _QEL_ID: '0_3', _STATUS: 'Deleted' },
+    ]);
+  });
+
+  test('leave out what an edit version holds back, until it is checked in', async () => {
+    const ask = (action: string, versionid = '') => world.ask('version.aspx', { action, versionid });
+    const { versionId } = (await ask('create')).Response;
+    expect(versionId).toMatch(/^\d+_1$/);
+    expect((await ask('create')).Response.versionId.split('_')[0]).not.toBe(versionId.split('_')[0]);
+    const row = '<Row _SESSIONID="80" _RECSEQ="1" TITLE="Held"/>';
+    const xml = `<Request versionId="${versionId}"><Insert resource="${NOTES}">${row}</Insert></Request>`;
+    await world.ask('Transaction.aspx', { xml });
+    await world.control({ change: { resource: NOTES, values: { _QEL_ID: '0_1', TITLE: 'Meanwhile' } } });
+    const { recordTo, Data } = await pull(11);
+    expect(Data.Row.TITLE).toBe('Meanwhile');
+    await ask('checkIn', versionId);
+    expect((await pull(Number(recordTo) + 1)).Data.Row.TITLE).toBe('Held');
   });
 });
 
@@ -286,6 +345,13 @@ describe('files', () => {
     expect(await first.text()).toContain('<fileList>');
     const since = { headers: { 'If-Modified-Since': first.headers.get('last-modified')! } };
     expect((await fetch(address, { ...since, cache: 'no-store' })).status).toBe(304);
+  });
+
+  test('come all at once as an archive of their folder', async () => {
+    const answer = await fetch(world.address('UserData/Wrenford/Public/Property/Property.zip'));
+    expect(answer.headers.get('content-type')).toBe('application/zip');
+    const files = unzipSync(new Uint8Array(await answer.arrayBuffer()));
+    expect(strFromU8(files['Styles/Parcels/Default.sld.xml'])).toContain('<DefaultSymbology>');
   });
 
   test('have folders, made once', async () => {
@@ -330,6 +396,18 @@ describe('on request', () => {
       'Out of order',
     );
     expect(await world.ask('BrowsePath.aspx', { search_pattern: 'x' })).toEqual({ Files: {} });
+  });
+
+  test('a later page fails, and answers trickle', async () => {
+    await world.control({ fail: { page: 'BrowsePath', nth: 2 } });
+    const ask = () => world.ask('BrowsePath.aspx', { search_pattern: 'x' });
+    expect([await ask(), (await ask()).Response.status, await ask()]).toEqual([
+      ...[{ Files: {} }, 'error', { Files: {} }],
+    ]);
+    await world.control({ bytesPerSecond: 10_000 });
+    const start = performance.now();
+    await world.ask('GetQuery.aspx', { datasource: PARCELS, maxRecords: 5, fields: '*' });
+    expect(performance.now() - start).toBeGreaterThan(300);
   });
 
   test('the app stores tell of another version', async () => {

@@ -27,6 +27,7 @@ import { locateText, suggestAddresses } from './pages/locating.ts';
 import { getByGeometry, getByKey, getQuery, identify } from './pages/queries.ts';
 import { commandRun, reportCases } from './pages/reports.ts';
 import { getSessionKey, initSession, loggedIn, login, openApp } from './pages/sessions.ts';
+import { syncRecords } from './pages/sync.ts';
 import { getState, setTrouble, storeDetails, storeLookup, testPage } from './pages/testing.ts';
 import { type Answer, jsonAnswer, type Page, ServiceRequest } from './request.ts';
 import { type Breakdown, COMMON_WORLD, type World, worldNamed } from './worlds.ts';
@@ -60,6 +61,7 @@ const PAGES: Record<string, Page> = {
   'managelayers.aspx': manageLayers,
   'transaction.aspx': transaction,
   'version.aspx': versions,
+  'sync.aspx': syncRecords,
   'getversioninfo.aspx': getVersionInfo,
   'getmap.aspx': getMap,
   'getutfgrid.aspx': getGrid,
@@ -142,11 +144,16 @@ const errorAnswer = (message: string, code = 'ERROR') =>
   jsonAnswer({ Response: { status: 'error', Error: { message, code, id: '-1' } } });
 
 function takeBreakdown(world: World, page: string): Breakdown | undefined {
-  const found = world.breakdowns.find(
-    (wanted) => wanted.times > 0 && page.includes(wanted.page.toLowerCase()),
-  );
-  if (found) found.times--;
-  return found;
+  for (const wanted of world.breakdowns) {
+    if (wanted.times <= 0 || !page.includes(wanted.page.toLowerCase())) continue;
+    if (wanted.nth && wanted.nth > 1) {
+      wanted.nth--;
+      continue;
+    }
+    wanted.times--;
+    return wanted;
+  }
+  return undefined;
 }
 
 async function answerPage(request: ServiceRequest): Promise<Answer> {
@@ -179,13 +186,27 @@ function asScript(request: ServiceRequest, answer: Answer): Answer {
   return { type: 'text/javascript; charset=utf-8', body: `${name('obsId')}.${method}(${text});` };
 }
 
-function send(response: ServerResponse, answer: Answer): void {
+function send(response: ServerResponse, answer: Answer, line?: World): void {
   response.writeHead(answer.status ?? 200, {
     'Content-Type': answer.type,
     'Cache-Control': 'no-store',
     ...answer.headers,
   });
-  response.end(answer.body);
+  if (line?.bytesPerSecond) trickle(response, Buffer.from(answer.body), line);
+  else response.end(answer.body);
+}
+
+/** Sends a body piece by piece over a slow line, which all answers of the world share. */
+async function trickle(response: ServerResponse, body: Buffer, line: World): Promise<void> {
+  const length = Math.max(1, Math.round(line.bytesPerSecond / 20));
+  for (let start = 0; start < body.length && !response.destroyed; start += length) {
+    const piece = body.subarray(start, start + length);
+    const speed = line.bytesPerSecond || Number.POSITIVE_INFINITY;
+    line.isFreeAt = Math.max(line.isFreeAt, Date.now()) + (piece.length / speed) * 1000;
+    await new Promise((resolve) => setTimeout(resolve, line.isFreeAt - Date.now()));
+    response.write(piece);
+  }
+  response.end();
 }
 
 /** Answers one request to the data service. */
@@ -247,5 +268,5 @@ export async function serve(message: IncomingMessage, response: ServerResponse):
       ? { ...errorAnswer(breakdown.message ?? 'Out of order'), status: breakdown.status }
       : await answerPage(request);
   if (breakdown?.cut === 'after') message.socket.destroy();
-  else send(response, asScript(request, answer));
+  else send(response, asScript(request, answer), world);
 }

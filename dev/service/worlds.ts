@@ -36,6 +36,8 @@ export interface Breakdown {
   message?: string;
   status?: number;
   cut?: 'before' | 'after';
+  /** The first of the requests that fit to fail, counted from 1; those before it pass. */
+  nth?: number;
   times: number;
 }
 
@@ -52,7 +54,10 @@ export interface ReceivedRequest {
 
 let county: County | null = null;
 let base: Promise<Database> | null = null;
-let startedSessions = 0;
+let lastNumber = 0;
+
+/** A number for a session or a device. New records are named after it, so it never comes back. */
+const newNumber = () => `${Math.floor(Date.now() / 1000)}${++lastNumber}`;
 
 /** How many parcels the county has: the setting SAMPLE_PARCELS, some 5,000 without it. */
 const wantedParcels = () => Number(process.env.SAMPLE_PARCELS) || undefined;
@@ -75,6 +80,10 @@ export class World {
   isOffline = false;
   /** Milliseconds that every answer waits. */
   delay = 0;
+  /** How fast answers come; 0 for as fast as possible. */
+  bytesPerSecond = 0;
+  /** When the line has passed on all that was given to it, in milliseconds since 1970. */
+  isFreeAt = 0;
   /** Whether a new login ends the other sessions of the same user. */
   hasOneSession = false;
   /** Version of the app that the app stores tell of. */
@@ -111,8 +120,7 @@ export class World {
     }
     const session: Session = {
       token: this.newId(),
-      // New records are named after it, so it never comes back.
-      sessionId: `${Math.floor(Date.now() / 1000)}${++startedSessions}`,
+      sessionId: newNumber(),
       account: ACCOUNT.name,
       login,
       userId: `${ACCOUNT.id}_${ACCOUNT.users[login]}`,
@@ -121,8 +129,12 @@ export class World {
     return session;
   }
 
+  /**
+   * Versions are named after a device and a number, which devices raise by themselves. Each new one gets a device part of
+   * its own, since whoever makes it counts its records from 1 again.
+   */
   addVersion(name: string, description: string, isCheckedIn: boolean): Version {
-    const id = String(1001 + this.versions.size);
+    const id = `${newNumber()}_1`;
     const version: Version = { id, name, description, status: 'ACTIVE', isCheckedIn };
     this.versions.set(id, version);
     return version;
@@ -144,6 +156,7 @@ export class World {
     this.breakdowns = [];
     this.isOffline = false;
     this.delay = 0;
+    this.bytesPerSecond = 0;
     this.hasOneSession = false;
     this.storeVersion = '0.0.1';
   }

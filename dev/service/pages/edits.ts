@@ -4,10 +4,24 @@ import { quoted } from '../filter-text.ts';
 import { fieldsOf, findRecords, shapesFrom } from '../records.ts';
 import { jsonAnswer, oneOrList, type Page, type ServiceRequest, success } from '../request.ts';
 import { innerPoint, pointShape, readWkt, writeWkt } from '../shapes.ts';
-import type { Version } from '../worlds.ts';
+import type { Version, World } from '../worlds.ts';
 import { elementsOf, readXml, textOf, type XmlElement } from '../xml.ts';
 
-const now = () => `${new Date().toISOString().slice(0, 19)}Z`;
+const asTime = (milliseconds: number) => `${new Date(milliseconds).toISOString().slice(0, 19)}Z`;
+const now = () => asTime(Date.now());
+
+/**
+ * The time of a change that is made here: always later than the record's newest version, which may come from a device with a
+ * fast clock. Devices take the latest version for the current one.
+ */
+function timeOfChange(database: Database, table: Table, key: Value): string {
+  const [{ newest }] = database.read(
+    `SELECT max(_CREATEDDATE) AS newest FROM ${quoted(table.sqlName)} WHERE _QEL_ID = ? AND _HELD_BY IS NULL`,
+    [key],
+  );
+  const last = Date.parse(String(newest));
+  return asTime(Number.isNaN(last) ? Date.now() : Math.max(Date.now(), last + 1000));
+}
 
 /** Starts, ends and hands on edit versions. */
 export const versions: Page = async (request) => {
@@ -34,14 +48,14 @@ export const versions: Page = async (request) => {
       if (!layers) version.status = 'DISCARDED';
       break;
     }
-    case 'publish': {
-      const database = await world.ownDatabase();
-      database.transaction(() => {
-        for (const table of database.tablesInUse()) publish(database, table, id);
-      });
+    case 'checkin':
+      await publishRows(world, id);
+      version.isCheckedIn = true;
+      break;
+    case 'publish':
+      await publishRows(world, id);
       version.status = 'PUBLISHED';
       break;
-    }
     case 'suspend':
       version.status = 'SUSPENDED';
       break;
@@ -69,15 +83,32 @@ export const getVersionInfo: Page = (request) => {
   });
 };
 
-/** Rows held back by a version take their place among the others. */
+async function publishRows(world: World, versionId: string): Promise<void> {
+  const database = await world.ownDatabase();
+  database.transaction(() => {
+    for (const table of database.tablesInUse()) publish(database, table, versionId);
+  });
+}
+
+/**
+ * Rows held back by a version take their place among the others: with new numbers, since devices may have asked for all up
+ * to a later one.
+ */
 function publish(database: Database, table: Table, versionId: string): void {
   const name = quoted(table.sqlName);
-  database.write(
-    `UPDATE ${name} SET _RETIREDBY = ?, _RETIREDDATE = ?, _STATUS = 'Deleted'
-     WHERE _RETIREDBY IS NULL AND _HELD_BY IS NULL AND _QEL_ID IN (SELECT _QEL_ID FROM ${name} WHERE _HELD_BY = ?)`,
-    [versionId, now(), versionId],
-  );
-  database.write(`UPDATE ${name} SET _HELD_BY = NULL WHERE _HELD_BY = ?`, [versionId]);
+  for (const { _SEQ_ID, ...row } of database.read(
+    `SELECT * FROM ${name} WHERE _HELD_BY = ? ORDER BY _SEQ_ID`,
+    [versionId],
+  )) {
+    const time = timeOfChange(database, table, row._QEL_ID);
+    database.write(`DELETE FROM ${name} WHERE _SEQ_ID = ?`, [_SEQ_ID]);
+    database.write(
+      `UPDATE ${name} SET _RETIREDBY = ?, _RETIREDDATE = ?, _STATUS = 'Deleted'
+       WHERE _QEL_ID = ? AND _RETIREDBY IS NULL AND _HELD_BY IS NULL`,
+      [versionId, time, row._QEL_ID],
+    );
+    database.insertRow(table, { ...row, _CREATEDDATE: time, _HELD_BY: null });
+  }
 }
 
 /** Writes the rows of a transaction request; each row is written or refused by itself. */
@@ -130,6 +161,26 @@ export const transaction: Page = async (request) => {
   return jsonAnswer({ Response: { versionId, ...Object.fromEntries(members) } });
 };
 
+/** A change of one record that this client doesn't make: of a colleague, or in the office. */
+export interface ForeignChange {
+  resource: string;
+  /** "Update" where it isn't said; "Insert" and "Delete" are the others. */
+  action?: string;
+  /** Names the record, and says what becomes of it. */
+  values: { [field: string]: string };
+}
+
+export async function changeAsSomebodyElse(
+  request: ServiceRequest,
+  { resource, action = 'Update', values }: ForeignChange,
+): Promise<void> {
+  const name = request.path(resource);
+  const database = await request.world.ownDatabase([name]);
+  const version = request.world.addVersion('Somebody else', '', true);
+  const row = { name: 'Row', attributes: values, children: [] };
+  database.transaction(() => writeRow(database, request, version, action, name, row));
+}
+
 function refuseIfAsked({ world }: ServiceRequest, action: string, resource: string, recseq: string): void {
   const refusal = world.refusals.find(
     (wanted) =>
@@ -164,7 +215,7 @@ function writeRow(
   if (!['Insert', 'Update', 'Delete'].includes(action))
     throw new Failure(`The action "${action}" is not offered`);
 
-  const time = now();
+  const time = timeOfChange(database, table, key);
   if (current) {
     if (current._HELD_BY) database.write(`DELETE FROM ${name} WHERE _SEQ_ID = ?`, [current._SEQ_ID]);
     else if (version.isCheckedIn) {

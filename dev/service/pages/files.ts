@@ -1,7 +1,8 @@
+import { strToU8, zipSync } from 'fflate';
 import { normalName } from '../database.ts';
 import { Failure } from '../failure.ts';
 import { jsonAnswer, oneOrList, type Page, type ServiceRequest, success, textAnswer } from '../request.ts';
-import type { ServiceFile } from '../sample-files.ts';
+import type { FileStore, ServiceFile } from '../sample-files.ts';
 import { documentToJson } from '../xml.ts';
 
 const extensionOf = (file: ServiceFile) => file.name.slice(file.name.lastIndexOf('.') + 1).toLowerCase();
@@ -40,20 +41,53 @@ export const getFile: Page = (request) => {
   return textAnswer(file.text, `${TYPES[extensionOf(file)] ?? 'text/plain'}; charset=utf-8`);
 };
 
-/** userdata/{path}: the file server from which devices fetch the files that they keep, when these have changed. */
+/**
+ * userdata/{path}: the file server from which devices fetch the files that they keep, when these have changed. A name that
+ * ends in ".zip" brings all files of its folder and those below it at once.
+ */
 export const downloadFile: Page = ({ page, world, modifiedSince }) => {
-  const file = world.files.read(page.slice('userdata/'.length));
+  const path = page.slice('userdata/'.length);
+  const file = path.endsWith('.zip') ? archiveOf(world.files, path) : contentOf(world.files.read(path));
   if (!file) return { type: 'text/plain', body: 'file not found', status: 404 };
   const modified = new Date(file.modified).toUTCString();
-  const type = extensionOf(file) === 'json' ? 'application/json' : (TYPES[extensionOf(file)] ?? 'text/plain');
   const isKnown = modifiedSince !== undefined && Date.parse(modifiedSince) >= Date.parse(modified);
   return {
-    type: `${type}; charset=utf-8`,
-    body: isKnown ? '' : file.text,
+    type: file.type,
+    body: isKnown ? '' : file.body(),
     status: isKnown ? 304 : 200,
     headers: { 'Last-Modified': modified },
   };
 };
+
+interface Download {
+  type: string;
+  modified: string;
+  body(): string | Uint8Array;
+}
+
+function contentOf(file: ServiceFile | undefined): Download | undefined {
+  if (!file) return undefined;
+  const type = extensionOf(file) === 'json' ? 'application/json' : (TYPES[extensionOf(file)] ?? 'text/plain');
+  return { type: `${type}; charset=utf-8`, modified: file.modified, body: () => file.text };
+}
+
+function archiveOf(files: FileStore, path: string): Download | undefined {
+  const folder = normalName(path.slice(0, Math.max(0, path.lastIndexOf('/'))));
+  const inside = files
+    .all()
+    .filter((file) => `${normalName(file.folder)}.`.startsWith(`${folder}.`) && !/\.png$/i.test(file.name));
+  if (!inside.length) return undefined;
+  const nameOf = ({ folder: own, name }: ServiceFile) =>
+    [...own.split('.').slice(folder.split('.').length), name].join('/');
+  return {
+    type: 'application/zip',
+    modified: inside
+      .map(({ modified }) => modified)
+      .sort()
+      .at(-1)!,
+    body: () => zipSync(Object.fromEntries(inside.map((file) => [nameOf(file), strToU8(file.text)]))),
+  };
+}
 
 export const putFile: Page = (request) => {
   const path = request.path(request.need('file'));

@@ -1,14 +1,16 @@
 import { type Answer, jsonAnswer, type Page } from '../request.ts';
 import type { World } from '../worlds.ts';
 import { encodeXml } from '../xml.ts';
+import { changeAsSomebodyElse } from './edits.ts';
 
 /**
  * Asks for trouble, so that tests can see how the client copes. Each wish is a parameter, an object as JSON:
- * `offline` true or false, `delay` in milliseconds, `expire` (ends all sessions), `oneSession` true or false,
- * `storeVersion`, `refuse` {resource, action, recseq, message, times}, `fail` {page, message, status, cut, times}, `mend` (ends all
- * trouble) and `reset` (the data as on the first day).
+ * `offline` true or false, `delay` in milliseconds, `bytesPerSecond`, `expire` (ends all sessions), `oneSession` true or
+ * false, `storeVersion`, `refuse` {resource, action, recseq, message, times}, `fail` {page, message, status, cut, nth, times},
+ * `change` {resource, action, values} (as somebody else), `mend` (ends all trouble) and `reset` (the data as on the first day).
  */
-export const setTrouble: Page = ({ world, params }) => {
+export const setTrouble: Page = async (request) => {
+  const { world, params } = request;
   const isTrue = (name: string) => params.get(name)?.toLowerCase() === 'true';
   const wish = (name: string) => {
     const value = JSON.parse(params.get(name) || '[]');
@@ -18,6 +20,8 @@ export const setTrouble: Page = ({ world, params }) => {
   if (isTrue('reset')) world.reset();
   if (params.has('offline')) world.isOffline = isTrue('offline');
   if (params.has('delay')) world.delay = Math.max(0, Number(params.get('delay')) || 0);
+  if (params.has('bytespersecond'))
+    world.bytesPerSecond = Math.max(0, Number(params.get('bytespersecond')) || 0);
   if (params.has('onesession')) world.hasOneSession = isTrue('onesession');
   if (params.has('storeversion')) world.storeVersion = params.get('storeversion') ?? '';
   if (isTrue('expire')) world.sessions.clear();
@@ -25,6 +29,7 @@ export const setTrouble: Page = ({ world, params }) => {
     world.refusals.push({ message: 'Refused on request', times: 1, ...refusal });
   }
   for (const breakdown of wish('fail')) world.breakdowns.push({ page: '', times: 1, ...breakdown });
+  for (const change of wish('change')) await changeAsSomebodyElse(request, change);
   return getState({ world });
 };
 
@@ -32,6 +37,7 @@ const stateOf = (world: World) => ({
   world: world.name,
   offline: world.isOffline,
   delay: world.delay,
+  bytesPerSecond: world.bytesPerSecond,
   oneSession: world.hasOneSession,
   storeVersion: world.storeVersion,
   sessions: [...world.sessions.values()].map(({ login, sessionId }) => ({ login, sessionId })),
@@ -67,6 +73,7 @@ export const testPage: Page = ({ world }) => ({
   const wishes = {
     'Lose the network': { offline: true }, 'Network back': { offline: false },
     'Answer slowly': { delay: 3000 }, 'Answer at once': { delay: 0 },
+    'Thin line': { bytesPerSecond: 20000 }, 'Wide line': { bytesPerSecond: 0 },
     'End all sessions': { expire: true }, 'Refuse the next row': { refuse: {} },
     'Fail the next edit': { fail: { page: 'transaction' } }, 'End all trouble': { mend: true }, 'Reset the data': { reset: true },
   };
