@@ -35,6 +35,7 @@ const PUBLISHED = {
   'Qel.Core.Tier2.GeoUtils': 'Buffer DistanceUnit',
   'Qel.Core.Transaction': `BufferRowAction GetByGeometryRowAction GetByKeyRowAction GetQueryRowAction IRowAction
     StringRowAction`,
+  'Qel.Core.TransactionEngine': 'TeTransaction',
   'Qel.Core.WktTools': '_deleteBlankStringFromArray getGeoStructFromWkt',
 
   'Qel.Util': `DoPostDirect Debug Error EventManager EventPriority Factory GeometryToGeoJSON GetPointFromDistance

@@ -1,0 +1,253 @@
+import { callSafely } from '../../foundation/util/call-safely.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import {
+  type Database,
+  openDatabase,
+  type Row,
+  type SqlValue,
+  type StatementResult,
+  type Transaction,
+} from '../../platform/database/database.ts';
+import { quoted } from '../../platform/database/quoted.ts';
+import { readDateText } from '../../records/answers/date-texts.ts';
+import { keyFieldsOf, type LayerMetadata } from '../../resources/metadata.ts';
+import { type ColumnTypes, columnTypesOf, storedValue } from './columns.ts';
+
+/** A record's values by the names of its fields. */
+export interface RecordValues {
+  [field: string]: any;
+}
+
+export type WriteCallback = (failure?: Error) => void;
+
+/** The condition under which a row belongs to a record. */
+interface Search {
+  condition: string;
+  values: SqlValue[];
+}
+
+const isGiven = (value: unknown) => value !== null && value !== undefined && value !== '';
+
+/** A row's values for a new one, which gets a number of its own. */
+function withoutNumber({ _SEQ_ID: _number, ...values }: Row): Row {
+  return values;
+}
+
+function withoutNulls(record: RecordValues): RecordValues {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value != null));
+}
+
+/**
+ * Writes changed records into one table of the device. No values are changed in place: each change retires the record's
+ * row and adds a new one, whose number stands above all that the data service has, so that it is sent as a version of its own.
+ * Each operation is a transaction, and calls back once: with nothing, or with the reason why nothing was written.
+ */
+export class TeTransaction {
+  readonly db: Database;
+  metadata: LayerMetadata | null = null;
+  columns: ColumnTypes | null = null;
+
+  constructor(
+    /** Stands in each row that is written here. */
+    readonly versionId: string | null,
+    readonly dbName: string,
+    readonly tableName: string,
+  ) {
+    this.db = openDatabase(dbName);
+  }
+
+  /** Gives the schema types of the columns, or the reason why there are none. They are read once. */
+  getColumns(transaction: Transaction, callback: (columns: ColumnTypes | Error) => void): void {
+    if (this.columns) {
+      callback(this.columns);
+      return;
+    }
+    const sql = 'SELECT metadata FROM LastSyncIdTable WHERE tableName = ?';
+    this.execute(transaction, sql, [this.tableName], ({ rows: [row] }) => {
+      if (!row) {
+        callback(new Error(`Table "${this.tableName}" does not exist!`));
+        return;
+      }
+      this.metadata = JSON.parse(row.metadata ?? 'null');
+      this.columns = columnTypesOf(this.metadata);
+      callback(this.columns);
+    });
+  }
+
+  /** Adds a record. One that was deleted comes back. */
+  Insert(record: RecordValues, callback: WriteCallback): void {
+    record._QEL_ID = `${record._SESSIONID}_${record._RECSEQ}`;
+    const search = byId(record._QEL_ID);
+    this.write(callback, (transaction) => {
+      this.needColumns(transaction, (columns) => {
+        this.findCurrent(transaction, [search], (current) => {
+          if (current) throw new Error('Failed to insert because record already exists');
+          this.stamp(transaction, record, record._QEL_ID, () => {
+            this.insertRow(transaction, this.valuesOf(record, columns));
+            this.execute(
+              transaction,
+              `UPDATE ${quoted(this.tableName)} SET _RETIREDBY = ?, _RETIREDDATE = ?
+               WHERE _QEL_ID = ? AND _STATUS = 'Deleted' AND _RETIREDBY IS NULL`,
+              [record._CREATEDBY, record._CREATEDDATE, record._QEL_ID],
+            );
+          });
+        });
+      });
+    });
+  }
+
+  /** Changes the fields that have a value. An empty text takes the former one away; null only says that nobody asked for it. */
+  Update(record: RecordValues, callback: WriteCallback): void {
+    this.write(callback, (transaction) => {
+      this.needColumns(transaction, (columns) => {
+        this.findCurrent(transaction, this.searchesFor(record), (current) => {
+          if (!current) throw new Error('Failed to update because record does not exist');
+          this.stamp(transaction, record, current._QEL_ID, () => {
+            const kept = Object.entries(current).filter(([name]) => name in columns);
+            this.replaceRow(transaction, current, {
+              ...withoutNumber(Object.fromEntries(kept)),
+              ...this.valuesOf(withoutNulls(record), columns),
+              ...identityOf(current),
+              _RETIREDBY: null,
+              _RETIREDDATE: null,
+            });
+          });
+        });
+      });
+    });
+  }
+
+  /** Marks a record as deleted. That is a version of its own too. */
+  Delete(record: RecordValues, callback: WriteCallback): void {
+    this.write(callback, (transaction) => {
+      this.findCurrent(transaction, this.searchesFor(record), (current) => {
+        if (!current) {
+          throw new Error('Failed to delete because record does not exist or is already deleted.');
+        }
+        const stamps: RecordValues = {};
+        this.stamp(transaction, stamps, current._QEL_ID, () => {
+          this.replaceRow(transaction, current, {
+            ...withoutNumber(current),
+            ...identityOf(current),
+            ...stamps,
+            _STATUS: 'Deleted',
+          });
+        });
+      });
+    });
+  }
+
+  private write(callback: WriteCallback, work: (transaction: Transaction) => void): void {
+    this.db.transaction(
+      work,
+      (failure) => callSafely(callback, failure),
+      () => callSafely(callback),
+    );
+  }
+
+  private execute(
+    transaction: Transaction,
+    sql: string,
+    values: SqlValue[],
+    done?: (result: StatementResult) => void,
+  ): void {
+    transaction.execute(sql, values, done, () => {
+      const written = sql.startsWith('INSERT') ? `\nvals: ${values.join().slice(0, 2000)}` : '';
+      logError(`Error executing sql:\nstmt: ${sql}${written}`);
+    });
+  }
+
+  private needColumns(transaction: Transaction, proceed: (columns: ColumnTypes) => void): void {
+    this.getColumns(transaction, (columns) => {
+      if (columns instanceof Error) throw columns;
+      proceed(columns);
+    });
+  }
+
+  /** The ways to find a record's row, the quickest first. A record that was read with few fields has only its keys. */
+  private searchesFor(record: RecordValues): Search[] {
+    const { _SESSIONID: session, _RECSEQ: sequence, _QEL_ID: id } = record;
+    const searches: Search[] = [];
+    if (isGiven(session) && isGiven(sequence)) {
+      searches.push(byId(`${session}_${sequence}`));
+      const condition = '_SESSIONID = ? AND CAST(_RECSEQ AS TEXT) = ?';
+      searches.push({ condition, values: [session, String(sequence)] });
+    } else if (isGiven(id)) searches.push(byId(id));
+    else {
+      const keys = (this.metadata && keyFieldsOf(this.metadata)) ?? [];
+      if (keys.length > 0 && keys.every((key) => isGiven(record[key]))) {
+        const condition = keys.map((key) => `${quoted(key)} = ?`).join(' AND ');
+        searches.push({ condition, values: keys.map((key) => record[key]) });
+      }
+    }
+    return searches;
+  }
+
+  private findCurrent(
+    transaction: Transaction,
+    [search, ...others]: Search[],
+    found: (row: Row | undefined) => void,
+  ): void {
+    if (!search) {
+      found(undefined);
+      return;
+    }
+    const sql = `SELECT * FROM ${quoted(this.tableName)} WHERE ${search.condition} AND _STATUS = 'Active' LIMIT 1`;
+    this.execute(transaction, sql, search.values, ({ rows: [row] }) => {
+      if (row) found(row);
+      else this.findCurrent(transaction, others, found);
+    });
+  }
+
+  /**
+   * Marks the values as a new version of the record. It is later than all versions so far, also when the device's clock is
+   * slow, or when the record was changed within the same second.
+   */
+  private stamp(transaction: Transaction, record: RecordValues, id: string, proceed: () => void): void {
+    const sql = `SELECT _CREATEDDATE FROM ${quoted(this.tableName)} WHERE _QEL_ID = ?`;
+    this.execute(transaction, sql, [id], ({ rows }) => {
+      const times = rows.map((row) => readDateText(String(row._CREATEDDATE))?.getTime() ?? 0);
+      const time = new Date(Math.max(Date.now(), ...times.map((each) => each + 1000)));
+      record._CREATEDBY = this.versionId;
+      record._CREATEDDATE = `${time.toISOString().slice(0, 19)}Z`;
+      record._RETIREDBY = null;
+      record._RETIREDDATE = null;
+      record._STATUS = 'Active';
+      proceed();
+    });
+  }
+
+  private valuesOf(record: RecordValues, columns: ColumnTypes): Row {
+    const values: Row = {};
+    for (const [name, value] of Object.entries(record)) {
+      if (!(name in columns) || name.toUpperCase() === '_SEQ_ID') continue;
+      values[name] = storedValue(this.metadata, name, columns[name], value);
+    }
+    return values;
+  }
+
+  private replaceRow(transaction: Transaction, current: Row, row: Row): void {
+    this.execute(
+      transaction,
+      `UPDATE ${quoted(this.tableName)} SET _RETIREDBY = ?, _RETIREDDATE = ?, _STATUS = 'Deleted'
+       WHERE (_SEQ_ID = ? OR _QEL_ID = ?) AND _STATUS = 'Active'`,
+      [row._CREATEDBY, row._CREATEDDATE, current._SEQ_ID, current._QEL_ID],
+    );
+    this.insertRow(transaction, row);
+  }
+
+  private insertRow(transaction: Transaction, row: Row): void {
+    const names = Object.keys(row);
+    const sql = `INSERT INTO ${quoted(this.tableName)} (${names.map(quoted).join()}) VALUES (${names.map(() => '?').join()})`;
+    this.execute(transaction, sql, Object.values(row));
+  }
+}
+
+function byId(id: string): Search {
+  return { condition: '_QEL_ID = ?', values: [id] };
+}
+
+/** The marks that name a record for its whole life. */
+function identityOf({ _QEL_ID, _SESSIONID, _RECSEQ }: Row): Row {
+  return { _QEL_ID, _SESSIONID, _RECSEQ: _RECSEQ === null ? null : String(_RECSEQ) };
+}
