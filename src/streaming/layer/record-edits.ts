@@ -11,7 +11,7 @@ import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry } from '../../geometry/types.ts';
-import { isLeftOut } from '../../offline/pipeline/filter-text.ts';
+import { isLeftOut } from '../../offline/filter/judge.ts';
 import { Retry } from '../../platform/shell/retry.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { FieldTypes } from '../../records/answers/field-types.ts';

@@ -1,0 +1,177 @@
+import type { ServerAttribute } from '../../foundation/connection/types.ts';
+import type { SqlValue } from '../../platform/database/database.ts';
+import { type Filter, readFilter } from './tree.ts';
+
+/** A piece of a statement, with a value for each of its question marks. */
+export interface SqlPart {
+  sql: string;
+  values: SqlValue[];
+}
+
+export interface Column {
+  name: string;
+  /** "texts" holds numbers in a column of texts, as tables of the device do for some types. */
+  holds: 'text' | 'numbers' | 'texts of numbers';
+}
+
+/** Columns of a table by their names in upper case. */
+export type Columns = ReadonlyMap<string, Column>;
+
+const STORED_AS_NUMBERS = ['int', 'double', 'long'];
+const OTHER_NUMBERS = ['float', 'uint', 'byte', 'decimal'];
+
+/** The number that every table of the device gives its rows. */
+const ROW_NUMBER: Column = { name: '_SEQ_ID', holds: 'numbers' };
+
+/** The columns of a resource's table on the device. Calculated fields have none. */
+export function columnsOf(attributes: readonly ServerAttribute[]): Columns {
+  const columns = new Map([[ROW_NUMBER.name, ROW_NUMBER]]);
+  for (const { name, Datatype } of attributes) {
+    const type = String(Datatype?.type).toLowerCase();
+    const isNumber = STORED_AS_NUMBERS.includes(type);
+    const holds = isNumber ? 'numbers' : OTHER_NUMBERS.includes(type) ? 'texts of numbers' : 'text';
+    if (!columns.has(name.toUpperCase())) columns.set(name.toUpperCase(), { name, holds });
+  }
+  return columns;
+}
+
+export const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`;
+
+export function columnNamed(name: string, columns: Columns): Column {
+  const column = columns.get(name.trim().toUpperCase());
+  if (!column) throw new Error(`There is no field "${name}" in this table.`);
+  return column;
+}
+
+/** What a filter may call, and what that is called in the device's database. None of these reads more than it is given. */
+const FUNCTIONS = new Map([
+  ['len', 'length'],
+  ['substring', 'substr'],
+  ...['abs', 'coalesce', 'ifnull', 'instr', 'length', 'lower', 'ltrim', 'max', 'min', 'nullif'].map(same),
+  ...['replace', 'round', 'rtrim', 'substr', 'trim', 'upper'].map(same),
+]);
+
+function same(name: string): [string, string] {
+  return [name, name];
+}
+
+const NUMERIC_FUNCTIONS = ['abs', 'instr', 'len', 'length', 'round'];
+/** These give one of their operands. */
+const CHOOSING_FUNCTIONS = ['coalesce', 'ifnull', 'max', 'min', 'nullif'];
+
+function isText(filter: Filter, columns: Columns): boolean {
+  switch (filter.is) {
+    case 'text':
+      return true;
+    case 'column':
+      return columnNamed(filter.name, columns).holds === 'text';
+    case 'call':
+      if (CHOOSING_FUNCTIONS.includes(filter.name)) return filter.operands.some((o) => isText(o, columns));
+      return !NUMERIC_FUNCTIONS.includes(filter.name);
+    case 'calculation':
+      return filter.sign === '||' || (filter.sign === '+' && filter.sides.some((s) => isText(s, columns)));
+    default:
+      return false;
+  }
+}
+
+/** In halves, since the database refuses what is nested too deep. */
+function joined(parts: string[], word: string): string {
+  if (parts.length < 2) return parts[0];
+  const middle = Math.ceil(parts.length / 2);
+  return `(${joined(parts.slice(0, middle), word)} ${word} ${joined(parts.slice(middle), word)})`;
+}
+
+/** Writes a filter for the device's database. Values are collected as they are met, so the pieces stay in reading order. */
+class SqlWriter {
+  readonly values: SqlValue[] = [];
+
+  constructor(private readonly columns: Columns) {}
+
+  private bind(value: SqlValue): string {
+    this.values.push(value);
+    return '?';
+  }
+
+  write(filter: Filter): string {
+    const write = (part: Filter) => this.write(part);
+    switch (filter.is) {
+      case 'text':
+        return this.bind(filter.text);
+      case 'number':
+        // A whole number would make a whole quotient.
+        return filter.digits.includes('.')
+          ? `CAST(${this.bind(filter.digits)} AS REAL)`
+          : this.bind(Number(filter.digits));
+      case 'nothing':
+        return 'NULL';
+      case 'column': {
+        const { name, holds } = columnNamed(filter.name, this.columns);
+        return holds === 'texts of numbers' ? `CAST(NULLIF(${quoted(name)}, '') AS REAL)` : quoted(name);
+      }
+      case 'call': {
+        const name = FUNCTIONS.get(filter.name);
+        if (!name) throw new Error(`There is no function "${filter.name}" for filters.`);
+        return `${name}(${filter.operands.map(write).join(', ')})`;
+      }
+      case 'minus':
+        return `(- ${this.write(filter.operand)})`;
+      case 'calculation': {
+        const sign = isText(filter, this.columns) ? '||' : filter.sign;
+        return `(${filter.sides.map(write).join(` ${sign} `)})`;
+      }
+      case 'comparison': {
+        const [one, other] = filter.sides;
+        return `(${this.beside(one, other)} ${filter.sign} ${this.beside(other, one)})`;
+      }
+      case 'empty': {
+        const operand = this.write(filter.operand);
+        // Answers of the service tell nothing as an empty text.
+        if (!isText(filter.operand, this.columns)) return `(${operand} IS NULL)`;
+        return `(ifnull(${operand}, '') = '')`;
+      }
+      case 'like':
+        return this.bucketRange(filter) ?? `(${write(filter.operand)} LIKE ${write(filter.pattern)})`;
+      case 'between': {
+        const { operand, low, high } = filter;
+        return `(${write(operand)} BETWEEN ${this.beside(low, operand)} AND ${this.beside(high, operand)})`;
+      }
+      case 'in': {
+        const { operand, entries } = filter;
+        return `(${write(operand)} IN (${entries.map((entry) => this.beside(entry, operand)).join(', ')}))`;
+      }
+      case 'not':
+        return `(NOT ${this.write(filter.test)})`;
+      case 'all':
+        return joined(filter.tests.map(write), 'AND');
+      case 'any':
+        return joined(filter.tests.map(write), 'OR');
+    }
+  }
+
+  /** To the database a number never equals a text, whatever it says. */
+  private beside(filter: Filter, other: Filter): string {
+    const isOdd = filter.is === 'number' && isText(other, this.columns);
+    return isOdd ? this.bind(filter.digits) : this.write(filter);
+  }
+
+  /** What begins with these digits. Unlike a pattern, a range finds its rows through an index. */
+  private bucketRange({ operand, pattern }: Extract<Filter, { is: 'like' }>): string | null {
+    if (operand.is !== 'column' || operand.name.toUpperCase() !== '_CFTID' || pattern.is !== 'text')
+      return null;
+    const [, start, last] = /^(\d*)(\d)%$/.exec(pattern.text) ?? [];
+    if (last === undefined) return null;
+    const column = quoted(columnNamed(operand.name, this.columns).name);
+    const end = start + String.fromCharCode(last.charCodeAt(0) + 1);
+    return `(${column} >= ${this.bind(start + last)} AND ${column} < ${this.bind(end)})`;
+  }
+}
+
+/**
+ * The condition that a filter of the data service makes in the device's database: its values are bound, and its names are
+ * columns of the table. Fails when the text is no filter, or names a column or function that there isn't.
+ */
+export function sqlOfFilter(text: string, columns: Columns): SqlPart {
+  const writer = new SqlWriter(columns);
+  return { sql: writer.write(readFilter(text)), values: writer.values };
+}
