@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { publish, Qel } from '../foundation/names/names.ts';
+import { namespace, publish } from '../foundation/names/names.ts';
 import { Bounds } from './bounds.ts';
 import { latLongToMercator, mercatorToLatLong } from './earth/mercator.ts';
 import { LineSegment } from './line-segment.ts';
@@ -97,7 +97,7 @@ test('a position right of a box turned by 90 degrees was above it', () => {
 const handleClasses = ['Handle', 'RotationHandle', 'VertexHandle', 'InsertVertexHandle', 'GeometryHandle'];
 
 afterEach(() => {
-  for (const name of handleClasses) delete Qel.Core.Geometry[name];
+  for (const name of handleClasses) delete namespace('Qel.Core.Geometry')[name];
 });
 
 test('handles come from the drawing tools, in a fixed order, and not at all without them', () => {

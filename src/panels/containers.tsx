@@ -68,7 +68,7 @@ function workflowOperations(
     },
     [`remove${name}`]: (id) => {
       events._notify({ action: 'remove' });
-      const isNested = StoreManager.get('QEL.MX.ProcessArr')?.length > 0;
+      const isNested = (StoreManager.get('QEL.MX.ProcessArr')?.length ?? 0) > 0;
       const subprocessId = isNested ? StoreManager.get('QEL.MX.Workflow.data')?.subprocessId : undefined;
       dispatch(actions.closeAll());
       if (isNested) {

@@ -130,7 +130,7 @@ test('a command lists records at the side; a card opened from there hides the li
   world.registry.addObject('map', map as any);
   const panel = page.querySelector('.panel.on-right')!;
   const isVisible = () => panel.checkVisibility({ visibilityProperty: true });
-  const site = StoreManager.get('QEL.OVV.SidePanel.panels').Site.recordSet.getByIndex(0);
+  const site = StoreManager.get('QEL.OVV.SidePanel.panels')!.Site.recordSet.getByIndex(0)!;
   run('Qel.Cookbook.Commands.PropertyDetailCommand', {}, setOf(site));
   expect(isVisible()).toBe(false);
   const over = setOf(await world.tappedParcel('11-114-18'));
@@ -155,9 +155,9 @@ test('an open list follows what is entered, changed and deleted elsewhere; an un
   run('Qel.Cookbook.Commands.ShowListCommand', { ResourceName: resource.resourceName, ListId: 'Site' });
   const cards = () => page.querySelectorAll<HTMLElement>('.card_list-item:has(> .wrapper-flex)');
   await expect.poll(() => cards()[1]?.querySelector('.is-collapsed')).toBeTruthy();
-  const { recordSet } = StoreManager.get('QEL.OVV.SidePanel.panels').Site;
+  const { recordSet } = StoreManager.get('QEL.OVV.SidePanel.panels')!.Site;
   const count = recordSet.getCount();
-  const second = recordSet.getByIndex(1);
+  const second = recordSet.getByIndex(1)!;
   cards()[1].querySelector('.is-collapsed')!.classList.remove('is-collapsed');
   const changed = second.clone();
   changed.val('SURNAME', 'Newname');
@@ -245,7 +245,7 @@ test('a command of a card closes the modal around it, also one that never tells 
   await expect.poll(() => read('.reveal-modal.open')).toContain('Layers');
   page.querySelector<HTMLElement>('.reveal-modal.open [id^=legend]')!.click();
   expect(page.querySelector('.reveal-modal.open')).toBeNull();
-  expect(StoreManager.get('QEL.OVV.LegendPanel').isShown).toBe(true);
+  expect(StoreManager.get('QEL.OVV.LegendPanel')!.isShown).toBe(true);
 });
 
 test('a modal for a record that is not there says so; a card keeps what was known of it', async () => {

@@ -11,6 +11,8 @@ import { settings } from './settings.ts';
 let world: TestWorld;
 let searchBox: any;
 
+/** The published names, as a page around the app finds them. */
+const pageQel: any = Qel;
 const PARCELS = 'Wrenford.Public.Property/Parcels';
 const box = () => document.getElementById('own-box') as HTMLInputElement;
 const shown = () => StoreManager.get('QEL.OVV.DetailPanel.recordSet')?.getByIndex(0);
@@ -28,10 +30,10 @@ beforeAll(async () => {
     </div>`;
   await startApp();
   const { mapName } = Qel.CommandContext;
-  const { Binder, Locate } = Qel.Toolkit.UI;
+  const { Binder, Locate } = pageQel.Toolkit.UI;
   searchBox = new Locate('own-box', 'own-start', 'own-results', 'own-menu', { mapName });
-  const dispatcher = new Qel.Toolkit.Locate({ mapName });
-  const { Address, Query } = Qel.Toolkit.Commands.Locate;
+  const dispatcher = new pageQel.Toolkit.Locate({ mapName });
+  const { Address, Query } = pageQel.Toolkit.Commands.Locate;
   for (const command of [Address, Query]) {
     // The app's own search bar would answer too.
     for (const name of ['locateStarted', 'locateCompleted']) command.observers[name] = [];
@@ -71,7 +73,7 @@ test('a suggestion, and a parcel number, open the card of the parcel', async () 
   await userEvent.click(line);
   expect(box().value).toBe(text);
   await vi.waitFor(() => expect(shown()?.getResourceName()).toBe(PARCELS));
-  expect(text).toContain(String(shown().val('_DESCRIPTOR')).split(',')[0].toUpperCase());
+  expect(text).toContain(String(shown()!.val('_DESCRIPTOR')).split(',')[0].toUpperCase());
   expect(displayed).toHaveBeenCalledOnce();
 
   await userEvent.fill(box(), 'apn:1110001');
@@ -111,7 +113,7 @@ test.each([
   const row: any = { ADDRESS: '1 Oak' };
   const { map } = Qel.CommandContext as any;
   map.setView({ zoom: 10 });
-  Qel.Toolkit.Locate.DisplayResult({ geometry, record, row, mapName: Qel.CommandContext.mapName });
+  pageQel.Toolkit.Locate.DisplayResult({ geometry, record, row, mapName: Qel.CommandContext.mapName });
   await vi.waitFor(() => expect(row._DESCRIPTOR).toBe('1 Oak'));
   const { latitude, longitude } = map.getCenter();
   expect([latitude, longitude]).toEqual([expect.closeTo(38.421, 3), expect.closeTo(-98.121, 3)]);

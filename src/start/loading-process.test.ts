@@ -3,7 +3,7 @@ import { StoreManager } from '../foundation/store/store-manager.ts';
 import { LoadingProcess } from './loading-process.ts';
 import { setupQelStore } from './store-tree.ts';
 
-const status = () => StoreManager.get('QEL.GC.StartupScreen').processes[0]?.status;
+const status = () => StoreManager.get('QEL.GC.StartupScreen')!.processes[0]?.status;
 
 beforeEach(() => {
   vi.useFakeTimers();

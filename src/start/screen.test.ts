@@ -64,7 +64,7 @@ test('the card walks through its steps, and then the map of the default composit
     performance.getEntriesByType('resource').filter(({ name }) => name.includes('/basemap/'));
   await vi.waitFor(() => expect(findTiles().length).toBeGreaterThan(0));
   expect(findTiles().filter(({ name }) => /\/17\/6553\d\//.test(name))).toEqual([]);
-  expect(Object.keys(StoreManager.get('QEL.OVV.LegendPanel.qelLayers'))).toEqual([
+  expect(Object.keys(StoreManager.get('QEL.OVV.LegendPanel.qelLayers')!)).toEqual([
     'FloodZone',
     'Parks',
     'Parcels',
@@ -81,7 +81,7 @@ test('a tap finds the parcel under the finger and marks it; a tap on nothing tak
   const { x, y } = latLngToPixel(map(), location, PixelReference.Control);
   const tap = (position: { x: number; y: number }) =>
     userEvent.click(document.getElementById('qelMapDiv')!, { position });
-  const panel = () => StoreManager.get('QEL.OVV.DetailPanel');
+  const panel = () => StoreManager.get('QEL.OVV.DetailPanel')!;
   /** How many records the highlight layer holds. */
   const marks = () => {
     const [reference] = map().getQelLayerById('HiliteParcels')!.getResourceReferences();
@@ -94,7 +94,7 @@ test('a tap finds the parcel under the finger and marks it; a tap on nothing tak
   // A second tap would end the search of the first.
   await tap({ x, y });
   await vi.waitFor(
-    () => expect(String(panel().recordSet?.getByIndex(0).val('_QEL_ID'))).toBe(_QEL_ID),
+    () => expect(String(panel().recordSet?.getByIndex(0)?.val('_QEL_ID'))).toBe(_QEL_ID),
     SLOWEST_ANSWER,
   );
   expect(panel().status).toBe('DETAILPANEL_SHOW');

@@ -44,7 +44,7 @@ test('a few letters of an address, and Enter: the first suggestion opens its par
   expect(document.querySelector('.search-news')?.textContent).toBe(`The card of ${first} is open.`);
   expect(await requestsOf('locate.ashx')).toEqual([]);
   const datasource = 'Wrenford.Public.Property/Parcels';
-  const keyValue = shown().val('_QEL_ID');
+  const keyValue = shown()!.val('_QEL_ID');
   const parcel = await world.ask('GetByKey.aspx', { datasource, keyName: '_QEL_ID', keyValue });
   const { SITE_ADDR, SITE_CITY } = parcel.Response.Results.Data.Row;
   expect(first).toBe(`${SITE_ADDR}, ${SITE_CITY}`.toUpperCase());
@@ -69,23 +69,23 @@ test('a parcel number and an owner lead to the property', async () => {
   expect(box().placeholder).toBe('Enter APN');
   await type('1110001{Enter}');
   await vi.waitFor(() => expect(shown()?.val('APN')).toBe('11-100-01'));
-  expect(shown().getResourceName()).toBe('Wrenford.Public.Property/Parcels');
+  expect(shown()!.getResourceName()).toBe('Wrenford.Public.Property/Parcels');
 
   document.getElementById('addres-locate')!.click();
   await type('owner: ell{Enter}');
   await vi.waitFor(() => expect(shown()?.val('OWNER_NAME_1')).toMatch(/^Ell/));
-  expect(shown().getResourceName()).toBe('Wrenford.Public.Property/Parcels');
+  expect(shown()!.getResourceName()).toBe('Wrenford.Public.Property/Parcels');
   await type('nearby: ell{Enter}');
   await vi.waitFor(() => expect(lines().length).toBeGreaterThan(1));
   const number = lines()[1].textContent;
   await userEvent.click(lines()[1]);
   await vi.waitFor(() => expect(shown()?.val('APN')).toBe(number));
-  expect(shown().getResourceName()).toBe('Wrenford.Public.Property/Parcels');
+  expect(shown()!.getResourceName()).toBe('Wrenford.Public.Property/Parcels');
 });
 
 test('on a slow line the newest question wins, whichever is answered last', async () => {
   const answered = vi.fn();
-  const { Address } = resolveName('Qel.Toolkit.Commands.Locate')!;
+  const { Address } = resolveName('Qel.Toolkit.Commands.Locate' as string)!;
   Address.addCallback('locateCompleted', answered);
   await world.control({ delay: 4000 });
   await type('Heron Street{Enter}');

@@ -67,7 +67,7 @@ test('on a phone the user logs in, and the app starts behind its card', async ()
   expect(StoreManager.get('QEL.OVV.VantuConfig')).toMatchObject({ login: 'ida', ConnectionId: 'MX' });
   await vi.waitFor(() => {
     const items = StoreManager.get('QEL.OVV.VantuMenu')?.MapController?.menus.View;
-    expect(items?.map(({ Label }: { Label: string }) => Label)).toEqual(['Home', 'Here']);
+    expect(items?.map(({ Label }) => Label)).toEqual(['Home', 'Here']);
   });
   expect((await world.state()).versions).toMatchObject([{ name: 'Quarro App', status: 'ACTIVE' }]);
   const { applicationObjects, mapName } = resolveName('Qel.CommandContext');

@@ -23,8 +23,8 @@ function publish(settings: [name: string, folder: string][], imageLocation?: str
   Connections.MX = connection;
   const context = buildApplicationContext(connection);
   const registry = publishApplication(context, 'key');
-  const folders = resolveName('knownFolderLocations');
-  expect(registry.getObjectByName('knownFolderLocations' as string)).toBe(folders);
+  const folders = resolveName('knownFolderLocations' as string);
+  expect(registry.getObjectByName('knownFolderLocations' as string as string)).toBe(folders);
   setupApplicationPaths(registry, imageLocation);
   return { context, folders, find: (name: string) => registry.getObjectByName(name) };
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FakeService } from '../../../testing/fake-service.ts';
 import { fakeService, SESSION, serviceError } from '../../../testing/fake-service.ts';
 import { protectedStorage } from '../../platform/shell/protected-storage.ts';
-import { publish, Qel } from '../names/names.ts';
+import { publish, Qel, resolveName } from '../names/names.ts';
 import { Connections, getConnectionObject } from '../registries/connections.ts';
 import { withoutFirstLabel } from './addresses.ts';
 import { connectionValues } from './connectivity.ts';
@@ -405,10 +405,10 @@ test('a script of the service defines classes that work isolated', async () => {
   const getGuid = () => '1';
   publish('Qel.Util.getGuid', getGuid);
   await load('Scripts/Sizes.js');
-  const sizes = new Qel.Toolkit.Sizes(2);
+  const sizes = new (resolveName('Qel.Toolkit.Sizes' as string))(2);
   expect([sizes.add(3), sizes.add(4)]).toEqual([5, 9]);
-  expect(Qel.Util.getGuid).toBe(getGuid);
-  expect(Qel.isTaken).toBeUndefined();
+  expect(resolveName('Qel.Util.getGuid' as string)).toBe(getGuid);
+  expect('isTaken' in Qel).toBe(false);
   await load('Scripts/Missing.js');
 
   // A file beside the page has no more rights.
@@ -417,5 +417,5 @@ test('a script of the service defines classes that work isolated', async () => {
     async () => new Response('Qel.Toolkit.Own = function () { this.page = typeof document }'),
   );
   await load('./scripts/own.js');
-  expect(new Qel.Toolkit.Own().page).toBe('undefined');
+  expect(new (resolveName('Qel.Toolkit.Own' as string))().page).toBe('undefined');
 });

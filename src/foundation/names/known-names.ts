@@ -14,26 +14,20 @@ import type { TransactionClient } from '../../edits/transaction-client.ts';
 import type { ComposedMap } from '../../map/composition/composition.ts';
 import type { MapViewComponent } from '../../map/composition/default-composition.ts';
 import type { HotCommandClass } from '../../map/composition/legend-entries.ts';
+import type { LayerTemplates } from '../../map/composition/on-demand/on-demand-templates.ts';
 import type { ImageryManager } from '../../map/layers/imagery-manager.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { SmartSelector } from '../../map/selection/smart-selector.ts';
-import type { ProcessorChain } from '../../offline/pipeline/processor-chain.ts';
 import type { loadDisplayScripts, loadUserScripts2 } from '../../offline/pipeline/record-scripts.ts';
-import type { SpatialFilter } from '../../offline/pipeline/spatial-filter.ts';
 import type { UserScript } from '../../offline/pipeline/user-script.ts';
-import type { DefaultWriter } from '../../offline/pipeline/writers.ts';
 import type { LocationManager } from '../../position/location-manager.ts';
 import type { GeoLocationRecorder } from '../../position/trail-recorder.ts';
 import type { Resource } from '../../resources/resource.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
 import type { DisplayMapSelect } from '../../screens/commands/display-map-select.ts';
 import type { DisplaySettings } from '../../search/classic/display-result.ts';
-import type { AddressLocate } from '../../search/commands/address-locate.ts';
-import type { KeywordQuery } from '../../search/commands/keyword-query.ts';
-import type { Locate } from '../../search/dispatcher.ts';
 import type { VantuList } from '../../search/record-list.ts';
 import type { VantuLocateUI } from '../../search/search-bar-link.ts';
-import type { VantuAutocomplete } from '../../search/suggestions/manager.ts';
 import type { CommandContext, FolderTable } from '../../state/application-context.ts';
 import type { DisplayCache } from '../../streaming/collisions/display-cache.ts';
 import type { StreamingDataManager } from '../../streaming/data-manager.ts';
@@ -46,7 +40,6 @@ import type { TooltipSwitch } from '../../surfaces/tooltips/tooltip.ts';
 import type { Mode } from '../../toolkit/device-mode.ts';
 import type { getJson } from '../connection/scripts/script-requests.ts';
 import type { IConnection, IResponseCache } from '../connection/types.ts';
-import type { Binder } from '../events/binder.ts';
 import type { QelEvent } from '../events/event.ts';
 import type { ObjectRegistry } from '../registries/application-objects.ts';
 import type { GridObject, Unit } from '../util/units.ts';
@@ -141,7 +134,6 @@ export interface SharedObjects {
 export interface PublishedNames {
   applicationObjects?: ObjectRegistry;
   connectionID?: string;
-  knownFolderLocations?: FolderTable;
   map?: ComposedMap;
   MAPKEY?: string;
   /** Takes the selection's balloon and shape off the map. A page around the app may offer it. */
@@ -152,11 +144,9 @@ export interface PublishedNames {
   'Qel.Core.Cache'?: IResponseCache & { init?(connection: IConnection, registry: ObjectRegistry): void };
   'Qel.Core.Drawing.Symbolizer': typeof Symbolizer;
   'Qel.Core.Geometry.Handle'?: new (...settings: any[]) => object;
-  'Qel.Core.Kelvra.OutputWriters.DefaultWriter'?: typeof DefaultWriter;
-  'Qel.Core.Kelvra.RecordProcessors.ProcessorChain'?: typeof ProcessorChain;
-  'Qel.Core.Kelvra.RecordProcessors.SpatialFilter'?: typeof SpatialFilter;
   'Qel.Core.Kelvra.RecordProcessors.UserScript'?: typeof UserScript;
-  'Qel.Layer.Resource'?: typeof Resource;
+  'Qel.Layer.Resource': typeof Resource;
+  'Qel.Layer.ResourceReference': typeof ResourceReference;
   'Qel.Layer.SFLHiLiteLayer'?: typeof SFLHiLiteLayer;
   'Qel.Layer.StreamingDataManager'?: typeof StreamingDataManager;
   'Qel.Layer.StreamingFeatureLayer'?: typeof StreamingFeatureLayer;
@@ -165,6 +155,10 @@ export interface PublishedNames {
   'Qel.Toolkit.GeoLocationManager'?: LocationManager;
   'Qel.Toolkit.UI.Surfaces.SurfaceContainerFactory'?: typeof SurfaceContainerFactory;
   'Qel.TransactionClient': typeof TransactionClient;
+  /** Templates of layers that are made when they are needed, by tag. */
+  'Qel.Util.OnDemandLayers'?: LayerTemplates;
+  /** The next number of `getGuid`. */
+  'Qel.Util._guidCount'?: number;
   'Qel.Util.getJson': typeof getJson;
   'Qel.Util.loadDisplayScripts'?: typeof loadDisplayScripts;
   'Qel.Util.loadUserScripts2'?: typeof loadUserScripts2;
@@ -175,20 +169,29 @@ export interface PublishedNames {
 
   'Qel.Command.EditCommand'?: any;
   'Qel.Conn.LocalConnection'?: any;
-  'Qel.Cookbook.VantuList'?: typeof VantuList;
   'Qel.Core.LocalCache'?: any;
   'Qel.Cookbook.Action'?: any;
   'Qel.Toolkit.AALProcessMode'?: { STOP: unknown };
   'Qel.Toolkit.Commands.CommandLogger'?: any;
   'Qel.Toolkit.Commands.DisplayMapSelect'?: typeof DisplayMapSelect;
   'Qel.Toolkit.Commands.EditLocation'?: any;
-  'Qel.Toolkit.Commands.Locate'?: { Address: AddressLocate; Query: KeywordQuery };
   'Qel.Toolkit.FileCacheManager'?: any;
-  'Qel.Toolkit.Locate'?: typeof Locate;
-  'Qel.Toolkit.UI.Binder': typeof Binder;
-  'Qel.Toolkit.UI.Locate.VantuAutocomplete'?: typeof VantuAutocomplete;
-  'Qel.Toolkit.UI.VantuLocateUI'?: typeof VantuLocateUI;
 }
+
+/** The next step of each published name that begins with those before it. */
+type StepAfter<Steps extends string, Name = keyof PublishedNames> = Name extends `${Steps}.${infer Rest}`
+  ? Rest extends `${infer Step}.${string}`
+    ? Step
+    : Rest
+  : never;
+
+/** What stands below some steps, as an object: `NameTree<'Qel'>` has what the rows say under `Layer.Resource`. */
+export type NameTree<Steps extends string> = {
+  [Step in StepAfter<Steps>]: (`${Steps}.${Step}` extends infer Name extends keyof PublishedNames
+    ? PublishedNames[Name]
+    : unknown) &
+    ([StepAfter<`${Steps}.${Step}`>] extends [never] ? unknown : NameTree<`${Steps}.${Step}`>);
+};
 
 /** `never` for a literal text, so that a parameter which also takes texts from configuration refuses a misspelt name. */
 export type Configured<Name extends string> = Record<never, never> extends Record<Name, 1> ? unknown : never;

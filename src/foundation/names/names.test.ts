@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { namespace, publish, publishGlobal, Qel, resolveName } from './names.ts';
+import { namespace, publish, publishGlobal, resolveName } from './names.ts';
 
 test('a namespace keeps what stands in it, and a later definition of a name wins', () => {
   publish('Qel.Util.sample', 1);
   namespace('Qel.Util');
-  expect(Qel.Util.sample).toBe(1);
+  expect(resolveName('Qel.Util.sample' as string)).toBe(1);
   publish('Qel.Util.sample', 2);
   expect(resolveName('Qel.Util.sample' as string)).toBe(2);
 });

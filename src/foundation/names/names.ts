@@ -5,7 +5,7 @@
  * Modules import each other as usual; they publish here what must also be found by name.
  */
 
-import type { Configured, PublishedNames } from './known-names.ts';
+import type { Configured, NameTree, PublishedNames } from './known-names.ts';
 
 type Namespace = Record<string, any>;
 
@@ -60,9 +60,8 @@ export function namespace(dottedName: string, root = globalRoot): Namespace {
 
 for (const name of NAMESPACES) namespace(name);
 
-/** The root of all published names. */
-export const Qel: { CommandContext: PublishedNames['Qel.CommandContext']; [name: string]: any } =
-  globalRoot.Qel;
+/** The root of all published names. It has the members that `known-names.ts` tells; others are found by `resolveName`. */
+export const Qel: NameTree<'Qel'> = globalRoot.Qel;
 
 /**
  * Makes an empty object for every missing step of a dotted name, below the given root or among the published

@@ -1,6 +1,7 @@
 import { Component, type ComponentType, h } from 'preact';
 import './drawing.ts';
 import { StoreManager } from './store-manager.ts';
+import type { StorePath } from './store-path.ts';
 
 type Fields = Record<string, any>;
 
@@ -27,7 +28,7 @@ export function isShallowEqual(one: Fields, other: Fields): boolean {
  */
 export function connected<Own extends object = Fields>(
   View: ComponentType<any>,
-  branch: string | ((state: any, own: Own) => object | null | undefined),
+  branch: StorePath | ((state: any, own: Own) => object | null | undefined),
   operations: (dispatch: (action: any) => any, own: () => Own) => object = () => ({}),
 ): ComponentType<Own> {
   const pick =

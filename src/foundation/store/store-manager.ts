@@ -6,7 +6,9 @@ import {
   type Store,
   type StoreEnhancer,
 } from 'redux';
+import type { StoreState } from '../../start/store-tree.ts';
 import { tolerateReducers } from './store.ts';
+import type { KnownPath, StoreValue } from './store-path.ts';
 
 export type ReducerTable = Record<string, Reducer<any, any>>;
 
@@ -41,15 +43,15 @@ class StoreGateway {
    * The state at a dotted path that begins with the root key; null when a step is missing, false, 0 or empty, and
    * before there is a store.
    */
-  get(path: string): any {
-    return this.reader(path)();
+  get<Path extends string>(path: Path & KnownPath<Path>): StoreValue<Path> {
+    return this.reader<string>(path)();
   }
 
   /** What `get` gives, for a path that is read after every action: it is split only once. */
-  reader(path: string): () => any {
+  reader<Path extends string>(path: Path & KnownPath<Path>): () => StoreValue<Path> {
     const steps = path.split('.');
     return () => {
-      let value = this._QEL_STORE?.getState();
+      let value: any = this._QEL_STORE?.getState();
       for (const step of steps) {
         value = value?.[step];
         if (!value) return null;
@@ -62,6 +64,14 @@ class StoreGateway {
    * Calls back now (unless there is nothing yet) and after each action that put another value at the path, or made
    * the selector give another one. Gives the function that ends the watching; null when an argument is unusable.
    */
+  subscribe<Path extends string>(
+    path: Path & KnownPath<Path>,
+    callback: (value: StoreValue<Path>) => void,
+  ): (() => void) | null;
+  subscribe<Value>(
+    select: (state: StoreState) => Value,
+    callback: (value: Value) => void,
+  ): (() => void) | null;
   subscribe(
     pathOrSelect: string | ((state: any) => any),
     callback: (value: any) => void,

@@ -20,7 +20,10 @@ function app(state: any = { count: 0 }, action: any) {
   return action.type === 'SET' ? { ...state, ...action.fields } : state;
 }
 
-const Count = connected(({ count }: { count: number }) => <b id="count">{count}</b>, 'QEL.App');
+/** The paths of the small stores here, which the app's own doesn't have. */
+const at = (path: string): any => path;
+
+const Count = connected(({ count }: { count: number }) => <b id="count">{count}</b>, at('QEL.App'));
 
 beforeEach(() => {
   StoreManager.init({ QEL: (state = {}, action) => ({ App: app(state.App, action) }) }, asynchronousActions);
@@ -35,7 +38,7 @@ describe('a dispatch has redrawn the page when it returns', () => {
   test('from a watcher inside another dispatch', () => {
     render(<Count />, page);
     const seen: unknown[] = [];
-    StoreManager.subscribe('QEL.App.count', (count) => {
+    StoreManager.subscribe(at('QEL.App.count'), (count) => {
       if (count === 1) dispatch(set({ count: 2 }));
       seen.push(shown('count'));
     });
@@ -103,7 +106,7 @@ test('a reducer sees the state before the action, and its own dispatch comes aft
   const seen: unknown[] = [];
   dispatch(set({ count: 1 }));
   whileReducing = ({ fields }) => {
-    seen.push([fields.count, StoreManager.get('QEL.App.count')]);
+    seen.push([fields.count, StoreManager.get(at('QEL.App.count'))]);
     if (fields.count === 2) dispatch(set({ count: 3 }));
   };
   dispatch(set({ count: 2 }));
@@ -111,7 +114,7 @@ test('a reducer sees the state before the action, and its own dispatch comes aft
     [2, 1],
     [3, 2],
   ]);
-  expect(StoreManager.get('QEL.App.count')).toBe(3);
+  expect(StoreManager.get(at('QEL.App.count'))).toBe(3);
 });
 
 test('close and show in one turn: the old view goes and a new one comes', () => {
@@ -129,7 +132,7 @@ test('close and show in one turn: the old view goes and a new one comes', () => 
   }
   const Panels = connected(
     ({ panel }: { panel?: string }) => (panel ? <Panel name={panel} /> : null),
-    'QEL.App',
+    at('QEL.App'),
   );
   render(<Panels />, page);
   dispatch(set({ panel: 'first' }));
@@ -149,7 +152,7 @@ test('a button keeps its element, listeners and foreign class across redraws', (
         ))}
       </div>
     ),
-    'QEL.App',
+    at('QEL.App'),
   );
   dispatch(set({ buttons: ['save'], tone: 'calm' }));
   render(<Bar />, page);
@@ -176,7 +179,7 @@ test('foreign elements stay directly in the parent while siblings come and go ar
         {end && <footer>{end}</footer>}
       </section>
     ),
-    'QEL.App',
+    at('QEL.App'),
   );
   const order = () => [...page.querySelector('section')!.querySelectorAll(':scope > :not([hidden])')];
   render(
@@ -196,7 +199,7 @@ test('the store hands out the very objects that were put into it', () => {
   const live = { layer: new Map([['id', 1]]), run: () => 'ran', frozen: false };
   dispatch(set({ live }));
   live.frozen = Object.isFrozen(live);
-  expect(StoreManager.get('QEL.App.live')).toBe(live);
+  expect(StoreManager.get(at('QEL.App.live'))).toBe(live);
   expect(live.frozen).toBe(false);
 });
 
@@ -229,8 +232,8 @@ test('a view redraws for its own branch only, and a child whose state is gone is
 describe('StoreManager', () => {
   test.each([
     ['a missing step', 'QEL.MX.Workflow.data', null],
-    ['a last value of 0', 'QEL.App.count', null],
-    ['a value', 'QEL.App.title', 'Parcel'],
+    ['a last value of 0', at('QEL.App.count'), null],
+    ['a value', at('QEL.App.title'), 'Parcel'],
   ])('reads %s', (_what, path, expected) => {
     dispatch(set({ title: 'Parcel' }));
     expect(StoreManager.get(path)).toBe(expected);
@@ -238,7 +241,7 @@ describe('StoreManager', () => {
 
   test('watches a path until the watching ends', () => {
     const seen: unknown[] = [];
-    const end = StoreManager.subscribe('QEL.App.title', (title) => seen.push(title))!;
+    const end = StoreManager.subscribe(at('QEL.App.title'), (title) => seen.push(title))!;
     dispatch(set({ title: 'One' }));
     dispatch(set({ count: 1 }));
     dispatch(set({ title: '' }));
@@ -250,11 +253,11 @@ describe('StoreManager', () => {
   test('a watcher that fails or is ended in the same turn takes nothing from the others', () => {
     const ended = vi.fn();
     const ends = [
-      StoreManager.subscribe('QEL.App.title', (title) => {
+      StoreManager.subscribe(at('QEL.App.title'), (title) => {
         ends[1]?.();
         if (title) throw new Error('no such title');
       }),
-      StoreManager.subscribe('QEL.App.title', ended),
+      StoreManager.subscribe(at('QEL.App.title'), ended),
     ];
     render(<Count />, page);
     expect(() => dispatch(set({ title: 'One', count: 3 }))).toThrow('no such title');
@@ -263,15 +266,15 @@ describe('StoreManager', () => {
   });
 
   test.each([
-    ['QEL.App', 5],
+    [at('QEL.App'), 5],
     [7, () => {}],
   ])('refuses to watch with the arguments %s and %s', (path, callback) => {
     expect(StoreManager.subscribe(path as string, callback as () => void)).toBeNull();
   });
 
   test('takes functions as actions, and further reducers, which may read the store too', () => {
-    StoreManager.addReducer({ Extra: () => StoreManager.get('QEL.App.title') ?? 'fresh' });
+    StoreManager.addReducer({ Extra: () => StoreManager.get(at('QEL.App.title')) ?? 'fresh' });
     dispatch((send: typeof dispatch, getState: () => any) => send(set({ title: getState().Extra })));
-    expect(StoreManager.get('QEL.App.title')).toBe('fresh');
+    expect(StoreManager.get(at('QEL.App.title'))).toBe('fresh');
   });
 });

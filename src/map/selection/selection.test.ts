@@ -186,7 +186,7 @@ describe('a tap', () => {
     const heard = listen();
     tap();
     vi.advanceTimersByTime(1000);
-    expect(StoreManager.get('QEL.OVV.DetailPanel.recordSet').getByIndex(0).getKey()).toBe('Parcels 0');
+    expect(StoreManager.get('QEL.OVV.DetailPanel.recordSet')?.getByIndex(0)?.getKey()).toBe('Parcels 0');
     deselectFeature();
     vi.advanceTimersByTime(10_000);
     expect(heard.at(-1)).toBe('found Parcels 0');

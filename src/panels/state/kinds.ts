@@ -1,3 +1,5 @@
+import type { StorePath } from '../../foundation/store/store-path.ts';
+
 /** The fields by which one kind of panel differs from the others in the store and in its actions. */
 export interface PanelKind {
   /** Ends the names of the kind's action creators: `createModal`, `addModalPage`. */
@@ -5,7 +7,7 @@ export interface PanelKind {
   /** Stands in its action types: "CREATE_MODAL". */
   stem: string;
   /** Branch of the store. */
-  branch: string;
+  branch: StorePath;
   /** Field of the branch that lists the panels. */
   list: string;
   /** Field of an action that names the panel. */

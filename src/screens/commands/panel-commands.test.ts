@@ -23,9 +23,9 @@ beforeEach(() => {
 });
 
 const state = () => ({
-  legend: StoreManager.get('QEL.OVV.LegendPanel').isShown,
-  menu: StoreManager.get('QEL.OVV.MainContainer').menuIsShown,
-  panels: Object.keys(StoreManager.get('QEL.OVV.SidePanel').panels).join(),
+  legend: StoreManager.get('QEL.OVV.LegendPanel')!.isShown,
+  menu: StoreManager.get('QEL.OVV.MainContainer')!.menuIsShown,
+  panels: Object.keys(StoreManager.get('QEL.OVV.SidePanel')!.panels).join(),
 });
 
 const wrapped = { ClassName: 'Qel.Cookbook.TestCommand' };

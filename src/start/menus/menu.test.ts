@@ -93,7 +93,7 @@ test('each menu stands in the store with one object for each of its commands, wh
   actions.Settings.sum();
   expect(made.find(({ label }) => label === 'Sum')!.runs).toBe(2);
 
-  const menus = StoreManager.get('QEL.OVV.VantuMenu');
+  const menus = StoreManager.get('QEL.OVV.VantuMenu')!;
   expect(menus.Settings.menus.Lists).toMatchObject({ isSection: true, Label: 'My lists', length: 4 });
   expect([menus.Page.menus, menus.Missing.menus]).toEqual([{}, {}]);
   delete Connections.MX;

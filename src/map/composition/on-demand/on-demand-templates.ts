@@ -111,8 +111,8 @@ function keepTemplates(
   knownFolders: KnownFolders | null | undefined,
 ): void {
   if (found.length === 0) return;
-  Qel.Util.OnDemandLayers ??= Object.create(null);
-  const templates: LayerTemplates = Qel.Util.OnDemandLayers;
+  const templates: LayerTemplates = Qel.Util.OnDemandLayers ?? Object.create(null);
+  Qel.Util.OnDemandLayers = templates;
   for (const template of found) {
     template.ResourceName = resolveFolderAliases(template.ResourceName, connection, null, knownFolders);
     templates[template.Name] = template;

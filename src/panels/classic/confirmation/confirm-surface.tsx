@@ -9,7 +9,6 @@ import { isKept, withDefaults } from '../../parking.ts';
 import type { OnClose } from '../../state/types.ts';
 import { confirmAddButton, confirmClear, confirmClose, confirmOpen, confirmSetup } from './actions.ts';
 import { CONFIRM_BRANCH, ConfirmContainer } from './confirm-view.tsx';
-import type { ConfirmState } from './reducer.ts';
 
 /** An answer: what its button says and does. Whether the question then goes is up to `onClick`. */
 interface ConfirmButton {
@@ -81,8 +80,8 @@ export class ConfirmSurface implements SurfaceContainer {
     });
     dialog.element.ariaLabel = this.params.title || this.params.text;
     render(<ConfirmContainer />, dialog.content);
-    const endWatching = StoreManager.subscribe(CONFIRM_BRANCH, (state: ConfirmState) => {
-      if (!state.isHidden) dialog.open();
+    const endWatching = StoreManager.subscribe(CONFIRM_BRANCH, (state) => {
+      if (state && !state.isHidden) dialog.open();
       else dialog.close();
     });
     this.takeAway = () => {
@@ -95,7 +94,7 @@ export class ConfirmSurface implements SurfaceContainer {
 
   /** The user has gone back without an answer, by a key of the device. */
   private leave(): void {
-    const state: ConfirmState | null = StoreManager.get(CONFIRM_BRANCH);
+    const state = StoreManager.get(CONFIRM_BRANCH);
     if (!this.takeAway || !state || state.isHidden) return;
     this.dispatch(confirmClose());
     callSafely(this.params.onCloseCallback);

@@ -11,7 +11,7 @@ import { SectionPanelContainer } from './sections-view.tsx';
 
 const page = document.body.appendChild(document.createElement('main'));
 const find = (selector: string) => page.querySelector<HTMLElement>(selector);
-const panels = () => StoreManager.get('QEL.GC.SectionPanel').panels;
+const panels = () => StoreManager.get('QEL.GC.SectionPanel')!.panels;
 const make = (params: object): SurfaceContainer =>
   new (resolveName('Qel.Toolkit.UI.Surfaces.Panel' as string))(params);
 
