@@ -1,3 +1,5 @@
+import type { PersistSuccess } from '../foundation/undo/operation-manager.ts';
+import { callSafely } from '../foundation/util/call-safely.ts';
 import type { Record } from '../records/record.ts';
 import type { ActionEntry, TransactionEvent } from './edit-versions.ts';
 
@@ -6,6 +8,34 @@ export type RowOutcome = string | null;
 
 /** How a commit ended: with an outcome for each of its rows, in their order, or without any. */
 export type CommitReport = { answer: unknown; outcomes: RowOutcome[] } | { failure: unknown };
+
+/** Whether the commit has written anything that it was to write. */
+export function isWritten(report: CommitReport): boolean {
+  return 'outcomes' in report && (report.outcomes.length === 0 || report.outcomes.includes(null));
+}
+
+/** The words of the refusals, each once. */
+function refusalsIn(outcomes: RowOutcome[]): string {
+  return [...new Set(outcomes.filter((words) => words !== null))].join(' ');
+}
+
+/** Tells a pair of callbacks how a commit ended. One of which every row was refused has failed, in the words of the refusals. */
+export function tellCallbacks(
+  report: CommitReport,
+  onSuccess?: PersistSuccess,
+  onError?: (failure: any) => void,
+): void {
+  if ('failure' in report) {
+    callSafely(onError, report.failure);
+    return;
+  }
+  const { answer, outcomes } = report;
+  const refusals = refusalsIn(outcomes);
+  if (isWritten(report)) {
+    const written = outcomes.filter((words) => words === null).length;
+    callSafely(onSuccess, answer, outcomes.length, written, refusals);
+  } else callSafely(onError, { Response: { Error: { message: refusals } } });
+}
 
 /**
  * What each connection offers to whoever changes records: the client of the data service, which sends edits, and that of the

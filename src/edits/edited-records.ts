@@ -1,6 +1,7 @@
 import type { IConnection, ServerAttribute } from '../foundation/connection/types.ts';
 import { listOf } from '../foundation/connection/types.ts';
 import { resolveName } from '../foundation/names/names.ts';
+import { Connections } from '../foundation/registries/connections.ts';
 import { type IStateful, RecordMemento, RecordSetModifiedMemento } from '../foundation/undo/mementos.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
 import { DEFAULT_KEYFIELD } from '../records/key-delimiter.ts';
@@ -153,9 +154,13 @@ export class EditedRecords implements IStateful {
     return 'record';
   }
 
-  /** Adds the change to the open transaction of the connection. */
+  /**
+   * Adds the change to the open transaction of the connection on which it was made: since then, the layer may have gone over
+   * to another one.
+   */
   persistStateChange(memento: RecordMemento | RecordSetModifiedMemento): void {
-    const client = this.transactionClient;
+    const { source } = memento;
+    const client = source ? Connections[source]?.getTransactionClient?.() : this.transactionClient;
     if (!memento.record || !client) return;
     const edited = this.editedRecords.get(keyOf(memento.record));
     const record: Record = edited ? copySharingLinks(edited) : memento.record;
@@ -196,13 +201,13 @@ export class EditedRecords implements IStateful {
       this.takeEdit(copySharingLinks(record));
       this.takeEdit(withFieldsEmptied(copySharingLinks(oldRecord), record));
       this.announce([oldRecord, record], 'Update');
-      return new RecordSetModifiedMemento(oldRecord, record, this.layer.connectionId);
+      return new RecordSetModifiedMemento(oldRecord, record, memento.source!);
     }
     const inverse = memento.action === 'Insert' ? 'Delete' : 'Insert';
     if (inverse === 'Delete') this.clearEdit();
     else this.takeEdit(copySharingLinks(record));
     this.announce([record], inverse);
-    return new RecordMemento(record, this.layer.connectionId, inverse);
+    return new RecordMemento(record, memento.source!, inverse);
   }
 }
 

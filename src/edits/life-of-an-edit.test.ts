@@ -236,7 +236,7 @@ test('neither an ended session nor an ended version loses an edit', async () => 
 test('what the service refuses is reported and does not hold up what follows', async () => {
   const app = await App.start('online');
   await world.control({ refuse: { resource: 'Notes', times: 3 } });
-  expect(await app.addNote('test 1')).toBe('0 of 1 written');
+  expect(await app.addNote('test 1')).toMatch(/refus/i);
   await world.control({ fail: { page: 'transaction', message: 'No room', times: 3 } });
   expect(await app.addNote('test 2')).toBe('No room');
   expect(app.manager.hasPendingTransactions()).toBe(false);

@@ -72,9 +72,11 @@ export function closeOperationGroup(callback: (failure?: unknown, isWaiting?: tr
   };
   try {
     const isClosed = OperationManager.endOperationGroup(
-      (_answer, attempted, written) => {
+      (_answer, attempted, written, refusals) => {
         const refused = attempted - written;
-        report(refused > 0 ? new Error(`${refused} of ${attempted} changes were refused.`) : undefined);
+        report(
+          refused > 0 ? new Error(`${refused} of ${attempted} changes were refused. ${refusals}`) : undefined,
+        );
       },
       (failure) => {
         const waits = failure instanceof EditWaits;

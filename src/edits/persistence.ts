@@ -11,7 +11,7 @@ import type { OperationGroup } from '../foundation/undo/operations.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import { showAlert } from '../platform/widgets/alert.ts';
-import type { EditClient } from './edit-client.ts';
+import { type EditClient, tellCallbacks } from './edit-client.ts';
 import { OfflineQueue } from './queue/offline-queue.ts';
 import { TransactionClient } from './transaction-client.ts';
 
@@ -101,14 +101,7 @@ export class Persistence implements EditOutlet {
       if (request) this.queue.add({ connectionId, ...request }, onSuccess, onError);
       return;
     }
-    client.commit((report) => {
-      if ('failure' in report) {
-        callSafely(onError, report.failure);
-        return;
-      }
-      const { answer, outcomes } = report;
-      callSafely(onSuccess, answer, outcomes.length, outcomes.filter((outcome) => outcome === null).length);
-    });
+    client.commit((report) => tellCallbacks(report, onSuccess, onError));
   }
 }
 

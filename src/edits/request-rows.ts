@@ -4,6 +4,7 @@
  */
 import { listOf, type ServerRow } from '../foundation/connection/types.ts';
 import { getNodeXml, getXmlDom } from '../foundation/util/xml.ts';
+import type { RowOutcome } from './edit-client.ts';
 
 /** Edits as a transaction client sends them. */
 export interface TransactionRequest {
@@ -45,7 +46,10 @@ export function recordIdOf(row: Element): string | null {
 }
 
 /** The request with only those of its rows that the filter wants; null when none is left. */
-export function requestOf(xml: string, isWanted: (row: RequestRow, index: number) => boolean): string | null {
+export function requestWith(
+  xml: string,
+  isWanted: (row: RequestRow, index: number) => boolean,
+): string | null {
   const root = requestRoot(xml);
   if (!root) return null;
   rowsOf(root).forEach((entry, index) => {
@@ -84,7 +88,7 @@ export const UNCLEAR_ANSWER = 'The answer does not say what was written.';
  * The service's words about each row of a request, null for a written one. Undefined when the answer doesn't name an
  * outcome for every row: then nothing is known about any of them.
  */
-export function readOutcomes(rows: RequestRow[], answer: unknown): (string | null)[] | undefined {
+export function readOutcomes(rows: RequestRow[], answer: unknown): RowOutcome[] | undefined {
   const outcomes = outcomesIn(answer);
   if (!answer || typeof answer !== 'object' || !('Response' in answer) || outcomes.length < rows.length) {
     return undefined;
@@ -171,5 +175,5 @@ export function joinRequests(
     rename(entry, action);
   }
   if (taken.size === 0) return undefined;
-  return { xml: getNodeXml(root), rest: requestOf(earlierXml, (entry) => !taken.has(keyOf(entry) ?? '')) };
+  return { xml: getNodeXml(root), rest: requestWith(earlierXml, (entry) => !taken.has(keyOf(entry) ?? '')) };
 }

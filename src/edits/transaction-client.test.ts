@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { errorMessage } from '../foundation/connection/types.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { Resources } from '../foundation/registries/resources.ts';
 import { GetByKeyRowAction, GetQueryRowAction, StringRowAction } from '../records/row-actions.ts';
+import { requestOf } from './request-draft.ts';
 import { TransactionClient } from './transaction-client.ts';
 
 interface Request {
@@ -18,6 +20,7 @@ beforeEach(() => {
   requests = [];
   Connections.MX = {
     getBaseUrl: (resource?: string) => (resource ? `https://data.test/${resource}/` : 'https://data.test/'),
+    getTransactionClient: () => client,
     getJson(address: string, second: any, third: any, fourth?: any) {
       const hasParams = typeof second !== 'function';
       const [succeed, fail] = hasParams ? [third, fourth] : [second, third];
@@ -68,11 +71,12 @@ test('a commit sends one document under the current version and tells which reco
   expect(sent.getAttribute('versionId')).toBe('v9');
   expect(sent.querySelector('Insert > Row')!.getAttribute('TEXT')).toBe('a "b" & <c>');
   const refused = { status: 'fail', _RECSEQ: '5', message: 'locked' };
+  const done = { Row: { status: 'ok' } };
   requests[0].succeed({
-    Response: { versionId: 'v9', Insert: { Row: { status: 'ok' } }, Update: { Row: [refused] }, Delete: {} },
+    Response: { versionId: 'v9', Insert: done, Update: { Row: [refused] }, Delete: done },
   });
   expect(seen).toEqual([
-    [2, 1],
+    [3, 2],
     [
       { action: 'Insert', resource: 'Parcels/Notes', recordKeys: ['s_7'] },
       { action: 'Update', resource: 'Parcels/Owners', recordKeys: ['01+*+5'] },
@@ -80,6 +84,36 @@ test('a commit sends one document under the current version and tells which reco
     ],
   ]);
   expect(client.transactionInProgress()).toBe(false);
+});
+
+test.each([
+  [{}, 'does not say what was written'],
+  ['<html>busy</html>', 'does not say what was written'],
+  [{ Response: { versionId: 'v1' } }, 'does not say what was written'],
+  [{ Response: { Insert: { Row: { status: 'fail', message: 'locked' } } } }, 'locked'],
+])('a commit that is answered with %o has failed', (answer, words) => {
+  const seen: unknown[] = [];
+  client.addCallback('transactionFailed', () => seen.push('failed'));
+  client.addCallback('transactionComplete', () => seen.push('complete'));
+  client.beginTransaction();
+  client.insert(record({ ID: '1' }), 'Notes');
+  client.commitTransaction(
+    () => seen.push('success'),
+    (error, written) => seen.push(errorMessage(error), written),
+  );
+  requests[0].succeed(answer);
+  expect(seen).toEqual([expect.stringContaining(words), 0, 'failed']);
+});
+
+test('a request made of changes leaves the open transaction alone', () => {
+  client.beginTransaction();
+  client.insert(record({ ID: '1' }), 'Notes');
+  const change = { action: 'Replicate', record: record({ ID: '2' }), resourceName: '_T12/Draft' } as const;
+  const request = requestOf([change as any], Connections.MX);
+  expect(request).toMatchObject({ temporaryResourceName: '_T12/Draft' });
+  expect(request.xml).toContain('<Replicate resource="_T12/Draft"><Row ID="2"');
+  expect(client.getTransactionXml()).toContain('ID="1"');
+  expect(client.getTransactionXml()).not.toContain('ID="2"');
 });
 
 test('a stored document goes to its temporary folder and to staging, under the version of today', () => {

@@ -1,20 +1,21 @@
-import {
-  type ErrorCallback,
-  errorMessage,
-  listOf,
-  type RequestParameters,
-  type ServerRow,
-} from '../foundation/connection/types.ts';
-import { Resources, resourceKey } from '../foundation/registries/resources.ts';
+import { type ErrorCallback, errorMessage, type RequestParameters } from '../foundation/connection/types.ts';
 import { getConnectionId } from '../foundation/util/basics.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
 import { debug, error as logError } from '../foundation/util/log.ts';
-import { getNodeXml, getXmlDom } from '../foundation/util/xml.ts';
+import { getNodeXml } from '../foundation/util/xml.ts';
 import { KEY_DELIMITER } from '../records/key-delimiter.ts';
-import type { CommitReport, EditClient } from './edit-client.ts';
+import {
+  type CommitReport,
+  type EditClient,
+  isWritten,
+  type RowOutcome,
+  tellCallbacks,
+} from './edit-client.ts';
 import { type ActionEntry, EditVersions } from './edit-versions.ts';
 import { attachMedia, inlineMedia, withoutContents } from './media/media.ts';
+import { findResource, RequestDraft } from './request-draft.ts';
 import {
+  type RequestRow,
   readOutcomes,
   requestRoot,
   rowsOf,
@@ -26,11 +27,6 @@ import {
 export type CommitSuccess = (answer: any, attempted: number, written: number) => void;
 export type CommitError = (error: Parameters<ErrorCallback>[0], written: 0) => void;
 
-/** Folders whose first part ends in "_T" and a number hold temporary resources, and have an address of their own. */
-function isTemporary(resourceName: string): boolean {
-  return /_T\d/i.test(resourceName);
-}
-
 /**
  * The edit client of a connection. It gathers the edited rows in one request document, sends it to the data service, and
  * tells its observers what was written.
@@ -38,34 +34,22 @@ function isTemporary(resourceName: string): boolean {
 export class TransactionClient extends EditVersions implements EditClient {
   /** `resolveLocalFileURIs`: photos and recordings are sent in place of their addresses on the device. */
   params: { resolveLocalFileURIs: boolean } = { resolveLocalFileURIs: false };
-  useStagingFolder = false;
-  private request: Document | null = null;
-  private temporaryResourceName = '';
+  private draft: RequestDraft | null = null;
   private commitsUnderWay = 0;
 
   beginTransaction(): void {
-    this.clearTransaction();
-    this.request = getXmlDom('<Request></Request>')!;
-    this.request.documentElement.setAttribute('versionId', String(this.versionId));
+    this.draft = new RequestDraft(this.connection, this.versionId);
   }
 
   hasActiveTransaction(): boolean {
-    return this.request !== null;
+    return this.draft !== null;
   }
 
   /** Adds one action with the record's row. There must be an open document. */
   addTransaction(actionName: string, record: any, resourceName: string): void {
-    const request = this.request;
-    if (!request)
+    if (!this.draft)
       throw new Error(`TransactionClient: ${actionName} of ${resourceName} without beginTransaction`);
-    const resource = this.findResource(resourceName, getConnectionId(this.connection) ?? '');
-    const row = record.toXml(request, false, this.connection, resource?.getMetadata());
-    const action = request.createElement(actionName);
-    action.setAttribute('resource', resourceName);
-    action.appendChild(row);
-    request.documentElement.appendChild(action);
-    if (!this.temporaryResourceName && isTemporary(resourceName)) this.temporaryResourceName = resourceName;
-    if (resource?.useStagingFolder) this.useStagingFolder = true;
+    this.draft.add(actionName, record, resourceName);
   }
 
   insert(record: any, resourceName: string): void {
@@ -84,30 +68,26 @@ export class TransactionClient extends EditVersions implements EditClient {
     this.addTransaction('Replicate', record, resourceName);
   }
 
-  private findResource(resourceName: string, connectionId: string): any {
-    return Resources[resourceKey(resourceName, connectionId)];
-  }
-
   getTransactionXml(): string | undefined {
-    return this.request ? (getNodeXml(this.request.documentElement) ?? undefined) : undefined;
+    return this.draft?.toRequest().xml;
   }
 
   setTransactionXml(xml: string): void {
-    this.request = requestRoot(xml)?.ownerDocument ?? null;
+    const root = requestRoot(xml);
+    this.draft = root && new RequestDraft(this.connection, this.versionId, root);
   }
 
   clearTransaction(): void {
-    this.request = null;
-    this.temporaryResourceName = '';
-    this.useStagingFolder = false;
+    this.draft = null;
   }
 
   getTemporaryResourceName(): string {
-    return this.temporaryResourceName;
+    return this.draft?.temporaryResourceName ?? '';
   }
 
+  /** Of the open document. */
   setTemporaryResourceName(name: string): void {
-    this.temporaryResourceName = name;
+    if (this.draft) this.draft.temporaryResourceName = name;
   }
 
   transactionInProgress(): boolean {
@@ -116,59 +96,58 @@ export class TransactionClient extends EditVersions implements EditClient {
 
   /** The open document as a value. The edits that follow go into a new one. */
   takeRequest(): TransactionRequest | null {
-    const { request, temporaryResourceName, useStagingFolder } = this;
+    const { draft } = this;
     this.clearTransaction();
-    if (!request) return null;
-    return {
-      xml: getNodeXml(request.documentElement),
-      temporaryResourceName,
-      ...(useStagingFolder && { useStagingFolder }),
-    };
+    return draft?.toRequest() ?? null;
   }
 
-  /** Sends the open document. Rows that the service refuses don't fail the commit; they show in the two counts. */
+  /**
+   * Sends the open document. A commit of which the service has written some rows is a success, and the two counts tell how
+   * many; one of which it has written none, or has not told so, is a failure.
+   */
   commitTransaction(onSuccess?: CommitSuccess, onError?: CommitError, forceVersionUpdate?: boolean): void {
     const request = this.takeRequest();
     if (!request) return;
+    this.send(
+      request,
+      (report) => tellCallbacks(report, onSuccess, (failure) => onError?.(failure, 0)),
+      forceVersionUpdate,
+    );
+  }
+
+  commit(done: (report: CommitReport) => void): void {
+    const request = this.takeRequest();
+    if (request && requestRoot(request.xml)!.childElementCount > 0) this.send(request, done);
+    else done({ answer: null, outcomes: [] });
+  }
+
+  /** Sends a request with its photos, under the version that it was made in. */
+  private send(
+    request: TransactionRequest,
+    done: (report: CommitReport) => void,
+    forceVersionUpdate?: boolean,
+  ): void {
     const stampedVersion = requestRoot(request.xml)?.getAttribute('versionId');
     const versionId =
       stampedVersion && stampedVersion !== 'null' && !forceVersionUpdate ? stampedVersion : null;
     this.commitsUnderWay += 1;
-    const send = (xml: string) => {
+    const sendText = (xml: string) => {
       this.commitsUnderWay -= 1;
-      this.sendRequest({ ...request, xml }, onSuccess, onError, versionId);
+      this.sendRequest({ ...request, xml }, done, versionId);
     };
-    if (this.params.resolveLocalFileURIs) inlineMedia(request.xml, send);
-    else send(request.xml);
+    if (this.params.resolveLocalFileURIs) inlineMedia(request.xml, sendText);
+    else sendText(request.xml);
   }
 
-  commit(done: (report: CommitReport) => void): void {
-    const root = this.request?.documentElement;
-    const rows = root ? rowsOf(root) : [];
-    if (rows.length === 0) {
-      this.clearTransaction();
-      done({ answer: null, outcomes: [] });
-      return;
-    }
-    this.commitTransaction(
-      (answer) => {
-        const outcomes = readOutcomes(rows, answer);
-        done(outcomes ? { answer, outcomes } : { failure: new Error(UNCLEAR_ANSWER) });
-      },
-      (failure) => done({ failure }),
-    );
-  }
-
-  /** Sends a request, under the current version unless another one is given. Calls back with the counts of its rows. */
+  /** Sends a request as it is, under the current version unless another one is given. */
   sendRequest(
     request: TransactionRequest,
-    onSuccess?: CommitSuccess,
-    onError?: CommitError,
+    done: (report: CommitReport) => void,
     versionId: string | null = null,
   ): void {
     const root = requestRoot(request.xml);
     if (!root) {
-      callSafely(onError, 'TransactionClient: the request can not be read.', 0);
+      done({ failure: 'TransactionClient: the request can not be read.' });
       return;
     }
     const version = versionId ?? this.versionId;
@@ -180,23 +159,32 @@ export class TransactionClient extends EditVersions implements EditClient {
     const params: RequestParameters = { xml, _qel_debug: 'true', method: 'POST' };
     if (request.useStagingFolder || this.writesToStaging(actions)) params.Folder_Location = 'STAGING';
     this.commitsUnderWay += 1;
+    const finish = (report: CommitReport) => {
+      this.commitsUnderWay -= 1;
+      callSafely(done, report);
+      this.announce(isWritten(report) ? 'transactionComplete' : 'transactionFailed', actions);
+    };
     this.connection.getJson(
       `${this.connection.getBaseUrl(request.temporaryResourceName)}Transaction.aspx`,
       params,
       (answer: any) => {
         debug(answer);
-        this.commitsUnderWay -= 1;
-        const { attempted, written } = countRows(answer);
-        callSafely(onSuccess, answer, attempted, written);
-        this.announce('transactionComplete', actions);
+        const rows = rowsOf(root);
+        const outcomes = readOutcomes(rows, answer);
+        if (outcomes) logRefusals(rows, outcomes);
+        finish(outcomes ? { answer, outcomes } : { failure: new Error(UNCLEAR_ANSWER) });
       },
-      (error) => {
-        logError(`TransactionClient: ${errorMessage(error)}`);
-        this.commitsUnderWay -= 1;
-        callSafely(onError, error, 0);
-        this.announce('transactionFailed', actions);
+      (failure) => {
+        logError(`TransactionClient: ${errorMessage(failure)}`);
+        finish({ failure });
       },
     );
+  }
+
+  /** Tells the observers of rows that the service has after all, though it refused the request that repeated them. */
+  announceWritten(xml: string): void {
+    const root = requestRoot(xml);
+    if (root) this.announce('transactionComplete', this.listActions(root));
   }
 
   private get sourceId(): string {
@@ -205,13 +193,13 @@ export class TransactionClient extends EditVersions implements EditClient {
 
   /** A request that was set as a text names its resources, but not where they are written. */
   private writesToStaging(actions: ActionEntry[]): boolean {
-    return actions.some(({ resource }) => this.findResource(resource, this.sourceId)?.useStagingFolder);
+    return actions.some(({ resource }) => findResource(resource, this.sourceId)?.useStagingFolder);
   }
 
   private listActions(root: Element): ActionEntry[] {
     return [...root.children].map((action) => {
       const resource = action.getAttribute('resource') ?? '';
-      const keyFields: string[] = this.findResource(resource, this.sourceId)?.keyFields ?? [];
+      const keyFields: string[] = findResource(resource, this.sourceId)?.keyFields ?? [];
       const rows = keyFields.length > 0 ? [...action.children].filter((row) => row.nodeName === 'Row') : [];
       return {
         action: action.nodeName,
@@ -232,21 +220,11 @@ function keyOfRow(row: Element, keyFields: string[]): string {
     .join(KEY_DELIMITER);
 }
 
-function countRows(answer: any): { attempted: number; written: number } {
-  let attempted = 0;
-  let failures = 0;
-  let failureText = '';
-  for (const [name, member] of Object.entries(answer?.Response ?? {})) {
-    if (name === 'versionId') continue;
-    for (const entry of listOf(member as any)) {
-      for (const row of listOf<ServerRow>(entry?.Row)) {
-        attempted += 1;
-        if (row.status !== 'fail') continue;
-        failures += 1;
-        failureText += `recseq: ${row._RECSEQ} ${row.message}\n`;
-      }
-    }
-  }
-  if (failureText) logError(failureText);
-  return { attempted, written: attempted - failures };
+function logRefusals(rows: RequestRow[], outcomes: RowOutcome[]): void {
+  const lines = rows.flatMap(({ action, resource, row }, index) =>
+    outcomes[index] === null
+      ? []
+      : [`${action} ${resource} recseq: ${row.getAttribute('_RECSEQ')} ${outcomes[index]}\n`],
+  );
+  if (lines.length > 0) logError(lines.join(''));
 }

@@ -122,8 +122,8 @@ test.each([
     'a row is refused',
     () => setOf(newRecord(NOTES, 'x')),
     { operation: 'Insert' },
-    /refused/,
-    { refuse: { resource: NOTES, message: 'no', times: 99 } },
+    /^locked$/,
+    { refuse: { resource: NOTES, message: 'locked', times: 99 } },
   ],
   [
     'the network is gone',

@@ -91,8 +91,7 @@ test.each<[Trouble, string]>([
     fail('transaction', trouble, 2);
     expect(await app.addNote(1)).toBe('1 of 1 written');
     fail('transaction', trouble, 3);
-    const heard = await app.addNote(2);
-    expect(heard).toBe(trouble === 'refused' ? words : '0 of 1 written');
+    expect(await app.addNote(2)).toBe(words);
     await vi.waitFor(() => expect(notices().join()).toContain(words));
     expect(await app.addNote(3)).toBe('1 of 1 written');
 

@@ -15,15 +15,15 @@ import { pageStorage } from '../../foundation/util/page-storage.ts';
 import { within } from '../../foundation/util/within.ts';
 import { IN_USE_ELSEWHERE } from '../../platform/database/messages.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
+import { type RowOutcome, tellCallbacks } from '../edit-client.ts';
 import { detachMedia, mediaIdsIn, readMedia } from '../media/media.ts';
 import { BrowserPictureStore, type PictureStore } from '../media/picture-store.ts';
 import {
   insertsAsUpdates,
   joinRequests,
   type RequestRow,
-  readOutcomes,
-  requestOf,
   requestRoot,
+  requestWith,
   rowsOf,
   type TransactionRequest,
   UNCLEAR_ANSWER,
@@ -60,7 +60,6 @@ interface Entry {
   onError?: PersistError;
   /** Whoever saved it knows that it waits. */
   isTold: boolean;
-  attempted?: number;
   written: number;
   /** It was sent again because its edit version was over. */
   isInNewVersion?: boolean;
@@ -362,12 +361,9 @@ export class OfflineQueue {
     const request = await this.withMedia(entry, client);
     if (!request) return true;
 
-    const reply = await sendRequest(client, request);
-    if ('failure' in reply) return this.weigh(entry, client, reply.failure);
-    const { answer } = reply;
-    const outcomes = readOutcomes(rowsOf(root), answer);
-    if (!outcomes) return this.weigh(entry, client, UNCLEAR_ANSWER);
-    return this.settle(entry, client, connection, answer, outcomes);
+    const report = await sendRequest(client, request);
+    if ('failure' in report) return this.weigh(entry, client, report.failure);
+    return this.settle(entry, client, connection, report.answer, report.outcomes);
   }
 
   private async openVersion(client: TransactionClient): Promise<boolean> {
@@ -407,10 +403,10 @@ export class OfflineQueue {
 
     const isComplete = ({ row }: RequestRow) =>
       [...row.attributes].every(({ value }) => mediaIdsIn(`"${value}"`).every((id) => contents.has(id)));
-    const complete = requestOf(edit.xml, isComplete);
+    const complete = requestWith(edit.xml, isComplete);
     if (complete === null) this.giveUp(entry, failure);
     else {
-      const incomplete = requestOf(edit.xml, (row) => !isComplete(row))!;
+      const incomplete = requestWith(edit.xml, (row) => !isComplete(row))!;
       this.aside.add({ ...edit, xml: incomplete }, errorMessage(failure));
       this.change(entry, complete);
       this.aside.keepAll();
@@ -434,7 +430,7 @@ export class OfflineQueue {
     if (this.countTry(entry) >= TRIES || isTooLarge(failure)) {
       return this.giveUp(entry, failure, !isRefusal(failure) && !isTooLarge(failure));
     }
-    if (failure === UNCLEAR_ANSWER) return false;
+    if (errorMessage(failure) === UNCLEAR_ANSWER) return false;
     await this.rest(entry);
     return true;
   }
@@ -455,11 +451,10 @@ export class OfflineQueue {
     client: TransactionClient,
     connection: IConnection,
     answer: unknown,
-    outcomes: (string | null)[],
+    outcomes: RowOutcome[],
   ): Promise<boolean> {
-    entry.attempted ??= outcomes.length;
     entry.written += outcomes.filter((words) => words === null).length;
-    const refused = requestOf(entry.edit.xml, (_row, index) => outcomes[index] !== null);
+    const refused = requestWith(entry.edit.xml, (_row, index) => outcomes[index] !== null);
     if (refused === null) return this.complete(entry, answer);
     this.change(entry, refused);
 
@@ -483,7 +478,9 @@ export class OfflineQueue {
       return true;
     }
     entry.written += areDone.filter(Boolean).length;
-    const open = requestOf(refused, (_row, index) => !areDone[index]);
+    const arrived = requestWith(refused, (_row, index) => areDone[index]);
+    if (arrived !== null) client.announceWritten(arrived);
+    const open = requestWith(refused, (_row, index) => !areDone[index]);
     if (open === null) return this.complete(entry, answer);
     this.change(entry, open);
     if (this.countTry(entry) < TRIES) {
@@ -492,7 +489,7 @@ export class OfflineQueue {
     }
     const refusals = outcomes.filter((words) => words !== null).filter((_words, index) => !areDone[index]);
     this.putAside(entry, [...new Set(refusals)].join(' '));
-    return this.complete(entry, answer);
+    return this.complete(entry, answer, refusals);
   }
 
   /** False when the change finds no room on the device. Somebody may have thrown the edit away while it was sent. */
@@ -502,9 +499,10 @@ export class OfflineQueue {
     return entry.number !== undefined && this.journal.replace(entry.number, entry.edit);
   }
 
-  private complete(entry: Entry, answer: unknown): true {
+  private complete(entry: Entry, answer: unknown, refusals: RowOutcome[] = []): true {
     this.remove(entry);
-    callSafely(entry.onSuccess, answer, entry.attempted ?? 0, entry.written);
+    const written: RowOutcome[] = Array(entry.written).fill(null);
+    tellCallbacks({ answer, outcomes: [...written, ...refusals] }, entry.onSuccess, entry.onError);
     return true;
   }
 

@@ -1,19 +1,11 @@
 /** What the queue asks of the data service, as promises. An answer that doesn't come is never taken for a "no". */
 import { type IConnection, isRefusal } from '../../foundation/connection/types.ts';
+import type { CommitReport } from '../edit-client.ts';
 import { type RequestRow, recordIdOf, type TransactionRequest } from '../request-rows.ts';
 import type { TransactionClient } from '../transaction-client.ts';
 
-/** The service's answer, or why there is none. */
-export type Reply = { answer: unknown } | { failure: unknown };
-
-export function sendRequest(client: TransactionClient, request: TransactionRequest): Promise<Reply> {
-  return new Promise((done) => {
-    client.sendRequest(
-      request,
-      (answer) => done({ answer }),
-      (failure) => done({ failure }),
-    );
-  });
+export function sendRequest(client: TransactionClient, request: TransactionRequest): Promise<CommitReport> {
+  return new Promise((done) => client.sendRequest(request, done));
 }
 
 /** Gives the failure, if there is one. */

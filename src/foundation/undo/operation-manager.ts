@@ -18,8 +18,8 @@ class UndoError extends Error {
   }
 }
 
-/** Hears the service's answer, the number of rows sent and the number of rows written. */
-export type PersistSuccess = (answer: any, attempted: number, written: number) => void;
+/** Hears the answer, the number of rows sent and the number of rows written, and why the others were refused. */
+export type PersistSuccess = (answer: any, attempted: number, written: number, refusals?: string) => void;
 export type PersistError = (error: any) => void;
 
 /** The way of closed groups to the data service. */
