@@ -1,3 +1,4 @@
 /** Publishes the whole offline room. */
 import './tables/names.ts';
+import './device-edits/names.ts';
 import './pipeline/names.ts';

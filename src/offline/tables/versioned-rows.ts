@@ -137,6 +137,18 @@ export class TeTransaction {
     });
   }
 
+  /** Puts a text in the place of another that means the same, such as a photo in the place of its address. */
+  replaceText(id: string, column: string, former: string, text: string): void {
+    this.write(
+      (failure) => failure && logError(failure),
+      (transaction) => {
+        const name = quoted(column);
+        const sql = `UPDATE ${quoted(this.tableName)} SET ${name} = ? WHERE _QEL_ID = ? AND ${name} = ?`;
+        this.execute(transaction, sql, [text, id, former]);
+      },
+    );
+  }
+
   private write(callback: WriteCallback, work: (transaction: Transaction) => void): void {
     this.db.transaction(
       work,
@@ -208,6 +220,7 @@ export class TeTransaction {
     this.execute(transaction, sql, [id], ({ rows }) => {
       const times = rows.map((row) => readDateText(String(row._CREATEDDATE))?.getTime() ?? 0);
       const time = new Date(Math.max(Date.now(), ...times.map((each) => each + 1000)));
+      record._QEL_ID = id;
       record._CREATEDBY = this.versionId;
       record._CREATEDDATE = `${time.toISOString().slice(0, 19)}Z`;
       record._RETIREDBY = null;

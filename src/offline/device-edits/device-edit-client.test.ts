@@ -1,0 +1,196 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { makeDeviceTable, NOTES_METADATA } from '../../../testing/device-tables.ts';
+import { EditService } from '../../../testing/edit-service.ts';
+import '../../edits/names.ts';
+import { EditedRecords } from '../../edits/edited-records.ts';
+import { closeOperationGroup } from '../../edits/operation-groups.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { Resources } from '../../foundation/registries/resources.ts';
+import { OperationManager } from '../../foundation/undo/operation-manager.ts';
+import { readWkt } from '../../geometry/texts/wkt.ts';
+import { openDatabase } from '../../platform/database/database.ts';
+import { Record } from '../../records/record.ts';
+import { GetByKeyRowAction, IRowAction } from '../../records/row-actions.ts';
+import { Resource } from '../../resources/resource.ts';
+import { TransactionClientLocal } from './device-edit-client.ts';
+
+const DATABASE = 'device edits';
+const NOTES = 'Acct.ida/notes';
+const database = openDatabase(DATABASE);
+
+let client: TransactionClientLocal;
+let requests: string[];
+
+/** A data service that makes edit versions, unless the device is offline. */
+function connectionFor(isOnline = true): any {
+  return {
+    getBaseUrl: () => 'https://data.test/',
+    getJson(address: string, onSuccess: (answer: object) => void, onError: (failure: unknown) => void) {
+      requests.push(address.slice('https://data.test/'.length));
+      if (isOnline) onSuccess({ Response: { versionId: '70_4' } });
+      else onError(new Error('offline'));
+    },
+  };
+}
+
+beforeEach(async () => {
+  requests = [];
+  TransactionClientLocal.LastSyncIdTable = null;
+  await makeDeviceTable(database, 'notes', NOTES_METADATA);
+  Connections.MX = connectionFor();
+  client = new TransactionClientLocal(Connections.MX, { name: DATABASE });
+  client.createVersion('App');
+  Connections.LOCAL = { sessionId: '70', getTransactionClient: () => client } as any;
+  new Resource(NOTES, 'MX').loadResourceMetadata({ ...NOTES_METADATA, Permissions: 'RW' });
+});
+
+afterEach(() => {
+  delete Connections.MX;
+  delete Connections.LOCAL;
+  for (const key of Object.keys(Resources)) delete Resources[key];
+});
+
+function note(number: number | null, values: { [name: string]: unknown } = {}): Record {
+  const record = new Record('_QEL_ID', NOTES);
+  for (const [name, value] of Object.entries({ _SESSIONID: '70', _RECSEQ: number, ...values }))
+    record.val(name, value);
+  return record;
+}
+
+function commit(): Promise<unknown[]> {
+  return new Promise((heard) => {
+    client.commitTransaction(
+      (...told) => heard(['written', ...told]),
+      (...told) => heard(['failed', ...told]),
+    );
+  });
+}
+
+const titles = async () =>
+  (await database.read("SELECT TITLE FROM notes WHERE _STATUS = 'Active' ORDER BY _SEQ_ID")).map(
+    ({ TITLE }) => TITLE,
+  );
+
+test('a version is made once, and each start goes on with its next number', () => {
+  expect(requests).toEqual([
+    'version.aspx?_qel_debug=true&action=create&recSeq=1&name=App&desc=null',
+    'version.aspx?action=checkIn&versionid=70_4',
+  ]);
+  expect([client.getNextSequenceId(), client.getNextSequenceId()]).toEqual([1, 2]);
+  client.saveVersion();
+
+  const next = new TransactionClientLocal(connectionFor(false), { name: DATABASE });
+  expect(next.getNextSequenceId()).toBe(undefined);
+  next.getActiveVersion();
+  expect([next.getVersionId(), next.getUserDeviceId(), next.getNextSequenceId()]).toEqual(['70_5', '70', 3]);
+  expect(localStorage.getItem(`${DATABASE}_VERSIONID`)).toBe('70_5');
+});
+
+test('changes are written in their order, and the refused ones are told apart', async () => {
+  const heard: unknown[] = [];
+  client.addCallback('transactionComplete', (actions) => heard.push(actions));
+  const ended = client.addCallback('transactionComplete', () => heard.push('ended'));
+  client.removeCallback('transactionComplete', ended);
+  client.beginTransaction();
+  client.insert(note(1, { TITLE: 'Gate' }), NOTES);
+  client.insert(note(1, { TITLE: 'Gate, twice' }), NOTES);
+  client.update(note(1, { TITLE: 'Fence' }), NOTES.toUpperCase());
+  const refusal = 'Failed to insert because record already exists';
+  expect(await commit()).toEqual(['written', refusal, 2, [null, refusal, null]]);
+  expect(await titles()).toEqual(['Fence']);
+  expect(heard).toEqual([
+    [
+      { action: 'Insert', resource: NOTES, recordKeys: ['70_1'] },
+      { action: 'Insert', resource: NOTES, recordKeys: ['70_1'] },
+      { action: 'Update', resource: NOTES.toUpperCase(), recordKeys: ['70_1'] },
+    ],
+  ]);
+});
+
+test('a record knows where it lies', async () => {
+  const record = note(1, { GEOMETRY: readWkt('POLYGON((10 50,10.001 50,10.001 50.001,10 50.001,10 50))') });
+  client.beginTransaction();
+  client.insert(record, NOTES);
+  await commit();
+  const { _XMIN, _YMAX, _GEO_TYPE, SIDX } = record._fieldArray;
+  expect({ _XMIN, _YMAX, _GEO_TYPE, SIDX }).toEqual({ _XMIN: 10, _YMAX: 50.001, _GEO_TYPE: 3, SIDX: 'NA' });
+  expect(await database.read('SELECT _CFTID, GEOMETRY FROM notes')).toEqual([
+    { _CFTID: expect.stringMatching(/^120\d{10,}$/), GEOMETRY: expect.stringMatching(/^POLYGON\(\(10 50,/) },
+  ]);
+});
+
+test('without a version or a number nothing is written', async () => {
+  client.beginTransaction();
+  client.insert(note(null, { TITLE: 'Gate' }), NOTES);
+  expect((await commit())[0]).toBe('failed');
+  client.setVersionId(null);
+  client.beginTransaction();
+  client.insert(note(1, { TITLE: 'Gate' }), NOTES);
+  expect(String(await commit())).toMatch(/^failed,This device has no edit version/);
+  expect(await titles()).toEqual([]);
+});
+
+test('a table that came to the device since the first edit is found', async () => {
+  client.beginTransaction();
+  client.insert(note(1), 'Acct.ida/later');
+  expect(String(await commit())).toMatch(/^failed,Table "Acct.ida\/later" does not exist!,0/);
+  await makeDeviceTable(database, 'later', NOTES_METADATA);
+  client.beginTransaction();
+  client.insert(note(1), 'Acct.ida/later');
+  expect((await commit())[0]).toBe('written');
+});
+
+test('a picture stands in the row as the data service has it', async () => {
+  const picture = 'data:image/png;base64,iVBORw0KGgo=';
+  client.beginTransaction();
+  client.insert(note(1, { BODY: `image://${picture}` }), NOTES);
+  await commit();
+  await expect.poll(() => database.read('SELECT BODY FROM notes')).toEqual([{ BODY: picture }]);
+});
+
+test('a saved record is an edit of the device, and one that was half written is no success', async () => {
+  const edits = new EditedRecords({
+    resourceName: NOTES,
+    connectionId: 'LOCAL',
+    connectionObj: Connections.LOCAL,
+    keyFields: ['_QEL_ID'],
+    getMetadata: () => NOTES_METADATA,
+  });
+  const save = (...records: Record[]) =>
+    new Promise((heard) => {
+      OperationManager.beginOperationGroup('save');
+      for (const record of records) edits.addRecord(record);
+      closeOperationGroup((failure) => heard(failure ? String(failure) : 'saved'));
+    });
+  const record = edits.getNewRecord();
+  record.val('TITLE', 'Gate');
+  expect(await save(record)).toBe('saved');
+  edits.clearEdit();
+  expect(await save(note(1, { TITLE: 'Again' }), note(9, { TITLE: 'Fence' }))).toMatch(
+    /^Error: 1 of 2 changes were refused/,
+  );
+  expect(await titles()).toEqual(['Gate', 'Fence']);
+});
+
+test('what only the data service can fill in goes to it, and so do later changes of the record', async () => {
+  const service = new EditService();
+  const { connection } = await service.connect();
+  Connections.MX = connection;
+  client = new TransactionClientLocal(connection, { name: DATABASE });
+  client.setVersionId('70_4');
+  client.setSequenceId(1);
+  const lookUp = new GetByKeyRowAction({
+    name: 'R1',
+    datasource: 'Parcels',
+    keyFields: 'APN',
+    keyValues: '7',
+  });
+  client.beginTransaction();
+  client.insert(note(1, { TITLE: '{R1.APN}', [IRowAction.QEL_ROW_ACTION_FIELD]: [lookUp] }), NOTES);
+  expect((await commit())[0]).toBe('written');
+  client.beginTransaction();
+  client.update(note(1, { TITLE: 'Gate' }), NOTES);
+  expect((await commit())[0]).toBe('written');
+  expect(service.written).toEqual(['Insert 70_1', 'Update 70_1']);
+  expect(await titles()).toEqual([]);
+});

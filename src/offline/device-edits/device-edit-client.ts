@@ -1,0 +1,430 @@
+import type { CommitReport, EditClient, RowOutcome } from '../../edits/edit-client.ts';
+import type { ActionEntry, TransactionEvent } from '../../edits/edit-versions.ts';
+import { type ErrorCallback, errorMessage, type IConnection } from '../../foundation/connection/types.ts';
+import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
+import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
+import { getConnectionId } from '../../foundation/util/basics.ts';
+import { callSafely } from '../../foundation/util/call-safely.ts';
+import { debug, error as logError } from '../../foundation/util/log.ts';
+import { pageStorage } from '../../foundation/util/page-storage.ts';
+import { cftidIndex } from '../../geometry/earth/cftid-index.ts';
+import { readWkt } from '../../geometry/texts/wkt.ts';
+import type { Geometry } from '../../geometry/types.ts';
+import { openDatabase } from '../../platform/database/database.ts';
+import { ValueMap } from '../../records/field-table.ts';
+import { KEY_DELIMITER } from '../../records/key-delimiter.ts';
+import type { Record } from '../../records/record.ts';
+import { standardResourceName } from '../../records/resource-names.ts';
+import { IRowAction } from '../../records/row-actions.ts';
+import { type RecordValues, TeTransaction } from '../tables/versioned-rows.ts';
+import { LeftToService } from './left-to-service.ts';
+import { copyMedia } from './media-in-rows.ts';
+
+export interface DeviceClientParameters {
+  /** The database of the tables. Its name also begins the keys in local storage. */
+  name?: string;
+  resolveLocalFileURIs?: boolean;
+}
+
+type ActionName = 'Insert' | 'Update' | 'Delete';
+
+interface Action {
+  action: ActionName;
+  record: Record;
+  resource: string;
+}
+
+/** Hears the words of the refusals, the number of changes written, and how each ended. */
+export type DeviceCommitCallback = (messages: string, written: number, outcomes: RowOutcome[]) => void;
+
+const NO_VERSION =
+  'This device has no edit version yet. Please make sure you are connected to the internet, and try again.';
+
+/**
+ * The edit client of the connection to the data on the device: it writes each change at once into the table of its
+ * resource, from where the next replication sends it. Only edit versions are asked of the data service; each start goes on
+ * with the next number of the device's own, without a request.
+ */
+export class TransactionClientLocal implements EditClient {
+  /** The tables on the device by their resources' names in upper case. Read with the first commit, and when one is missing. */
+  static LastSyncIdTable: ValueMap<string> | null = null;
+
+  readonly params: DeviceClientParameters & { name: string };
+  private versionId: string | null = null;
+  private userDeviceId: string | null = null;
+  private sequence: number | undefined;
+  private versionSequence = 1;
+  private open: Action[] | null = null;
+  /** Changes made while a commit runs, for which nobody has opened a transaction. They follow that commit. */
+  private late: Action[] = [];
+  private temporaryResourceName = '';
+  private commitsUnderWay = 0;
+  /** Commits run one after another, so that the changes of a record keep their order. */
+  private last: Promise<unknown> = Promise.resolve();
+  private readonly writers = new Map<string, TeTransaction>();
+  private readonly observers = new IndexedCallbacks();
+  private readonly leftToService: LeftToService;
+
+  constructor(
+    /** Answers the questions for edit versions. */
+    private readonly connection: IConnection,
+    params?: DeviceClientParameters,
+  ) {
+    this.params = { resolveLocalFileURIs: false, ...params, name: params?.name ?? 'appDBs' };
+    this.leftToService = new LeftToService(() => this.connectionId);
+  }
+
+  private get connectionId(): string {
+    return getConnectionId(this.connection) ?? 'MX';
+  }
+
+  transactionInProgress(): boolean {
+    return this.commitsUnderWay > 0;
+  }
+
+  addCallback(event: TransactionEvent, callback: (actions: ActionEntry[]) => void): number | undefined {
+    return this.observers.addCallback(event, callback) ?? undefined;
+  }
+
+  removeCallback(event: TransactionEvent, id?: string | number): void {
+    this.observers.removeCallback(event, id);
+  }
+
+  // The edit version, and the numbers of new records.
+
+  getVersionId(): string | null {
+    return this.versionId;
+  }
+
+  setVersionId(id: string | null): void {
+    this.versionId = id;
+  }
+
+  hasActiveVersion(): boolean {
+    return Boolean(this.versionId);
+  }
+
+  /** The part of each version id that stands for this device and its user. */
+  getUserDeviceId(): string | null {
+    return this.userDeviceId;
+  }
+
+  getSequenceId(): number | undefined {
+    const kept = this.sequence ?? Number.parseInt(this.read('_RECSEQ') ?? '', 10);
+    this.sequence = Number.isNaN(kept) ? undefined : kept;
+    return this.sequence;
+  }
+
+  getNextSequenceId(): number | undefined {
+    const { sequence } = this;
+    if (sequence !== undefined) this.setSequenceId(sequence + 1);
+    return sequence;
+  }
+
+  setSequenceId(sequence: number): void {
+    this.sequence = sequence;
+    this.keep('_RECSEQ', String(sequence));
+  }
+
+  private read(key: '_RECSEQ' | '_VERSIONID'): string | null {
+    return pageStorage()?.getItem(this.params.name + key) ?? null;
+  }
+
+  private keep(key: '_RECSEQ' | '_VERSIONID', value: string): void {
+    try {
+      pageStorage()?.setItem(this.params.name + key, value);
+    } catch (failure) {
+      logError(failure);
+    }
+  }
+
+  private useVersion(id: string): void {
+    this.versionId = id;
+    this.userDeviceId = id.split('_', 1)[0];
+  }
+
+  private askVersionService(
+    values: { [name: string]: unknown },
+    onSuccess: (answer: any) => void,
+    onError?: ErrorCallback,
+  ): void {
+    const query = Object.entries(values).map(
+      ([name, value]) => `${name}=${encodeURIComponent(String(value ?? null))}`,
+    );
+    this.connection.getJson(
+      `${this.connection.getBaseUrl()}version.aspx?${query.join('&')}`,
+      onSuccess,
+      (failure) => onError?.(failure),
+    );
+  }
+
+  /** Makes a version that the data service takes rows of, whenever they come. Records are numbered from 1 in it. */
+  createVersion(
+    name?: string,
+    desc?: string,
+    onSuccess?: (answer?: unknown) => void,
+    onError?: (failure?: any) => void,
+    recSeq: number = this.versionSequence,
+  ): void {
+    this.versionSequence = recSeq + 1;
+    this.askVersionService(
+      { _qel_debug: true, action: 'create', recSeq, name, desc },
+      (created) => {
+        const id = created?.Response?.versionId;
+        if (!id) {
+          onError?.();
+          return;
+        }
+        this.useVersion(String(id));
+        this.askVersionService(
+          { action: 'checkIn', versionid: this.versionId },
+          (answer) => {
+            this.setSequenceId(1);
+            onSuccess?.(answer);
+          },
+          onError,
+        );
+      },
+      () => onError?.(),
+    );
+  }
+
+  /** Keeps the version for the next start. The path is that of a file, which the device needs none of. */
+  saveVersion(_filePath?: string | null, onSuccess?: () => void): void {
+    if (this.versionId) this.keep('_VERSIONID', this.versionId);
+    onSuccess?.();
+  }
+
+  /** Goes on with the next number of the version that was kept. The path may be left out. */
+  getActiveVersion(onSuccess?: () => void, onError?: () => void): void;
+  getActiveVersion(filePath?: string | null, onSuccess?: () => void, onError?: () => void): void;
+  getActiveVersion(...values: any[]): void {
+    const [onSuccess, onError] = typeof values[0] === 'function' ? values : values.slice(1);
+    const kept = this.read('_VERSIONID');
+    if (!kept) {
+      onError?.();
+      return;
+    }
+    const [device, number] = kept.split('_');
+    this.useVersion(`${device}_${(Number.parseInt(number, 10) || 0) + 1}`);
+    this.saveVersion();
+    this.getSequenceId();
+    onSuccess?.();
+  }
+
+  publishVersion(onSuccess?: () => void): void {
+    onSuccess?.();
+  }
+
+  activateVersion(_versionId: string, onSuccess?: () => void): void {
+    onSuccess?.();
+  }
+
+  // What is written at once can't be held back, taken back or handed on.
+
+  discardVersion(_onSuccess?: () => void, onError?: () => void): void {
+    onError?.();
+  }
+
+  discardChanges(_resourceName: string, _onSuccess?: () => void, onError?: () => void): void {
+    onError?.();
+  }
+
+  suspendVersion(_onSuccess?: () => void, onError?: () => void): void {
+    onError?.();
+  }
+
+  assignVersion(_versionId: string, _onSuccess?: () => void, onError?: () => void): void {
+    onError?.();
+  }
+
+  // The open transaction.
+
+  beginTransaction(): void {
+    if (!this.versionId) debug('beginTransaction error: no active version');
+    this.open = [];
+    this.temporaryResourceName = '';
+    debug('LocalTransactionClient: Begin transaction');
+  }
+
+  hasActiveTransaction(): boolean {
+    return this.open !== null;
+  }
+
+  clearTransaction(): void {
+    this.open = null;
+    this.temporaryResourceName = '';
+  }
+
+  /** There is no document of what is written at once. */
+  getTransactionXml(): undefined {
+    return undefined;
+  }
+
+  setTransactionXml(_xml: string): void {}
+
+  getTemporaryResourceName(): string {
+    return this.temporaryResourceName;
+  }
+
+  setTemporaryResourceName(name: string): void {
+    this.temporaryResourceName = name;
+  }
+
+  addTransaction(actionName: string, record: Record, resourceName: string): void {
+    const actions = this.open ?? (this.commitsUnderWay > 0 ? this.late : null);
+    if (!actions) {
+      throw new Error(`LocalTransactionClient: ${actionName} of ${resourceName} without beginTransaction`);
+    }
+    actions.push({ action: actionName as ActionName, record, resource: resourceName });
+    debug(`LocalTransactionClient: ${actionName} record`);
+    if (!this.temporaryResourceName && /_T\d{1,3}/i.test(resourceName)) {
+      this.temporaryResourceName = resourceName;
+    }
+  }
+
+  insert(record: Record, resourceName: string): void {
+    this.addTransaction('Insert', record, resourceName);
+  }
+
+  update(record: Record, resourceName: string): void {
+    this.addTransaction('Update', record, resourceName);
+  }
+
+  remove(record: Record, resourceName: string): void {
+    this.addTransaction('Delete', record, resourceName);
+  }
+
+  // Committing.
+
+  /** One success is enough for `onSuccess`; the messages name what was not written. Nothing to write calls nobody. */
+  commitTransaction(onSuccess?: DeviceCommitCallback, onError?: DeviceCommitCallback): void {
+    if (!this.open?.length) {
+      debug('TransactionClient: nothing to commit');
+      return;
+    }
+    this.commit((report) => {
+      if ('failure' in report) callSafely(onError, errorMessage(report.failure), 0, []);
+      else {
+        const written = report.outcomes.filter((words) => words === null).length;
+        callSafely(written > 0 ? onSuccess : onError, String(report.answer), written, report.outcomes);
+      }
+    });
+  }
+
+  commit(done: (report: CommitReport) => void): void {
+    const actions = this.open ?? [];
+    this.clearTransaction();
+    if (actions.length === 0) done({ answer: '', outcomes: [] });
+    else this.write(actions, done);
+  }
+
+  private write(actions: Action[], done: (report: CommitReport) => void): void {
+    debug('LocalTransactionClient: Commit transaction start');
+    const entries = actions.map((action) => this.describe(action));
+    this.commitsUnderWay += 1;
+    this.last = this.last.then(async () => {
+      const outcomes: RowOutcome[] = [];
+      for (const action of actions) {
+        const outcome = await this.apply(action).catch((failure) => errorMessage(failure));
+        if (outcome !== null) logError(`${action.action} ${action.resource}: ${outcome}`);
+        outcomes.push(outcome);
+      }
+      this.commitsUnderWay -= 1;
+      callSafely(done, { answer: outcomes.filter((words) => words !== null).join(' '), outcomes });
+      this.observers.notify(outcomes.includes(null) ? 'transactionComplete' : 'transactionFailed', entries);
+      const late = this.late.splice(0);
+      if (late.length > 0) this.write(late, done);
+    });
+  }
+
+  private describe({ action, record, resource }: Action): ActionEntry {
+    const keyFields = Resources[resourceKey(resource, this.connectionId)]?.keyFields ?? [];
+    const key = keyFields.map((name) =>
+      name.toUpperCase() === '_QEL_ID'
+        ? `${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`
+        : String(record.val(name)),
+    );
+    return { action, resource, recordKeys: key.length > 0 ? [key.join(KEY_DELIMITER)] : [] };
+  }
+
+  /** Gives why the change was not written, or null. */
+  private async apply(action: Action): Promise<RowOutcome> {
+    const { record, resource } = action;
+    const isNew = action.action === 'Insert';
+    if (!this.versionId || this.getSequenceId() === undefined) return NO_VERSION;
+    if (
+      isNew &&
+      [record.val('_SESSIONID'), record.val('_RECSEQ')].some((mark) => mark == null || mark === '')
+    )
+      return 'The new record has no number.';
+    if (record.val(IRowAction.QEL_ROW_ACTION_FIELD)?.length > 0 || this.leftToService.waits(action))
+      return this.leftToService.send(action);
+
+    const tableName = await this.tableOf(resource);
+    placeOnGround(record);
+    const writer = this.writerOf(tableName);
+    const values = valuesOf(record);
+    const failure = await new Promise<Error | undefined>((heard) => writer[action.action](values, heard));
+    if (!failure) {
+      copyMedia(writer, values);
+      return null;
+    }
+    return !isNew && this.leftToService.knows(action) ? this.leftToService.send(action) : failure.message;
+  }
+
+  private writerOf(tableName: string): TeTransaction {
+    const writer =
+      this.writers.get(tableName) ?? new TeTransaction(this.versionId, this.params.name, tableName);
+    this.writers.set(tableName, writer);
+    return writer;
+  }
+
+  /** Tables may have been loaded since the list was read. One without a table answers so itself. */
+  private async tableOf(resource: string): Promise<string> {
+    const find = () => {
+      const tables = TransactionClientLocal.LastSyncIdTable;
+      return tables?.[resource.toUpperCase()] ?? tables?.[standardResourceName(resource).toUpperCase()];
+    };
+    const known = find();
+    if (known !== undefined) return known;
+    TransactionClientLocal.LastSyncIdTable = await this.readTables();
+    return find() ?? resource;
+  }
+
+  private async readTables(): Promise<ValueMap<string>> {
+    const problem = 'Error in execute local query: ';
+    const { name } = this.params;
+    const rows = await openDatabase(name)
+      .read('SELECT tableName, resourceName FROM LastSyncIdTable')
+      .catch((failure: Error) => {
+        throw new Error(problem + failure.message);
+      });
+    if (rows.length === 0) throw new Error(`${problem}can't select tableName from ${name}`);
+    const tables = new ValueMap<string>();
+    for (const { tableName, resourceName } of rows) tables[String(resourceName).toUpperCase()] = tableName;
+    return tables;
+  }
+}
+
+function valuesOf(record: Record): RecordValues {
+  return Object.fromEntries(record.getNames().map((name) => [name, record.getByName(name)]));
+}
+
+/** Tells the record where its geometry lies, as the data service does with the records that it writes. */
+function placeOnGround(record: Record): void {
+  const given = record.val('GEOMETRY');
+  const geometry: Geometry | null = typeof given === 'string' ? readWkt(given) : given;
+  if (!geometry) return;
+  const { xMin, yMin, xMax, yMax } = geometry.getBounds();
+  const centre = geometry.getCenter();
+  const place = {
+    ...{ _XMIN: xMin, _YMIN: yMin, _XMAX: xMax, _YMAX: yMax },
+    _CFTID: cftidIndex.getCFTID(xMin, yMin, xMax, yMax),
+    _X_COORD: centre?.x,
+    _Y_COORD: centre?.y,
+    SIDX: 'NA',
+    _GEO_TYPE: geometry.getServerGeoType(),
+  };
+  for (const [name, value] of Object.entries(place)) record.val(name, value, false);
+}

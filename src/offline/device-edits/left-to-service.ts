@@ -1,0 +1,59 @@
+import type { RowOutcome } from '../../edits/edit-client.ts';
+import { editQueue } from '../../edits/persistence.ts';
+import { EditWaits } from '../../edits/queue/edit-waits.ts';
+import { unsentRecords } from '../../edits/queue/waiting-edits.ts';
+import { TransactionClient } from '../../edits/transaction-client.ts';
+import { errorMessage } from '../../foundation/connection/types.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import type { Record } from '../../records/record.ts';
+
+export interface Change {
+  action: string;
+  record: Record;
+  resource: string;
+}
+
+function idOf(record: Record): string {
+  const [session, sequence] = [record.val('_SESSIONID'), record.val('_RECSEQ')];
+  return String(session != null && sequence != null ? `${session}_${sequence}` : record.val('_QEL_ID'));
+}
+
+/**
+ * Changes of the device's tables that only the data service can write, because it fills in values that it looks up. They go
+ * out with the edits of its own connection, and come to the device with the next replication. Until then, all further
+ * changes of these records take the same way.
+ */
+export class LeftToService {
+  private readonly sent = new Set<string>();
+
+  constructor(private readonly connectionId: () => string) {}
+
+  /** Whether an earlier change of the record still waits to be sent. */
+  waits({ record, resource }: Change): boolean {
+    if (editQueue.unsent().length === 0) return false;
+    const id = idOf(record);
+    return unsentRecords(this.connectionId(), resource).some(({ values }) => values._QEL_ID === id);
+  }
+
+  /** Whether the data service has got the record from this page. */
+  knows({ record }: Change): boolean {
+    return this.sent.has(idOf(record));
+  }
+
+  /** Gives why the service didn't take the change. One that waits for the network is kept, and counts as written. */
+  send({ action, record, resource }: Change): Promise<RowOutcome> {
+    const connectionId = this.connectionId();
+    const client = new TransactionClient(Connections[connectionId]);
+    client.beginTransaction();
+    client.addTransaction(action, record, resource);
+    this.sent.add(idOf(record));
+    return new Promise((heard) => {
+      editQueue.add(
+        { connectionId, ...client.takeRequest()! },
+        (_answer, attempted, written) =>
+          heard(written < attempted ? 'The service has refused the change.' : null),
+        (failure) => heard(failure instanceof EditWaits ? null : errorMessage(failure)),
+      );
+    });
+  }
+}

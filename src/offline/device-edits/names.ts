@@ -1,0 +1,4 @@
+import { publish } from '../../foundation/names/names.ts';
+import { TransactionClientLocal } from './device-edit-client.ts';
+
+publish('Qel.TransactionClientLocal', TransactionClientLocal);
