@@ -2,3 +2,4 @@
 import './tables/names.ts';
 import './device-edits/names.ts';
 import './pipeline/names.ts';
+import './query/names.ts';

@@ -57,6 +57,7 @@ export interface PlanarFactory {
   createPolygon(shell: PlanarGeometry, holes?: PlanarGeometry[]): PlanarPolygon;
   createMultiPolygon(polygons: PlanarGeometry[]): PlanarGeometry;
   createMultiLineString(lines: PlanarGeometry[]): PlanarGeometry;
+  createGeometryCollection(geometries: PlanarGeometry[]): PlanarGeometry;
 }
 
 /** The places as coordinates of the library. */

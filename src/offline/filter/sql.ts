@@ -1,5 +1,7 @@
 import type { ServerAttribute } from '../../foundation/connection/types.ts';
 import type { SqlValue } from '../../platform/database/database.ts';
+import { quoted } from '../../platform/database/quoted.ts';
+import { declaredTypeOf } from '../tables/columns.ts';
 import { type Filter, readFilter } from './tree.ts';
 
 /** A piece of a statement, with a value for each of its question marks. */
@@ -10,15 +12,15 @@ export interface SqlPart {
 
 export interface Column {
   name: string;
-  /** "texts" holds numbers in a column of texts, as tables of the device do for some types. */
+  /** Columns for some types of numbers are made for texts. */
   holds: 'text' | 'numbers' | 'texts of numbers';
 }
 
 /** Columns of a table by their names in upper case. */
 export type Columns = ReadonlyMap<string, Column>;
 
-const STORED_AS_NUMBERS = ['int', 'double', 'long'];
-const OTHER_NUMBERS = ['float', 'uint', 'byte', 'decimal'];
+/** Types of numbers whose columns are made for texts. */
+const TEXT_NUMBERS = ['float', 'uint', 'byte', 'decimal'];
 
 /** The number that every table of the device gives its rows. */
 const ROW_NUMBER: Column = { name: '_SEQ_ID', holds: 'numbers' };
@@ -27,15 +29,13 @@ const ROW_NUMBER: Column = { name: '_SEQ_ID', holds: 'numbers' };
 export function columnsOf(attributes: readonly ServerAttribute[]): Columns {
   const columns = new Map([[ROW_NUMBER.name, ROW_NUMBER]]);
   for (const { name, Datatype } of attributes) {
-    const type = String(Datatype?.type).toLowerCase();
-    const isNumber = STORED_AS_NUMBERS.includes(type);
-    const holds = isNumber ? 'numbers' : OTHER_NUMBERS.includes(type) ? 'texts of numbers' : 'text';
+    const type = Datatype?.type.toLowerCase() ?? '';
+    const isTextNumber = TEXT_NUMBERS.includes(type);
+    const holds = declaredTypeOf(type) ? 'numbers' : isTextNumber ? 'texts of numbers' : 'text';
     if (!columns.has(name.toUpperCase())) columns.set(name.toUpperCase(), { name, holds });
   }
   return columns;
 }
-
-export const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`;
 
 export function columnNamed(name: string, columns: Columns): Column {
   const column = columns.get(name.trim().toUpperCase());

@@ -1,0 +1,6 @@
+import { publish, publishAll } from '../../foundation/names/names.ts';
+import { HandleRequest } from './engine.ts';
+import { WebSqlAdapter, WebSqlConnection, WebSqlReader } from './reader.ts';
+
+publish('Qel.Core.Tier2.HandleRequest', HandleRequest);
+publishAll('Qel.Kelvra.Tier2.DataAdapters', { WebSqlAdapter, WebSqlConnection, WebSqlReader });
