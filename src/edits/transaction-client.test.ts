@@ -3,6 +3,7 @@ import { errorMessage } from '../foundation/connection/types.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { Resources } from '../foundation/registries/resources.ts';
 import { GetByKeyRowAction, GetQueryRowAction, StringRowAction } from '../records/row-actions.ts';
+import { noteMediaLocation } from './media/noted-locations.ts';
 import { requestOf } from './request-draft.ts';
 import { TransactionClient } from './transaction-client.ts';
 
@@ -134,34 +135,39 @@ test('a stored document goes to its temporary folder and to staging, under the v
   expect(requests[0].params.xml).toContain('versionId="new"');
 });
 
-test('photos and recordings travel with the request, each in its own place', async () => {
+test('photos and recordings of this device travel with the request, and no file that a text merely names', async () => {
   const device = window as any;
-  device.cordova = { file: { cacheDirectory: 'file:///cache/' } };
   device.resolveLocalFileSystemURL = (address: string, found: any, fail: any) => {
-    const content = { 'file:///cache/a&b.jpg': 'photo', 'file:///cache/2.wav': 'sound' }[address];
+    const content = {
+      'file:///a&b.jpg': 'photo',
+      'file:///2.wav': 'sound',
+      'content://album/42': 'album',
+    }[address];
     if (!content) return fail({ code: 1 });
     setTimeout(() => found({ file: (give: any) => give(new Blob([content])) }), content === 'photo' ? 20 : 0);
   };
   client.params.resolveLocalFileURIs = true;
   client.beginTransaction();
-  const addresses = [
-    'cache/a&b.jpg',
-    'cache/2.wav',
-    'cache/missing.jpg',
-    'cache/../secrets.db',
-    'secrets.db',
+  for (const address of ['file:///a&b.jpg', 'file:///2.wav', 'file:///missing.jpg'])
+    noteMediaLocation(address);
+  const base64 = (text: string) => `data:application/octet-stream;base64,${btoa(text)}`;
+  const values: [value: string, sent: string][] = [
+    ['image://file:///a&b.jpg', base64('photo')],
+    ['file:///a&b.jpg', base64('photo')],
+    ['audio://file:///2.wav', base64('sound')],
+    ...[
+      'image://file:///missing.jpg',
+      'image://content://album/42',
+      'content://album/42',
+      'See file:///2.wav',
+    ].map((text): [string, string] => [text, text]),
   ];
-  const fields = addresses.map((path, index) => [`F${index}`, `image://file:///${path}`]);
-  client.insert(record(Object.fromEntries(fields)), 'Notes');
+  client.insert(record(Object.fromEntries(values.map(([value], index) => [`F${index}`, value]))), 'Notes');
   client.commitTransaction();
   await expect.poll(() => requests.length).toBe(1);
 
   const row = new DOMParser().parseFromString(requests[0].params.xml, 'text/xml').querySelector('Row')!;
-  const base64 = (text: string) => `data:application/octet-stream;base64,${btoa(text)}`;
-  expect(row.getAttribute('F0')).toBe(base64('photo'));
-  expect(row.getAttribute('F1')).toBe(base64('sound'));
-  for (const index of [2, 3, 4]) expect(row.getAttribute(`F${index}`)).toBe(fields[index][1]);
-  delete device.cordova;
+  expect([...row.attributes].map(({ value }) => value)).toEqual(values.map(([, sent]) => sent));
   delete device.resolveLocalFileSystemURL;
 });
 

@@ -1,13 +1,8 @@
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { getNodeValue, getXmlDom } from '../../foundation/util/xml.ts';
-import {
-  addressOfPlace,
-  isOwnMedia,
-  type MediaPlace,
-  placeOf,
-  readAsDataAddress,
-} from '../../platform/shell/files.ts';
+import { addressOfPlace, type MediaPlace, readAsDataAddress } from '../../platform/shell/files.ts';
+import { findNoted } from './noted-locations.ts';
 
 /** Where a photo or recording lies on the device. One without an address has its content in the picture store alone. */
 export interface MediaSource {
@@ -18,42 +13,46 @@ export interface MediaSource {
 
 export type MediaSources = Record<string, MediaSource>;
 
-/** Begins an attribute value such as "image://file:///photos/1.jpg", as it stands in the text of a request. */
-const REFERENCE = /"(image|audio):\/\//gi;
-
-/** Stands before the id of one whose content is kept beside the request. */
+/** Stands before the id of a photo or recording whose content is kept beside the request. */
 const KEPT = 'kept:';
 
-interface Reference {
-  kind: string;
-  /** As it stands in the text. */
-  address: string;
-  start: number;
-  end: number;
-}
+/** What a value that names a photo or recording may begin with; some records say of which kind it is. */
+const KIND = /^(image|audio):\/\//i;
 
-/** All references of a text. Contents are searched by hand: regular expressions give up on texts of many megabytes. */
-function referencesIn(text: string): Reference[] {
-  const references: Reference[] = [];
-  for (const { 0: opening, 1: kind, index } of text.matchAll(REFERENCE)) {
-    const end = text.indexOf('"', index + 1);
-    if (end < 0) break;
-    references.push({ kind, address: text.slice(index + opening.length, end), start: index + 1, end });
-  }
-  return references;
-}
+/** A picture or recording with its whole content: nothing has to be read for it. */
+const CONTENT = /^data:(image|audio|video)\//i;
 
-/** The text with what `replace` gives in the place of each reference; undefined leaves it as it is. */
-function replaceReferences(text: string, replace: (reference: Reference) => string | undefined): string {
+/** Addresses on the device are short; what is longer is a text, or a content. */
+const LONGEST_ADDRESS = 4096;
+
+/**
+ * The text of a request with some of its attribute values replaced; undefined leaves one as it is. The values are searched by
+ * hand: regular expressions give up on texts of many megabytes.
+ */
+function replaceValues(text: string, replace: (value: string) => string | undefined): string {
   let result = '';
   let position = 0;
-  for (const reference of referencesIn(text)) {
-    const replacement = replace(reference);
-    if (replacement === undefined) continue;
-    result += text.slice(position, reference.start) + replacement;
-    position = reference.end;
+  for (let start = text.indexOf('="') + 2; start > 1; ) {
+    const end = text.indexOf('"', start);
+    if (end < 0) break;
+    const replacement = replace(text.slice(start, end));
+    if (replacement !== undefined) {
+      result += text.slice(position, start) + replacement;
+      position = end;
+    }
+    start = text.indexOf('="', end + 1) + 2;
   }
   return result + text.slice(position);
+}
+
+/** Where the photo or recording lies that an attribute value names as a whole; undefined when it is no media of this device. */
+function findMedia(value: string): (MediaSource & { content?: string }) | undefined {
+  const address = value.replace(KIND, '');
+  if (CONTENT.test(address)) return { content: address };
+  if (address.length > LONGEST_ADDRESS || !/^(\/|[a-z][\w+.-]*:)/i.test(address)) return undefined;
+  const plain = unescapeXml(address);
+  const noted = findNoted(plain);
+  return noted && { address: plain, ...noted };
 }
 
 /** The text without the contents of photos and recordings, which no log has room for. */
@@ -75,7 +74,7 @@ function readInTime(address: string): Promise<string> {
       () => reject(new Error(`The file ${address} can not be read in time.`)),
       PATIENCE,
     );
-    readAsDataAddress(address)
+    readAsDataAddress(address.startsWith('/') ? `file://${address}` : address)
       .then(resolve, reject)
       .finally(() => clearTimeout(timer));
   });
@@ -96,7 +95,7 @@ export async function readMedia({ address, place }: MediaSource): Promise<string
 }
 
 /**
- * Takes the photos and recordings of the app out of a request's text and leaves an id in the place of each. `contents`
+ * Takes the photos and recordings of this device out of a request's text and leaves an id in the place of each. `contents`
  * holds those that the text itself held.
  */
 export function detachMedia(xml: string): {
@@ -106,54 +105,55 @@ export function detachMedia(xml: string): {
 } {
   const media: MediaSources = {};
   const contents = new Map<string, string>();
-  const text = replaceReferences(xml, ({ kind, address: escapedAddress }) => {
-    const address = unescapeXml(escapedAddress);
-    if (!isOwnMedia(address)) return undefined;
+  const text = replaceValues(xml, (value) => {
+    const found = findMedia(value);
+    if (!found) return undefined;
     const id = getGuid();
-    if (/^data:/i.test(address)) {
-      media[id] = {};
-      contents.set(id, address);
-    } else media[id] = { address, place: placeOf(address) };
-    return `${kind}://${KEPT}${id}`;
+    const { content, ...source } = found;
+    media[id] = source;
+    if (content) contents.set(id, content);
+    return KEPT + id;
   });
   return { xml: text, media, contents };
 }
 
-const keptId = ({ address }: Reference) =>
-  address.startsWith(KEPT) ? address.slice(KEPT.length) : undefined;
+/** Those of the photos and recordings that stand in the text: rows that were written have left it. */
+export function mediaIdsIn(text: string, media: MediaSources = {}): string[] {
+  return Object.keys(media).filter((id) => text.includes(`"${KEPT}${id}"`));
+}
 
-/** The ids that `detachMedia` has left in a text. */
-export function mediaIdsIn(text: string): string[] {
-  return referencesIn(text)
-    .map(keptId)
-    .filter((id) => id !== undefined);
+/** Whether the row holds one of the photos and recordings that are kept beside its request. */
+export function holdsMedia(row: Element, id: string): boolean {
+  return [...row.attributes].some(({ value }) => value === KEPT + id);
 }
 
 /** Puts the contents in the place of their ids. */
 export function attachMedia(xml: string, contents: ReadonlyMap<string, string>): string {
-  return replaceReferences(xml, (reference) => contents.get(keptId(reference) ?? ''));
+  return replaceValues(xml, (value) =>
+    value.startsWith(KEPT) ? contents.get(value.slice(KEPT.length)) : undefined,
+  );
 }
 
 /**
  * Puts the contents of photos and recordings in the place of their addresses on the device, and hands the text on once
- * the last of them has been dealt with. What can't be read, or is no photo or recording of the app, stays as it is.
+ * the last of them has been dealt with. What can't be read, or is no photo or recording of this device, stays as it is.
  */
 export function inlineMedia(text: string, done: (text: string) => void): void {
-  const contents = referencesIn(text).map(async ({ address: escapedAddress }) => {
+  const addresses = new Map<string, string>();
+  replaceValues(text, (value) => {
+    const address = findMedia(value)?.address;
+    if (address) addresses.set(value, address);
+    return undefined;
+  });
+  const contents = new Map<string, string>();
+  const readAll = [...addresses].map(async ([value, address]) => {
     try {
-      const address = unescapeXml(escapedAddress);
-      return isOwnMedia(address) ? await readInTime(address) : undefined;
+      contents.set(value, await readMedia({ address, ...findNoted(address) }));
     } catch (failure) {
       logError(failure);
-      return undefined;
     }
   });
-  if (contents.length === 0) {
-    done(text);
-    return;
-  }
-  Promise.all(contents).then((texts) => {
-    let index = 0;
-    done(replaceReferences(text, () => texts[index++]));
-  });
+  const finish = () => done(replaceValues(text, (value) => contents.get(value) ?? findMedia(value)?.content));
+  if (readAll.length === 0) finish();
+  else Promise.all(readAll).then(finish);
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import '../names.ts';
 import { EditApp } from '../../../testing/edit-app.ts';
 import { EditService, type Trouble } from '../../../testing/edit-service.ts';
+import { noteMediaLocation } from '../media/noted-locations.ts';
 import { BrowserPictureStore } from '../media/picture-store.ts';
 
 let service: EditService;
@@ -204,7 +205,8 @@ test('a photo file is found again when an update of the app has moved its folder
     else fail({ code: 1 });
   });
   service.trouble = () => 'cut before';
-  await app.save('insert', { _RECSEQ: '1', PHOTO: `image://${folder}camera/1.jpg` });
+  noteMediaLocation(`${folder}camera/1.jpg`);
+  await app.save('insert', { _RECSEQ: '1', PHOTO: `${folder}camera/1.jpg` });
   mend();
   isReadable = true;
   folder = 'file:///two/';

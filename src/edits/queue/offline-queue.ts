@@ -16,7 +16,7 @@ import { within } from '../../foundation/util/within.ts';
 import { IN_USE_ELSEWHERE } from '../../platform/database/messages.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { type RowOutcome, tellCallbacks } from '../edit-client.ts';
-import { detachMedia, mediaIdsIn, readMedia } from '../media/media.ts';
+import { detachMedia, holdsMedia, mediaIdsIn, readMedia } from '../media/media.ts';
 import { BrowserPictureStore, type PictureStore } from '../media/picture-store.ts';
 import {
   insertsAsUpdates,
@@ -384,7 +384,7 @@ export class OfflineQueue {
   private async withMedia(entry: Entry, client: TransactionClient): Promise<TransactionRequest | null> {
     const { edit } = entry;
     if (client.params.resolveLocalFileURIs) this.detachMedia(entry);
-    const ids = mediaIdsIn(edit.xml);
+    const ids = mediaIdsIn(edit.xml, edit.media);
     if (ids.length === 0) return this.entries.includes(entry) ? edit : null;
     const contents = new Map<string, string>();
     let failure: unknown;
@@ -401,8 +401,8 @@ export class OfflineQueue {
     if (!this.entries.includes(entry)) return null;
     if (failure === undefined) return { ...edit, contents };
 
-    const isComplete = ({ row }: RequestRow) =>
-      [...row.attributes].every(({ value }) => mediaIdsIn(`"${value}"`).every((id) => contents.has(id)));
+    const missing = ids.filter((id) => !contents.has(id));
+    const isComplete = ({ row }: RequestRow) => !missing.some((id) => holdsMedia(row, id));
     const complete = requestWith(edit.xml, isComplete);
     if (complete === null) this.giveUp(entry, failure);
     else {

@@ -116,20 +116,3 @@ export function addressOfPlace({ folder, path }: MediaPlace): string | undefined
   const address = findPlugin('cordova.file')?.[folder];
   return address && address + path;
 }
-
-/**
- * Whether a local address is a photo or recording of the app: a file below one of its media folders, one that the
- * user has picked from the album, or a picture that a browser gave with its whole content.
- */
-export function isOwnMedia(address: string): boolean {
-  if (/^(content:\/\/|data:(image|audio)\/)/i.test(address)) return true;
-  const folders = findPlugin('cordova.file') ?? {};
-  let path: string;
-  try {
-    path = decodeURIComponent(address);
-  } catch {
-    return false;
-  }
-  if (path.split(/[/\\]/).includes('..')) return false;
-  return MEDIA_FOLDERS.some((name) => folders[name] && path.startsWith(decodeURIComponent(folders[name])));
-}
