@@ -19,6 +19,7 @@ import '../cards/names.ts';
 import '../surfaces/names.ts';
 import '../panels/names.ts';
 import '../search/names.ts';
+import '../forms/names.ts';
 import '../screens/names.ts';
 import './names.ts';
 

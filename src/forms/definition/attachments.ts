@@ -1,0 +1,73 @@
+import { listOf } from '../../foundation/connection/types.ts';
+import { getClassFromString } from '../../foundation/names/names.ts';
+import { error, warn } from '../../foundation/util/log.ts';
+import { evaluate } from '../../platform/scripts/script-host.ts';
+import type { ValidatorEntry, ValidatorMap } from '../validation/types.ts';
+import { type ElementMembers, isRefusedName } from './element-members.ts';
+import type { DefinitionParameters, ListenerEntry } from './types.ts';
+
+const isTrue = (value: unknown) => String(value).toLowerCase() === 'true';
+
+function validatorParameters(
+  validator: ElementMembers,
+  { connectionId, applicationObjects }: DefinitionParameters,
+): ElementMembers {
+  const parameters = listOf(validator.Parameter);
+  const result: ElementMembers = {};
+  for (const { Name, Value, Script } of parameters) {
+    if (!Name || isRefusedName(Name)) continue;
+    if (Value) result[Name] = Value;
+    else if (Script) result[Name] = evaluate(Script, { params: parameters });
+  }
+  if (!result.ConnectionId) result.ConnectionId = connectionId;
+  result.applicationObjects = applicationObjects;
+  return result;
+}
+
+function makeValidator(validator: ElementMembers, params: DefinitionParameters): ValidatorEntry {
+  const Validator = getClassFromString(validator.Class);
+  if (!Validator) throw new Error(`InputValidator Error: There is no validator "${validator.Class}"`);
+  const { isWarning } = validator;
+  return {
+    validator: new Validator(validatorParameters(validator, params)),
+    ...(validator.Message !== undefined && { message: validator.Message }),
+    isWarning: Boolean(isWarning) && isWarning !== 'false',
+    useHidden: isTrue(validator.UseHidden),
+  };
+}
+
+/** The validators below a `Validators` element; nothing without any, null when none of them could be made. */
+export function readValidators(
+  container: ElementMembers | string | undefined,
+  params: DefinitionParameters,
+): ValidatorMap | null | undefined {
+  const configured: ElementMembers[] = listOf((container as ElementMembers | undefined)?.Validator);
+  if (configured.length === 0) return undefined;
+  const validators: ValidatorMap = {};
+  configured.forEach((validator, position) => {
+    try {
+      validators[position] = makeValidator(validator, params);
+    } catch (failure) {
+      error(failure);
+    }
+  });
+  return Object.keys(validators).length > 0 ? validators : null;
+}
+
+export function readListeners(
+  container: ElementMembers | string | undefined,
+  params: DefinitionParameters,
+): ListenerEntry[] | undefined {
+  const configured: ElementMembers[] = listOf((container as ElementMembers | undefined)?.Listener);
+  if (configured.length === 0) return undefined;
+  return configured.flatMap(({ Class, Field }) => {
+    if (!Field) warn('InputValidator Warning: The config for the listener is missing the Field');
+    if (!Class) warn('InputValidator Warning: The config for the listener is missing the Class');
+    if (!Field || !Class) return [];
+    const fields = listOf<ElementMembers>(Field).map(({ Name, Validators }) => {
+      const validators = readValidators(Validators, params);
+      return validators === undefined ? { name: Name } : { name: Name, validators };
+    });
+    return [{ class: Class, fields }];
+  });
+}

@@ -1,0 +1,11 @@
+import type { IConnection } from '../../foundation/connection/types.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+
+/** The id under which a form's connection is registered: forms ask the device first, where it has data of its own. */
+export function formConnectionId(id: string): string {
+  return id === 'LOCAL' && !Connections[id] ? 'MX' : id;
+}
+
+export function formConnection(id: string): IConnection | undefined {
+  return Connections[formConnectionId(id)];
+}

@@ -1,0 +1,137 @@
+import { errorMessage, isUnanswered } from '../../foundation/connection/types.ts';
+import { error, warn } from '../../foundation/util/log.ts';
+import { resolveFolderAliases } from '../../foundation/util/texts.ts';
+import { getXmlDom } from '../../foundation/util/xml.ts';
+import { Record as DataRecord } from '../../records/record.ts';
+import { Resource } from '../../resources/resource.ts';
+import { readContent } from './content.ts';
+import { type ElementMembers, membersOf } from './element-members.ts';
+import { formConnection, formConnectionId } from './form-connection.ts';
+import { loadLinkRecords } from './link-records.ts';
+import type { DefinitionParameters, FormDefinitionResult } from './types.ts';
+
+type DefinitionCallback = (result: FormDefinitionResult) => void;
+
+/** Hears that there is no form, and whether it may come when it is asked for again. */
+type FailureCallback = (mayComeLater: boolean) => void;
+
+const connectionIdOf = ({ ConnectionId, connectionId }: DefinitionParameters) =>
+  formConnectionId(ConnectionId || connectionId || 'MX');
+
+/**
+ * Reads the definition of a form and calls back with its fields, within the call where nothing has to be fetched. Without
+ * a document there is no result, which only `failed` hears.
+ */
+export function getDefinition(
+  params: DefinitionParameters,
+  callback?: DefinitionCallback,
+  failed: FailureCallback = () => {},
+): void {
+  if (!callback) {
+    warn('InputValidator Warning: No callback provided for getDefinition()');
+    return;
+  }
+  const { transformerPath } = params;
+  if (!transformerPath) readMetadata(params, callback, failed);
+  else if (transformerPath.startsWith('<')) readDocument(transformerPath, params, callback, failed);
+  else fetchDocument(transformerPath, params, callback, failed);
+}
+
+function fetchDocument(
+  source: string,
+  params: DefinitionParameters,
+  callback: DefinitionCallback,
+  failed: FailureCallback,
+): void {
+  const connection = formConnection(connectionIdOf(params));
+  if (!connection) {
+    error(`InputValidator Error: There is no connection "${connectionIdOf(params)}"`);
+    failed(true);
+    return;
+  }
+  const take = (answer: unknown) => readDocument(answer, params, callback, failed);
+  const fail = (failure: unknown) => {
+    error(` Error: Cannot fetch the file at\n      ${source} - ${errorMessage(failure)}`);
+    failed(isUnanswered(failure));
+  };
+  const path = resolveFolderAliases(source, connection);
+  if (/^https?:\/\//i.test(path)) connection.getJson(path, { method: 'GET' }, take, fail, 'XML');
+  else connection.getFile({ file: path, outputFormat: 'xml' }, take, fail);
+}
+
+function rootOf(source: unknown): Element | undefined {
+  const document = source instanceof Document ? source : getXmlDom(String(source));
+  return document.querySelector('parsererror') ? undefined : document.getElementsByTagName('Data')[0];
+}
+
+/** The element's own name decides whether it tells of the form or is a part of it. */
+function splitContent(root: Element) {
+  let template: unknown;
+  let link: unknown;
+  const content: ElementMembers[] = [];
+  for (const element of root.children) {
+    const members = membersOf(element);
+    const name = element.localName.toLowerCase();
+    if (name === 'template') template = members;
+    else if (name === 'link') link = members;
+    else content.push(members as ElementMembers);
+  }
+  return { templatePath: typeof template === 'string' && template ? template : null, link, content };
+}
+
+function readDocument(
+  source: unknown,
+  params: DefinitionParameters,
+  callback: DefinitionCallback,
+  failed: FailureCallback,
+): void {
+  if (!source) {
+    error('InputValidator Error: No config passed to useXMLConfig()');
+    failed(false);
+    return;
+  }
+  const root = rootOf(source);
+  if (!root) {
+    error('InputValidator Error: The form definition is no XML document with an element "Data"');
+    failed(false);
+    return;
+  }
+  const { templatePath, link, content } = splitContent(root);
+  if (!link) {
+    callback({ ...readContent(content, params), templatePath });
+    return;
+  }
+  loadLinkRecords(link, formConnection(connectionIdOf(params)), params.record, (links) =>
+    callback({ ...readContent(content, params, links), templatePath }),
+  );
+}
+
+/** Without a definition: one text box for each field of the record's resource. */
+function readMetadata(
+  params: DefinitionParameters,
+  callback: DefinitionCallback,
+  failed: FailureCallback,
+): void {
+  const { record } = params;
+  if (!(record instanceof DataRecord)) {
+    error('InputValidator Error: Cannot generate form from metadata because record does not exist.');
+    failed(false);
+    return;
+  }
+  const resource = Resource.getResource(record.getResourceName() ?? '', connectionIdOf(params));
+  if (!resource) {
+    error(`InputValidator Error: There is no resource "${record.getResourceName() ?? ''}"`);
+    failed(false);
+    return;
+  }
+  resource.loadResourceMetadata((metadata) => {
+    if (!metadata) {
+      failed(true);
+      return;
+    }
+    const content = resource
+      .getFields()
+      .map(({ label, name }) => ({ Label: label, Name: name, Type: 'TextBox' }));
+    callback({ ...readContent(content, params), templatePath: null });
+  });
+}

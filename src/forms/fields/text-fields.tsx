@@ -1,0 +1,69 @@
+import { createElement } from 'preact';
+import { controlAttributes, FieldFrame, frameClasses } from './frame.tsx';
+import { registerWidget } from './registry.ts';
+import type { FieldProps } from './types.ts';
+import { valueText } from './value-text.ts';
+
+export const isNotDrawn = ({ ishidden }: FieldProps) => String(ishidden).toLowerCase() === 'true';
+
+function TextBox(field: FieldProps) {
+  if (isNotDrawn(field)) return null;
+  return (
+    <FieldFrame field={field}>
+      <input
+        enterkeyhint="next"
+        {...controlAttributes(field)}
+        type="text"
+        value={valueText(field.value)}
+        onInput={field.onChange}
+        onBlur={field.onBlur}
+      />
+    </FieldFrame>
+  );
+}
+
+function TextArea(field: FieldProps) {
+  return (
+    <FieldFrame field={field}>
+      <textarea
+        rows={3}
+        cols={75}
+        {...controlAttributes(field)}
+        value={valueText(field.value)}
+        onInput={field.onChange}
+        onBlur={field.onBlur}
+      />
+    </FieldFrame>
+  );
+}
+
+/** Shows what the field held at first, and takes nothing. */
+function ReadOnly(field: FieldProps) {
+  return (
+    <div class={frameClasses(field)}>
+      <h6>
+        {field.label}
+        <span class="colon">{valueText(field.initial)}</span>
+      </h6>
+    </div>
+  );
+}
+
+/** Elements that a definition may choose for its text. */
+const TEXT_ELEMENTS = new Set(
+  'p span div h1 h2 h3 h4 h5 h6 strong em b i small pre blockquote code'.split(' '),
+);
+
+function DisplayOnly(field: FieldProps) {
+  const text = [field.text, field.initial].find((each) => typeof each === 'string' && each !== '');
+  if (!text) return null;
+  const tag = String(field.tag ?? '').toLowerCase();
+  return (
+    <div class={frameClasses(field)}>{createElement(TEXT_ELEMENTS.has(tag) ? tag : 'p', null, text)}</div>
+  );
+}
+
+registerWidget('textbox', TextBox);
+registerWidget('textarea', TextArea);
+registerWidget('readonly', ReadOnly);
+registerWidget('displayonly', DisplayOnly);

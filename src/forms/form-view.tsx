@@ -1,0 +1,213 @@
+import { Component, createRef, type VNode } from 'preact';
+import '../platform/look/forms.css';
+import '../platform/look/steps.css';
+import { StoreManager } from '../foundation/store/store-manager.ts';
+import '../foundation/store/drawing.ts';
+import type { ObjectRegistry } from '../foundation/registries/application-objects.ts';
+import type { Record as DataRecord } from '../records/record.ts';
+import type { WidgetProps } from './definition/types.ts';
+import { compile, entryOf, tickOf } from './fields/compile.ts';
+import { MessageText } from './fields/messages.tsx';
+import {
+  type AutoFillValues,
+  type FieldProps,
+  type FormShell,
+  HIDE_CLASS,
+  IS_COLLAPSED_CLASS,
+} from './fields/types.ts';
+import { runListeners } from './listeners/run-listeners.ts';
+import type { OpenForm } from './open-form.ts';
+import { isFieldEntry, type Substore } from './state/types.ts';
+import {
+  goToField,
+  goToNextControl,
+  goToNextWrongField,
+  showsMessageOf,
+  wrongFields,
+} from './wrong-fields.ts';
+
+export interface FormViewProps {
+  form: OpenForm;
+  storePath: string;
+  formId: string;
+  fieldProperties: (WidgetProps | WidgetProps[])[];
+  formTitle: string;
+  record?: DataRecord | null;
+  applicationObjects?: ObjectRegistry | null;
+}
+
+interface FormViewState {
+  autoFillValues: AutoFillValues;
+  /** How many answers kept the form from going on, until the next change. */
+  refused: number;
+  /** Errors of fields that don't show them, with the field's label. */
+  elsewhere: readonly Elsewhere[];
+}
+
+interface Elsewhere {
+  key: string;
+  label: string;
+  text: string;
+}
+
+const isSameList = (one: readonly Elsewhere[], other: readonly Elsewhere[]) =>
+  one.length === other.length &&
+  one.every(({ key, text }, i) => key === other[i].key && text === other[i].text);
+
+/** Draws the fields of an open form, anew after each change of its state. */
+export class FormView extends Component<FormViewProps, FormViewState> implements FormShell {
+  override state: FormViewState = { autoFillValues: {}, refused: 0, elsewhere: [] };
+  readonly form = this.props.form;
+  private readonly element = createRef<HTMLFormElement>();
+  private drawn: Substore | undefined;
+  private endWatching: (() => void) | undefined = StoreManager.getStore().subscribe(() => {
+    if (this.endWatching && this.form.substore !== this.drawn) this.forceUpdate();
+  });
+
+  override componentDidMount(): void {
+    this.form.view = this;
+    this.componentDidUpdate();
+  }
+
+  warningsChanged(): void {
+    this.forceUpdate();
+  }
+
+  valueChanged(): void {
+    if (this.state.refused > 0) this.setState({ refused: 0 });
+  }
+
+  /** What is wrong with a field that isn't drawn, or that has no place for it, stands above all fields. */
+  override componentDidUpdate(): void {
+    const form = this.element.current;
+    if (!form || !this.drawn) return;
+    const elsewhere = this.errors().filter(({ key }) => !showsMessageOf(form, this.idOf(key)));
+    if (!isSameList(elsewhere, this.state.elsewhere)) this.setState({ elsewhere });
+  }
+
+  override componentWillUnmount(): void {
+    this.endWatching?.();
+    this.endWatching = undefined;
+  }
+
+  private get fields(): WidgetProps[] {
+    return this.props.fieldProperties.flat();
+  }
+
+  private idOf(key: string): string {
+    return this.fields.find((field) => field.key === key)?.id ?? key;
+  }
+
+  /** The errors of touched fields. */
+  private errors(): Elsewhere[] {
+    const data = this.drawn as Substore;
+    const errors: Elsewhere[] = [];
+    for (const [key, entry] of Object.entries(data)) {
+      const text = Array.isArray(entry) ? undefined : (entry as { error?: string }).error;
+      const field = isFieldEntry(entry) ? entry : entryOf(data, key);
+      if (text && isFieldEntry(field) && field.touched) errors.push({ key, text, label: this.labelOf(key) });
+    }
+    return errors;
+  }
+
+  private labelOf(key: string): string {
+    const own = this.fields.find((field) => field.key === key);
+    if (own) return String(own.label || own.name);
+    const [, group, index, child] = /^(.*)\[(\d+)\]\.(.*)$/.exec(key) ?? [];
+    const section = this.fields.find((field) => field.key === `${group}[]`);
+    const field = section?.childfield?.find(({ name }) => name === child);
+    const title = [section?.grouplabel || section?.label, Number(index) + 1].filter(Boolean).join(' ');
+    return `${title}, ${field?.label || child}`;
+  }
+
+  /** Leads to the first wrong answer, and says how many there are. */
+  showRefusal(count: number): void {
+    this.setState({ refused: count });
+    const form = this.element.current;
+    if (form) goToField(wrongFields(form)[0]);
+  }
+
+  private drawField(field: WidgetProps, data: Substore): VNode<FieldProps> | undefined {
+    const { form, props } = this;
+    const entry = entryOf(data, field.key);
+    const warning = form.warnings[field.key];
+    const compiled = {
+      ...field,
+      applicationObjects: props.applicationObjects,
+      warning,
+      ...(isFieldEntry(entry) && {
+        value: entry.value,
+        initialValue: entry.initial,
+        checked: tickOf(entry.value),
+        touched: entry.touched,
+        error: entry.error,
+        ...form.operationsOf({ key: field.key }),
+      }),
+    } as FieldProps;
+    return compile(compiled, this, data, (props) => runListeners(props, data));
+  }
+
+  private drawRow(row: WidgetProps | WidgetProps[], index: number, data: Substore) {
+    const widgets = [row].flat().flatMap((field) => this.drawField(field, data) ?? []);
+    if (widgets.length === 0) return null;
+    const isCollapsed = widgets.every(({ props }) => props.hidden === HIDE_CLASS);
+    return (
+      <section key={index} class={`card-section${isCollapsed ? ` ${IS_COLLAPSED_CLASS}` : ''}`}>
+        <div class="row">{widgets}</div>
+      </section>
+    );
+  }
+
+  private goOn = (event: KeyboardEvent): void => {
+    const control = event.target as HTMLElement;
+    if (event.key !== 'Enter' || event.isComposing || !(control instanceof HTMLInputElement)) return;
+    if (['button', 'submit', 'reset'].includes(control.type)) return;
+    event.preventDefault();
+    goToNextControl(this.element.current as HTMLFormElement, control);
+  };
+
+  private check = (event: Event): void => {
+    event.preventDefault();
+    this.form.touchAll();
+    this.form.validate();
+  };
+
+  render() {
+    const { fieldProperties, formTitle, formId } = this.props;
+    const { refused, elsewhere } = this.state;
+    const data = this.form.substore;
+    this.drawn = data;
+    if (!data) return null;
+    return (
+      <form ref={this.element} noValidate onSubmit={this.check} onKeyDown={this.goOn}>
+        {formTitle && (
+          <section class="card-section text-center">
+            <h1>{formTitle}</h1>
+          </section>
+        )}
+        {elsewhere.length > 0 && (
+          <section class="card-section">
+            {elsewhere.map(({ key, label, text }) => (
+              <small key={key} class="error" tabIndex={-1}>
+                <span>
+                  {label}: <MessageText text={text} />
+                </span>
+              </small>
+            ))}
+          </section>
+        )}
+        {fieldProperties.map((row, index) => this.drawRow(row, index, data))}
+        <input type="submit" class={`${formId}-submit`} style={{ display: 'none' }} />
+        {refused > 0 && (
+          <p class="step-notice is-urgent" role="status">
+            <button type="button" onClick={() => goToNextWrongField(this.element.current as Element)}>
+              <i class="fa fa-exclamation-circle" aria-hidden="true" />
+              {refused === 1 ? '1 answer is missing or wrong' : `${refused} answers are missing or wrong`}
+              <i class="fa fa-angle-down" aria-hidden="true" />
+            </button>
+          </p>
+        )}
+      </form>
+    );
+  }
+}

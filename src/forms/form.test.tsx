@@ -1,0 +1,88 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { enter, formsState, openFormWorld, recordOf, showForm } from '../../testing/form-world.ts';
+
+const REQUIRED = (message = 'Enter it') =>
+  `<Validators><Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Required" Message="${message}"/></Validators>`;
+
+beforeEach(openFormWorld);
+afterEach(() => vi.restoreAllMocks());
+
+test('a form over a record hands out what was entered, and its record before that', () => {
+  const record = recordOf({ OWNER: 'Ida', STOREYS: 2 });
+  const { form, find, submit, surface } = showForm(
+    `<Field Name="OWNER" Type="TextBox" Label="Owner"/>
+     <Row><Field Name="NOTE" Type="TextArea" Size="6" Rows="5"/><Field Name="STOREYS" Type="textbox" Size="6"/></Row>
+     <Field Name="SECRET" Type="TextBox" Hidden="TRUE" Initial="s"/>
+     <Field Name="KEPT" Type="TextBox" IsHidden="True" Initial="k"/>`,
+    { record, dialogTitle: 'Visit' },
+  );
+  const log: unknown[] = [];
+  form.commandExecuted.addCallback((notice) => log.push(notice.record));
+  expect(find('h1').textContent).toBe('Visit');
+  expect(find('textarea').getAttribute('rows')).toBe('5');
+  expect(surface.querySelectorAll('.row')).toHaveLength(4);
+  expect(find('#SECRET').closest('section')?.className).toContain('is-collapsed');
+  expect(find('#KEPT')).toBeNull();
+
+  enter(find('#NOTE'), 'Fence over the line', false);
+  expect(submit().values).toEqual({ OWNER: 'Ida', NOTE: 'Fence over the line', STOREYS: 2, KEPT: 'k' });
+  expect(log).toEqual([record]);
+  form.dispose();
+  expect(formsState()).toEqual({});
+  expect(surface.innerHTML).toBe('');
+});
+
+test('what is wrong stands below its field once that was left, and a refused form leads to the first', () => {
+  const { find, submit, surface } = showForm(
+    `<Field Name="NAME" Type="TextBox" Label="Name">${REQUIRED('Enter the name')}</Field>
+     <Field Name="YEAR" Type="TextBox"><Validators>
+       <Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Length" Message="Four digits"><Parameter Name="Max" Value="4"/></Validator>
+       <Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Digits" Message="Digits" isWarning="true"/></Validators></Field>
+     <Field Name="AWAY" Type="TextBox" Label="Key" IsHidden="true">${REQUIRED()}</Field>`,
+  );
+  expect(find('label').className).toBe('is-required');
+  enter(find('#YEAR'), '19ab33');
+  expect(surface.querySelectorAll('small.error')).toHaveLength(1);
+  expect(find('#YEAR-error').textContent).toBe(' [ Four digits ] ');
+  expect(find('#YEAR-warning .message-part').textContent).toBe(' [ Digits ] ');
+  expect(submit().errors).toEqual({
+    NAME: ' [ Enter the name ] ',
+    YEAR: ' [ Four digits ] ',
+    AWAY: ' [ Enter it ] ',
+  });
+  // The hidden field has no place of its own.
+  expect(find('small.error').textContent).toBe('Key:  [ Enter it ] ');
+  expect(document.activeElement).toBe(find('small.error'));
+  expect(find('.step-notice').textContent).toBe('3 answers are missing or wrong');
+  find<HTMLElement>('.step-notice button').click();
+  expect(document.activeElement).toBe(find('#NAME'));
+  enter(find('#NAME'), 'Ida');
+  expect(find('.step-notice')).toBeNull();
+  expect(find('#NAME-error')).toBeNull();
+});
+
+test('Enter leads to the next field and never submits', async () => {
+  const { find } = showForm('<Field Name="A" Type="TextBox"/><Field Name="B" Type="TextBox"/>');
+  await userEvent.type(find('#A'), 'one{Enter}');
+  await userEvent.keyboard('two{Enter}');
+  expect([find('#A').value, find('#B').value]).toEqual(['one', 'two']);
+  expect(document.activeElement).toBe(document.body);
+  expect(find('small')).toBeNull();
+});
+
+test('the first form has the default name, others one of their own, and a given name stays', () => {
+  const first = showForm('<Field Name="A" Type="TextBox"/>');
+  const second = showForm('<Field Name="A" Type="TextBox"/>');
+  const named = showForm('<Field Name="A" Type="TextBox"/>', { formId: 'mine' });
+  expect(Object.keys(formsState()).sort()).toEqual([second.form.formId, 'InputValidator', 'mine'].sort());
+  for (const { form } of [first, second, named]) form.dispose();
+  expect(showForm('<Field Name="A" Type="TextBox"/>').form.formId).toBe('InputValidator');
+});
+
+test('without a store path the form stays inert, and says why', () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { surface, submit } = showForm('<Field Name="A" Type="TextBox"/>', { storePath: 'QEL.NONE' });
+  expect([surface.innerHTML, submit()]).toEqual(['', undefined]);
+  expect(log).toHaveBeenCalledWith('Form Store Path is invalid. Store path: QEL.NONE');
+});

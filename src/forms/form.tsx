@@ -1,0 +1,223 @@
+import { render } from 'preact';
+import type { IConnection } from '../foundation/connection/types.ts';
+import { errorMessage } from '../foundation/connection/types.ts';
+import { QelEvent } from '../foundation/events/event.ts';
+import type { ObjectRegistry } from '../foundation/registries/application-objects.ts';
+import { StoreManager } from '../foundation/store/store-manager.ts';
+import { getGuid } from '../foundation/util/basics.ts';
+import { error, warn } from '../foundation/util/log.ts';
+import { resolveFolderAliases } from '../foundation/util/texts.ts';
+import { Retry, SHORT_PAUSE } from '../platform/shell/retry.ts';
+import { formConnection } from './definition/form-connection.ts';
+import { getDefinition } from './definition/get-definition.ts';
+import type { DefinitionParameters, FormDefinitionResult } from './definition/types.ts';
+import { FormView } from './form-view.tsx';
+import { OpenForm } from './open-form.ts';
+import { getFieldValues, getSubstore } from './state/field-values.ts';
+import type { FieldValues } from './state/types.ts';
+import type { ValidationMessages } from './validation/types.ts';
+
+const DEFAULT_ID = 'InputValidator';
+
+/** Forms of another kind of page, which this app doesn't draw. */
+const VIEW_SOURCE = /.\.html?\b/i;
+
+export interface FormParameters extends DefinitionParameters {
+  /** The element that the form is drawn into; its owner places it in the page. */
+  surface: HTMLElement;
+  dialogTitle?: string | null;
+  /** Where the store keeps the forms. */
+  storePath: string;
+  formId?: string;
+  applicationObjects?: ObjectRegistry | null;
+}
+
+/** What a form tells when it has been validated, before its caller hears the result. */
+export interface FormNotice {
+  record: FormParameters['record'];
+  params: FormParameters;
+}
+
+export type ValidationCallback = (values: FieldValues, messages: ValidationMessages) => void;
+
+/** One form over a record, from its configured definition. */
+export class InputValidator {
+  readonly commandExecuted = new QelEvent<FormNotice>();
+  readonly params: FormParameters;
+  formId: string;
+  /** What the definition names as the form's template. Nothing is drawn with it. */
+  template: unknown;
+  private readonly connection: IConnection | undefined;
+  private readonly isUsable: boolean;
+  private isDisposed = false;
+  private form: OpenForm | undefined;
+  private retry: Retry | undefined;
+
+  constructor(params: FormParameters) {
+    this.params = {
+      connectionId: 'LOCAL',
+      formId: DEFAULT_ID,
+      showFields: '',
+      hideFields: '',
+      ...params,
+    };
+    this.formId = this.params.formId ?? DEFAULT_ID;
+    this.connection = formConnection(this.params.ConnectionId || this.params.connectionId || '');
+    this.isUsable = hasBranch(this.params.storePath);
+  }
+
+  /** Whether the fields are on the screen. While the definition is on its way there is nothing to validate. */
+  get isShown(): boolean {
+    return this.form !== undefined;
+  }
+
+  /** Reads the definition and draws the form. Calls back when it is on the screen. */
+  render(callback?: () => void): void {
+    const { transformerPath } = this.params;
+    if (!this.isUsable || this.isDisposed) return;
+    if (
+      typeof transformerPath === 'string' &&
+      !transformerPath.startsWith('<') &&
+      VIEW_SOURCE.test(transformerPath)
+    ) {
+      warn(`InputValidator Warning: Forms like "${transformerPath}" are not supported`);
+      return;
+    }
+    getDefinition(
+      this.params,
+      (definition) => {
+        this.retry?.stop();
+        if (!this.isDisposed) this.mount(definition, callback);
+      },
+      (mayComeLater) => {
+        error('InputValidator Error: No props were returned, so form cannot be created');
+        if (!this.isDisposed) this.showFailure(mayComeLater, callback);
+      },
+    );
+  }
+
+  private mount(definition: FormDefinitionResult, callback?: () => void): void {
+    const { params } = this;
+    this.fetchTemplate(definition.templatePath);
+    if (!definition.fieldPropertyArray) {
+      error(
+        'InputValidator Error: Cannot get the configuration for the form defined\n        in the transformer path parameter',
+      );
+      this.showFailure(false, callback);
+      return;
+    }
+    this.form?.close();
+    this.formId = this.freeId();
+    params.formId = this.formId;
+    this.form = new OpenForm({ storePath: params.storePath, formId: this.formId }, definition);
+    render(
+      <FormView
+        key={this.formId}
+        form={this.form}
+        storePath={params.storePath}
+        formId={this.formId}
+        fieldProperties={definition.fieldPropertyArray}
+        formTitle={params.dialogTitle || ''}
+        record={params.record}
+        applicationObjects={params.applicationObjects}
+      />,
+      params.surface,
+    );
+    callback?.();
+  }
+
+  /** The first form has the default name; while it is there, others get one of their own. */
+  private freeId(): string {
+    if (this.formId !== DEFAULT_ID) return this.formId;
+    const branch = getSubstore(StoreManager.getStore().getState(), this.params.storePath);
+    return Object.keys(branch ?? {}).length > 0 ? getGuid() : DEFAULT_ID;
+  }
+
+  private fetchTemplate(path: string | null): void {
+    if (!path || !this.connection) return;
+    this.connection.getJson(
+      'getFile.aspx',
+      { file: resolveFolderAliases(path, this.connection) },
+      (answer) => {
+        this.template = answer;
+      },
+      (failure) => {
+        const source = this.params.transformerPath;
+        error(`InputValidator Error: Cannot get the template\n      [${source}] - ${errorMessage(failure)}`);
+      },
+    );
+  }
+
+  /** Says that there is no form, and asks for it again where that may help. */
+  private showFailure(mayComeLater: boolean, callback?: () => void): void {
+    this.retry ??= new Retry(() => this.render(callback), SHORT_PAUSE);
+    if (mayComeLater) this.retry.failed();
+    const askAgain = () => this.retry?.now();
+    render(
+      <div class="step-error" role="alert">
+        <h2>This form could not be loaded</h2>
+        <p>
+          {mayComeLater
+            ? 'It will open as soon as the line allows it.'
+            : 'Something is wrong with the form itself, not with the line.'}
+        </p>
+        <button type="button" class="button" onClick={askAgain}>
+          Try again
+        </button>
+      </div>,
+      this.params.surface,
+    );
+  }
+
+  /**
+   * Validates the whole form. Gives the values without those of hidden fields, to the second callback when an error keeps
+   * the form from going on. That has happened when this returns, unless a validator had to fetch something.
+   */
+  validate(callback?: ValidationCallback, errCallback?: ValidationCallback): void {
+    if (!this.isUsable) return;
+    const { form, params } = this;
+    if (!form) {
+      this.commandExecuted._notify({ record: params.record, params });
+      callback?.(getFieldValues({ storePath: params.storePath, formId: this.formId }), {});
+      return;
+    }
+    this.leaveField();
+    form.touchAll();
+    form.validate((allValid, messages, values) => {
+      if (this.isDisposed) return;
+      this.commandExecuted._notify({ record: params.record, params });
+      if (allValid) {
+        callback?.(values, messages);
+        return;
+      }
+      form.view?.showRefusal(Object.keys(messages.errors ?? {}).length);
+      errCallback?.(values, messages);
+    });
+  }
+
+  /** Some fields hand over their value only when they are left. */
+  private leaveField(): void {
+    const inUse = document.activeElement;
+    if (inUse instanceof HTMLElement && this.params.surface.contains(inUse)) inUse.blur();
+  }
+
+  dispose(): void {
+    if (!this.isUsable || this.isDisposed) return;
+    this.isDisposed = true;
+    this.retry?.stop();
+    render(null, this.params.surface);
+    this.commandExecuted.clear();
+    this.form?.close();
+  }
+}
+
+function hasBranch(storePath: string): boolean {
+  try {
+    if (getSubstore(StoreManager.getStore().getState(), storePath)) return true;
+  } catch (failure) {
+    error(`Cannot get the Form Store Path. Error: ${errorMessage(failure)}`);
+    return true;
+  }
+  error(`Form Store Path is invalid. Store path: ${storePath}`);
+  return false;
+}

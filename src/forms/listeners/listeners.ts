@@ -1,0 +1,46 @@
+import { inLiteral } from '../../foundation/util/query-text.ts';
+import type { FieldProps } from '../fields/types.ts';
+import { resolveAliases } from '../state/aliases.ts';
+import { namedValuesOf, substoreAt } from '../state/field-values.ts';
+
+/**
+ * Decides how a field is drawn, from others that it listens to: they have values, and `isValid` tells whether the values
+ * pass the listener's validators. Gives the properties to draw with, and changes none of those it was given. `index` is the
+ * place of the field's section.
+ */
+export type Listener = (props: FieldProps, isValid: boolean, index?: number) => FieldProps;
+
+export const Hide: Listener = (props, isValid) => ({ ...props, hidden: isValid });
+
+export const Show: Listener = (props, isValid) => ({ ...props, hidden: !isValid });
+
+/** Offers the value that the record last chosen in a search field has under `valuefieldname`. */
+export const SetValue: Listener = (props, isValid) => {
+  const { autoFillValues, valuefieldname } = props;
+  const isOffered =
+    isValid && valuefieldname && autoFillValues && Object.hasOwn(autoFillValues, valuefieldname);
+  const value = isOffered ? autoFillValues[valuefieldname] : undefined;
+  return value || value === '' ? { ...props, value } : { ...props };
+};
+
+const SECTION_NAME = /^(\w+)\[\d+\]\./;
+
+/** Fills the aliases in all texts of the field with what the form holds now. */
+export const Refresh: Listener = (props, _isValid, index) => {
+  const refreshed = { ...props };
+  const substore = substoreAt(props);
+  if (!substore) return refreshed;
+  let values = namedValuesOf(substore);
+  const group = typeof index === 'number' ? SECTION_NAME.exec(props.name)?.[1] : undefined;
+  if (group && Array.isArray(values[group])) values = { ...values, [group]: values[group][index as number] };
+  for (const [name, text] of Object.entries(props)) {
+    if (typeof text !== 'string' || !text.includes('$(') || name === 'storePath' || name === 'formId')
+      continue;
+    refreshed[name] = resolveAliases({
+      str: text,
+      dataObj: values,
+      write: name === 'query' ? inLiteral : undefined,
+    });
+  }
+  return refreshed;
+};

@@ -1,0 +1,80 @@
+import { getClassFromString } from '../../foundation/names/names.ts';
+import { error } from '../../foundation/util/log.ts';
+import type { ListenedField, ListenerEntry } from '../definition/types.ts';
+import type { FieldProps } from '../fields/types.ts';
+import { isHidden, valuesOf, visibleValuesOf } from '../state/field-values.ts';
+import { type FieldValues, isSectionList, KEYS_BY_NAME, type Substore } from '../state/types.ts';
+import { runValidators } from '../validation/validation-run.ts';
+import type { Listener } from './listeners.ts';
+
+/** Where a listened field has its value. */
+interface Found {
+  key: string;
+  values: Readonly<FieldValues>;
+  visible: Readonly<FieldValues>;
+  isHidden: (key: string) => boolean;
+}
+
+const keyOf = (data: Substore, name: string) => data[KEYS_BY_NAME]?.get(name) ?? name;
+
+const never = () => false;
+
+/** A field by its name; "Owners.Phone" is the one in the same section as the field that listens. */
+function findListened(data: Substore, name: string, index: number | undefined): Found | undefined {
+  const key = keyOf(data, name);
+  const values = valuesOf(data);
+  if (Object.hasOwn(values, key)) {
+    if (values[key] === undefined) return undefined;
+    return { key, values, visible: visibleValuesOf(data), isHidden: (each) => isHidden(data, each) };
+  }
+  const point = name.lastIndexOf('.');
+  if (index === undefined || point < 0) return undefined;
+  const group = keyOf(data, name.slice(0, point));
+  const child = name.slice(point + 1);
+  const section = isSectionList(data[group]) ? values[group][index] : undefined;
+  if (!section || !Object.hasOwn(section, child) || section[child] === undefined) return undefined;
+  return { key: child, values: section, visible: section, isHidden: never };
+}
+
+/** Only what is answered at once counts. */
+function isValidFor({ validators }: ListenedField, { key, ...place }: Found): boolean {
+  if (!validators) return true;
+  for (const entry of Object.values(validators)) if (entry.useHidden) entry.runHiddenValidation = true;
+  let isValid = true;
+  runValidators({ ...place, validators: { [key]: validators } }, (allValid) => {
+    isValid = allValid;
+  });
+  return isValid;
+}
+
+const missing = new Set<string>();
+
+function listenerOf(name: string): Listener | undefined {
+  const listener = getClassFromString(name);
+  if (!listener && !missing.has(name)) {
+    missing.add(name);
+    error(`InputValidator Error: There is no listener "${name}"`);
+  }
+  return listener ?? undefined;
+}
+
+/**
+ * Calls the first listener whose fields all have a value, and gives the properties that it makes; without one they stay
+ * as they are. `index` is the place of the field's section.
+ */
+export function runListeners(props: FieldProps, data: Substore, index?: number): FieldProps {
+  for (const { class: name, fields } of props.listeners as ListenerEntry[]) {
+    const found = fields.map((field) => findListened(data, field.name, index));
+    if (found.includes(undefined)) continue;
+    const listener = listenerOf(name);
+    if (!listener) continue;
+    const isValid = fields.every((field, position) => isValidFor(field, found[position] as Found));
+    try {
+      return listener(props, isValid, index) ?? props;
+    } catch (failure) {
+      error(failure);
+      return props;
+    }
+  }
+  return props;
+}

@@ -1,0 +1,172 @@
+import { StoreManager } from '../foundation/store/store-manager.ts';
+import { clone } from '../foundation/util/copies.ts';
+import type { FormDefinitionResult, WidgetProps } from './definition/types.ts';
+import { type FormPlace, isHidden, substoreAt, valuesOf, visibleValuesOf } from './state/field-values.ts';
+import {
+  addSection,
+  changeField,
+  closeForm,
+  leaveField,
+  openForm,
+  removeSection,
+  setFormErrors,
+  touchForm,
+} from './state/reducer.ts';
+import type { FieldAddress, FieldValues, Substore } from './state/types.ts';
+import { findIncomplete, INCOMPLETE_MESSAGE } from './validation/incomplete-value.ts';
+import type { ValidationMessages } from './validation/types.ts';
+import { messageText, runValidators, type ValidatorTable } from './validation/validation-run.ts';
+
+/** What a widget calls when its user does something. They stay the same for as long as the field is there. */
+export interface FieldOperations {
+  /** Takes the new value, or the event of a control that holds it. */
+  onChange(valueOrEvent: unknown): void;
+  /**
+   * The field was left: it may show its errors from now on, and the form is validated. A value that is handed over is
+   * stored; an event or nothing keeps what the field has.
+   */
+  onBlur(valueOrEvent?: unknown): void;
+}
+
+function valueOfControl(control: any): unknown {
+  if (control.type === 'checkbox') return control.checked;
+  if (control.type === 'select-multiple')
+    return Array.from(control.selectedOptions, ({ value }: any) => value);
+  return control.value;
+}
+
+/** Also gets a copy of the values without the hidden fields. */
+type FormRunEnd = (allValid: boolean, messages: ValidationMessages, values: FieldValues) => void;
+
+const dispatch = (action: object) => StoreManager.getStore().dispatch(action);
+
+/** The fields of the definition, those of rows among them. */
+export function fieldsOf({ fieldPropertyArray = [] }: FormDefinitionResult): WidgetProps[] {
+  return fieldPropertyArray.flat();
+}
+
+/** What the form on the screen has to hear beside the changes of the store. */
+interface DrawnForm {
+  warningsChanged(): void;
+  /** The user has changed something. */
+  valueChanged(): void;
+  /** So many answers have kept the form from going on. */
+  showRefusal(count: number): void;
+}
+
+/** The state of one form on the screen, and what happens to it. Knows no page. */
+export class OpenForm {
+  readonly place: FormPlace;
+  readonly validators: ValidatorTable;
+  /** By field key, from the last validation. */
+  warnings: Readonly<Record<string, string>> = {};
+  view: DrawnForm | undefined;
+  private isOpen = true;
+  private runs = 0;
+  private readonly operations = new Map<string, FieldOperations>();
+
+  constructor(place: FormPlace, definition: FormDefinitionResult) {
+    this.place = place;
+    this.validators = definition.validators ?? {};
+    const keysByName = new Map<string, string>();
+    for (const { name, key } of fieldsOf(definition)) {
+      const ownKey = key.replace(/\[\]$/, '');
+      if (ownKey !== name) keysByName.set(name, ownKey);
+    }
+    const { fieldKeys = [], initialValues = {} } = definition;
+    dispatch(openForm(place.formId, { fieldKeys, initialValues, keysByName }));
+  }
+
+  get substore(): Substore | undefined {
+    return this.isOpen ? substoreAt(this.place) : undefined;
+  }
+
+  operationsOf(address: FieldAddress): FieldOperations {
+    const id = 'key' in address ? address.key : `${address.group}[${address.section}].${address.child}`;
+    let operations = this.operations.get(id);
+    if (!operations) {
+      operations = this.makeOperations(address);
+      this.operations.set(id, operations);
+    }
+    return operations;
+  }
+
+  /** A command may answer when the form is long gone, and another has its name. Such values are dropped. */
+  private makeOperations(address: FieldAddress): FieldOperations {
+    const { formId } = this.place;
+    const change = (value: unknown) => {
+      if (!this.isOpen) return;
+      this.view?.valueChanged();
+      dispatch(changeField(formId, address, value));
+    };
+    return {
+      onChange: (value) => change(value instanceof Event ? valueOfControl(value.target) : value),
+      onBlur: (value) => {
+        if (!this.isOpen) return;
+        if (value !== undefined && !(value instanceof Event)) change(value);
+        dispatch(leaveField(formId, address));
+        this.validate();
+      },
+    };
+  }
+
+  addSection(group: string, children: readonly string[], values: FieldValues): void {
+    this.view?.valueChanged();
+    dispatch(addSection(this.place.formId, group, children, values));
+  }
+
+  removeSection(group: string, section: number): void {
+    this.view?.valueChanged();
+    dispatch(removeSection(this.place.formId, group, section));
+  }
+
+  /** From now on each field shows what is wrong with it. */
+  touchAll(): void {
+    dispatch(touchForm(this.place.formId));
+  }
+
+  /** Validates the form and marks its fields. Of several runs that are under way, the newest marks them. */
+  validate(end?: FormRunEnd): void {
+    const { substore } = this;
+    if (!substore) return;
+    this.runs++;
+    const run = this.runs;
+    const visible = visibleValuesOf(substore);
+    const input = {
+      values: valuesOf(substore),
+      visible,
+      validators: this.validators,
+      isHidden: (key: string) => isHidden(substore, key),
+    };
+    runValidators(input, (allValid, messages) => {
+      const complete = withIncomplete(visible, messages);
+      if (run === this.runs && this.isOpen) this.mark(complete);
+      end?.(allValid && complete === messages, complete, clone(visible));
+    });
+  }
+
+  private mark({ errors = {}, warnings = {} }: ValidationMessages): void {
+    const hadWarnings = Object.keys(this.warnings).length > 0;
+    this.warnings = warnings;
+    const shown = Object.entries(errors).map(([key, text]) => [key, text || '[Invalid input]']);
+    dispatch(setFormErrors(this.place.formId, Object.fromEntries(shown)));
+    if (hadWarnings || Object.keys(warnings).length > 0) this.view?.warningsChanged();
+  }
+
+  close(): void {
+    this.isOpen = false;
+    dispatch(closeForm(this.place.formId));
+  }
+}
+
+/** Adds the half-filled fields that no validator has refused. */
+function withIncomplete(visible: Readonly<FieldValues>, messages: ValidationMessages): ValidationMessages {
+  const errors = { ...messages.errors };
+  let hasMore = false;
+  findIncomplete(visible, (key) => {
+    if (key in errors) return;
+    hasMore = true;
+    errors[key] = messageText(undefined, INCOMPLETE_MESSAGE);
+  });
+  return hasMore ? { errors, warnings: messages.warnings ?? {} } : messages;
+}

@@ -1,0 +1,131 @@
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { error } from '../../foundation/util/log.ts';
+import {
+  type FieldValues,
+  isFieldEntry,
+  isSectionList,
+  KEYS_BY_NAME,
+  type Section,
+  type Substore,
+} from './types.ts';
+
+/** The value at a dotted path below a state object. A path that breaks off is logged and gives null. */
+export function getSubstore(state: unknown, path: string): any {
+  if (typeof path !== 'string') return undefined;
+  const steps = path.split('.');
+  const last = steps.pop() as string;
+  let current: any = state;
+  for (const step of steps) {
+    current = current && Object.hasOwn(current, step) ? current[step] : null;
+    if (!current) break;
+  }
+  if (!current) {
+    error('InputValidator Error: Invalid store path.');
+    return null;
+  }
+  return Object.hasOwn(current, last) ? current[last] : undefined;
+}
+
+/** Where a form stands in the store. */
+export interface FormPlace {
+  storePath: string;
+  formId: string;
+}
+
+export function substoreAt({ storePath, formId }: FormPlace): Substore | undefined {
+  const branch = getSubstore(StoreManager.getStore().getState(), storePath);
+  return branch && Object.hasOwn(branch, formId) ? branch[formId] : undefined;
+}
+
+function sectionValues(section: Section): FieldValues {
+  const values: FieldValues = {};
+  for (const child of Object.keys(section)) values[child] = section[child].value;
+  return values;
+}
+
+/**
+ * The values of one state of a form, each table built once however many fields and listeners ask for it. Nobody may change
+ * them.
+ */
+export interface FormReading {
+  /** By key, hidden fields included. */
+  readonly values: Readonly<FieldValues>;
+  /** By key, without the hidden fields and groups. */
+  readonly visible: Readonly<FieldValues>;
+  /** Also by the names of the fields, where those differ from their keys. */
+  readonly named: Readonly<FieldValues>;
+}
+
+const readings = new WeakMap<Substore, Partial<FormReading>>();
+
+function part<Name extends keyof FormReading>(
+  substore: Substore,
+  name: Name,
+  build: () => FormReading[Name],
+): FormReading[Name] {
+  const reading = readings.get(substore) ?? {};
+  readings.set(substore, reading);
+  const known = reading[name] ?? build();
+  reading[name] = known;
+  return known as FormReading[Name];
+}
+
+/** The values by key: a group as a list with one table for each section. */
+export function valuesOf(substore: Substore): Readonly<FieldValues> {
+  return part(substore, 'values', () => {
+    const values: FieldValues = {};
+    for (const key of Object.keys(substore)) {
+      const entry = substore[key];
+      if (isFieldEntry(entry)) values[key] = entry.value;
+      else if (isSectionList(entry)) values[key] = entry.map(sectionValues);
+    }
+    return values;
+  });
+}
+
+export function visibleValuesOf(substore: Substore): Readonly<FieldValues> {
+  return part(substore, 'visible', () => withoutHidden(valuesOf(substore), substore));
+}
+
+/** As they are addressed by listeners and captions, which name a field and don't know its key. */
+export function namedValuesOf(substore: Substore): Readonly<FieldValues> {
+  const keys = substore[KEYS_BY_NAME];
+  if (!keys) return valuesOf(substore);
+  return part(substore, 'named', () => {
+    const values = valuesOf(substore);
+    const named = { ...values };
+    for (const [name, key] of keys) if (Object.hasOwn(values, key)) named[name] = values[key];
+    return named;
+  });
+}
+
+/** Must follow every value or hidden flag that is written into the state in place. */
+export function forgetReadings(substore: Substore): void {
+  readings.delete(substore);
+}
+
+export function isHidden(substore: Substore | null | undefined, key: string): boolean {
+  if (!substore || !Object.hasOwn(substore, key)) return false;
+  return (substore[key] as { hidden?: boolean }).hidden === true;
+}
+
+export function withoutHidden(
+  values: Readonly<FieldValues>,
+  substore: Substore | null | undefined,
+): FieldValues {
+  const visible: FieldValues = {};
+  for (const key of Object.keys(values)) if (!isHidden(substore, key)) visible[key] = values[key];
+  return visible;
+}
+
+/** A table of its own with the form's current values; an empty one when the form isn't open. */
+export function getFieldValues(place: FormPlace): FieldValues {
+  const substore = substoreAt(place);
+  if (!substore) return {};
+  const values = { ...valuesOf(substore) };
+  for (const key of Object.keys(values)) {
+    if (isSectionList(substore[key]))
+      values[key] = values[key].map((section: FieldValues) => ({ ...section }));
+  }
+  return values;
+}

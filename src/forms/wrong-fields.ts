@@ -1,0 +1,53 @@
+import { errorIdOf } from './fields/messages.tsx';
+import { HIDE_CLASS, IS_COLLAPSED_CLASS } from './fields/types.ts';
+
+const CONTROLS = 'input:not([type="submit"], [type="hidden"]), select, textarea, button, [tabindex]';
+
+/** The field that shows the error: its own column, or the row that it fills. */
+function placeOf(message: Element): HTMLElement {
+  return (message.closest('.columns') ?? message.closest('.row') ?? message) as HTMLElement;
+}
+
+/** Whether an element stands in the form without being seen. */
+function isCovered(element: Element, form: Element): boolean {
+  const cover = element.closest(`.${HIDE_CLASS}, .${IS_COLLAPSED_CLASS}`);
+  return cover !== null && form.contains(cover);
+}
+
+/** Whether the error of the field with that id can be read beside the field. */
+export function showsMessageOf(form: Element, id: string): boolean {
+  const message = form.querySelector(`#${CSS.escape(errorIdOf(id))}`);
+  return message !== null && !isCovered(message, form);
+}
+
+/** The fields that say what is wrong, in the order in which they stand. */
+export function wrongFields(form: Element): HTMLElement[] {
+  const messages = [...form.querySelectorAll('small.error')].filter((message) => !isCovered(message, form));
+  return [...new Set(messages.map(placeOf))];
+}
+
+/** Brings a field below the title and leads into it. */
+export function goToField(field: HTMLElement | undefined): void {
+  if (!field) return;
+  (field.querySelector<HTMLElement>(CONTROLS) ?? field).focus({ preventScroll: true });
+  field.scrollIntoView({ block: 'start' });
+}
+
+/** The next wrong field after the one in use; the first again after the last. */
+export function goToNextWrongField(form: Element): void {
+  const wrong = wrongFields(form);
+  const current = wrong.findIndex((field) => field.contains(document.activeElement));
+  goToField(wrong[(current + 1) % wrong.length]);
+}
+
+/** Enter leads on, as the phone's keyboard promises; from the last field it closes the keyboard. */
+export function goToNextControl(form: Element, from: HTMLElement): void {
+  const controls = [...form.querySelectorAll<HTMLElement>(CONTROLS)].filter(
+    (control) =>
+      control === from ||
+      (control.tabIndex >= 0 && control.checkVisibility() && !control.matches(':disabled')),
+  );
+  const next = controls[controls.indexOf(from) + 1];
+  if (next) next.focus();
+  else from.blur();
+}
