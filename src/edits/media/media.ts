@@ -1,6 +1,6 @@
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
-import { getNodeValue, getXmlDom } from '../../foundation/util/xml.ts';
+import { encodeXmlAttributeValue, getNodeValue, getXmlDom } from '../../foundation/util/xml.ts';
 import { addressOfPlace, type MediaPlace, readAsDataAddress } from '../../platform/shell/files.ts';
 import { findNoted } from './noted-locations.ts';
 
@@ -27,7 +27,7 @@ const LONGEST_ADDRESS = 4096;
 
 /**
  * The text of a request with some of its attribute values replaced; undefined leaves one as it is. The values are searched by
- * hand: regular expressions give up on texts of many megabytes.
+ * hand, as they stand in the text: regular expressions give up on texts of many megabytes.
  */
 function replaceValues(text: string, replace: (value: string) => string | undefined): string {
   let result = '';
@@ -45,14 +45,22 @@ function replaceValues(text: string, replace: (value: string) => string | undefi
   return result + text.slice(position);
 }
 
-/** Where the photo or recording lies that an attribute value names as a whole; undefined when it is no media of this device. */
+/** Where the photo or recording lies that a value names as a whole; undefined when it is no media of this device. */
 function findMedia(value: string): (MediaSource & { content?: string }) | undefined {
   const address = value.replace(KIND, '');
   if (CONTENT.test(address)) return { content: address };
-  if (address.length > LONGEST_ADDRESS || !/^(\/|[a-z][\w+.-]*:)/i.test(address)) return undefined;
-  const plain = unescapeXml(address);
-  const noted = findNoted(plain);
-  return noted && { address: plain, ...noted };
+  if (address.length > LONGEST_ADDRESS) return undefined;
+  const noted = findNoted(address);
+  return noted && { address, ...noted };
+}
+
+/** As `findMedia`, for a value as it stands in the text of a request. */
+function findMediaIn(value: string): ReturnType<typeof findMedia> {
+  return /^(\/|[a-z][\w+.-]*:)/i.test(value) ? findMedia(unescapeXml(value)) : undefined;
+}
+
+function escapeXml(text: string): string {
+  return /[&<>"]/.test(text) ? encodeXmlAttributeValue(text) : text;
 }
 
 /** The text without the contents of photos and recordings, which no log has room for. */
@@ -106,7 +114,7 @@ export function detachMedia(xml: string): {
   const media: MediaSources = {};
   const contents = new Map<string, string>();
   const text = replaceValues(xml, (value) => {
-    const found = findMedia(value);
+    const found = findMediaIn(value);
     if (!found) return undefined;
     const id = getGuid();
     const { content, ...source } = found;
@@ -129,9 +137,23 @@ export function holdsMedia(row: Element, id: string): boolean {
 
 /** Puts the contents in the place of their ids. */
 export function attachMedia(xml: string, contents: ReadonlyMap<string, string>): string {
-  return replaceValues(xml, (value) =>
-    value.startsWith(KEPT) ? contents.get(value.slice(KEPT.length)) : undefined,
-  );
+  return replaceValues(xml, (value) => {
+    const content = value.startsWith(KEPT) ? contents.get(value.slice(KEPT.length)) : undefined;
+    return content && escapeXml(content);
+  });
+}
+
+/**
+ * The content of the photo or recording that a record's value names as a whole, as a data address. Undefined for any other
+ * value, and for what can't be read now.
+ */
+export async function contentOfMedia(value: string): Promise<string | undefined> {
+  const found = findMedia(value);
+  if (!found || found.content) return found?.content;
+  return readMedia(found).catch((failure) => {
+    logError(failure);
+    return undefined;
+  });
 }
 
 /**
@@ -139,21 +161,17 @@ export function attachMedia(xml: string, contents: ReadonlyMap<string, string>):
  * the last of them has been dealt with. What can't be read, or is no photo or recording of this device, stays as it is.
  */
 export function inlineMedia(text: string, done: (text: string) => void): void {
-  const addresses = new Map<string, string>();
+  const contents = new Map<string, Promise<string | undefined>>();
   replaceValues(text, (value) => {
-    const address = findMedia(value)?.address;
-    if (address) addresses.set(value, address);
+    if (findMediaIn(value)) contents.set(value, contentOfMedia(unescapeXml(value)));
     return undefined;
   });
-  const contents = new Map<string, string>();
-  const readAll = [...addresses].map(async ([value, address]) => {
-    try {
-      contents.set(value, await readMedia({ address, ...findNoted(address) }));
-    } catch (failure) {
-      logError(failure);
-    }
+  if (contents.size === 0) {
+    done(text);
+    return;
+  }
+  Promise.all([...contents].map(async ([value, content]) => [value, await content] as const)).then((read) => {
+    const found = new Map(read);
+    done(replaceValues(text, (value) => found.get(value) && escapeXml(found.get(value)!)));
   });
-  const finish = () => done(replaceValues(text, (value) => contents.get(value) ?? findMedia(value)?.content));
-  if (readAll.length === 0) finish();
-  else Promise.all(readAll).then(finish);
 }
