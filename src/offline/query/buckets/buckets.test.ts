@@ -2,12 +2,10 @@ import { expect, test } from 'vitest';
 import { isLeftOut } from '../../filter/judge.ts';
 import { bucketsOf } from './directory.ts';
 
-const rows = (tiles: string[], size: number, level = 4) =>
-  bucketsOf(
-    tiles.map((cftid) => ({ cftid, records: 1 })),
-    size,
-    level,
-  );
+const rows = (tiles: string[], minBucketSize: number, maxCftidLevel = 0) => {
+  const counts = tiles.map((cftid) => ({ cftid, records: 1 }));
+  return bucketsOf(counts, { minBucketSize, minCftidLevel: 4, maxCftidLevel });
+};
 
 const queries = (...args: Parameters<typeof rows>) =>
   Object.fromEntries(rows(...args).map(({ CFTID, QUERY }) => [CFTID, QUERY]));
@@ -39,6 +37,10 @@ test.each<[string, string[], number, Record<string, string>]>([
   ],
 ])('%s', (_case, tiles, size, expected) => {
   expect(queries(tiles, size)).toEqual(expected);
+});
+
+test('records of deeper tiles than wanted are in no bucket', () => {
+  expect(queries(['02313', '0231'], 50, 6)).toEqual({ '0231': "_CFTID like '0231%' and len(_CFTID) <= 6" });
 });
 
 test('every record is in exactly one bucket', () => {
