@@ -18,6 +18,7 @@ import type { LayerTemplates } from '../../map/composition/on-demand/on-demand-t
 import type { ImageryManager } from '../../map/layers/imagery-manager.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { SmartSelector } from '../../map/selection/smart-selector.ts';
+import type { FileCacheManager } from '../../offline/kept-files/file-cache-manager.ts';
 import type { loadDisplayScripts, loadUserScripts2 } from '../../offline/pipeline/record-scripts.ts';
 import type { UserScript } from '../../offline/pipeline/user-script.ts';
 import type { LocationManager } from '../../position/location-manager.ts';
@@ -175,7 +176,7 @@ export interface PublishedNames {
   'Qel.Toolkit.Commands.CommandLogger'?: any;
   'Qel.Toolkit.Commands.DisplayMapSelect'?: typeof DisplayMapSelect;
   'Qel.Toolkit.Commands.EditLocation'?: any;
-  'Qel.Toolkit.FileCacheManager'?: any;
+  'Qel.Toolkit.FileCacheManager'?: typeof FileCacheManager;
 }
 
 /** The next step of each published name that begins with those before it. */
