@@ -4,3 +4,4 @@ import './device-edits/names.ts';
 import './kept-files/names.ts';
 import './pipeline/names.ts';
 import './query/names.ts';
+import './replication/names.ts';

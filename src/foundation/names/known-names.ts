@@ -21,6 +21,7 @@ import type { SmartSelector } from '../../map/selection/smart-selector.ts';
 import type { FileCacheManager } from '../../offline/kept-files/file-cache-manager.ts';
 import type { loadDisplayScripts, loadUserScripts2 } from '../../offline/pipeline/record-scripts.ts';
 import type { UserScript } from '../../offline/pipeline/user-script.ts';
+import type { LocalCacheEngine } from '../../offline/replication/local-cache.ts';
 import type { LocationManager } from '../../position/location-manager.ts';
 import type { GeoLocationRecorder } from '../../position/trail-recorder.ts';
 import type { Resource } from '../../resources/resource.ts';
@@ -170,7 +171,7 @@ export interface PublishedNames {
 
   'Qel.Command.EditCommand'?: any;
   'Qel.Conn.LocalConnection'?: any;
-  'Qel.Core.LocalCache'?: any;
+  'Qel.Core.LocalCache'?: LocalCacheEngine;
   'Qel.Cookbook.Action'?: any;
   'Qel.Toolkit.AALProcessMode'?: { STOP: unknown };
   'Qel.Toolkit.Commands.CommandLogger'?: any;
