@@ -146,7 +146,7 @@ function offerValuesTo(shell: FormShell): (values: object) => void {
     offer = (values) => {
       const known = shell.state.autoFillValues;
       if (Object.entries(values).every(([name, value]) => isSame(known[name], value))) return;
-      shell.state = { ...shell.state, autoFillValues: { ...known, ...values } };
+      shell.state.autoFillValues = { ...known, ...values };
     };
     offers.set(shell, offer);
   }
