@@ -9,6 +9,8 @@ import type { SurfaceTransformer } from '../../cards/transformer/first-transform
 import type { SurfaceTransformerV2 } from '../../cards/transformer/record-transformer.ts';
 import type { SurfaceFactory } from '../../cards/widgets/base-map-widget.ts';
 import type { CommandNotice } from '../../commands/command-event.ts';
+import type { EditCommand } from '../../drawing/editing/edit-command.ts';
+import type { SelectionSet } from '../../drawing/editing/selection-set.ts';
 import type { getDrawingSurface } from '../../drawing/surface/drawing-surface.ts';
 import type { TransactionClient } from '../../edits/transaction-client.ts';
 import type { ComposedMap } from '../../map/composition/composition.ts';
@@ -113,6 +115,11 @@ export interface SharedObjects {
   /** Tools that draw, with the properties of what they would draw next. */
   drawCommand?: { renderingProperties: Record<string, unknown> };
   placeIconCommand?: { renderingProperties: Record<string, unknown> };
+  freehandDrawCommand?: object;
+  placeLabelCommand?: object;
+  imageOverlayCommand?: object;
+  measureCommand?: object;
+  selectionSet?: SelectionSet;
   /** Finds room for symbols and labels, where a page wants that: on the map, and on a print. */
   displayCache?: DisplayCache;
   printDisplayCache?: DisplayCache;
@@ -143,6 +150,7 @@ export interface PublishedNames {
   /** Puts commands that log activities into places of a page. A page around the app may offer it. */
   setupLogActivityToolbar?: (mapName: string, places: Record<string, ArrayLike<Element>>) => void;
   'Qel.CommandContext': CommandContext;
+  'Qel.Command.EditCommand'?: typeof EditCommand;
   'Qel.Core.Cache'?: IResponseCache & { init?(connection: IConnection, registry: ObjectRegistry): void };
   'Qel.Core.Drawing.Symbolizer': typeof Symbolizer;
   'Qel.Core.Geometry.Handle'?: new (...settings: any[]) => object;
@@ -169,7 +177,6 @@ export interface PublishedNames {
   'Qel.Util.SurfaceTransformerV2'?: typeof SurfaceTransformerV2;
   'Qel.Util.Templates'?: typeof Templates;
 
-  'Qel.Command.EditCommand'?: any;
   'Qel.Conn.LocalConnection'?: any;
   'Qel.Core.LocalCache'?: LocalCacheEngine;
   'Qel.Cookbook.Action'?: any;
