@@ -49,6 +49,13 @@ export interface EndRequest {
   callback: (callback?: Answer) => void;
 }
 
+/** An edit that the data service has not taken. */
+export interface FailedEdit {
+  failure: unknown;
+  record: Record;
+  symbolizers: Symbolizer[];
+}
+
 /** One edit, from the first handle to the end of storing. A later one is none of its business. */
 interface Edit {
   mapLayer: MapLayer | null;
@@ -64,6 +71,8 @@ class EditTool extends BaseCommand implements IStateful {
   readonly deactivating = new QelEvent<EndRequest>();
   /** The selection set can still tell which record was edited. */
   readonly editComplete = new QelEvent<SelectionSet>();
+  /** Storing has failed. Who listens tells the user, and keeps the work in sight. */
+  readonly storeFailed = new QelEvent<FailedEdit>();
   /** An edit was given up. Brings the record as it is stored, which its layer shows again. */
   readonly editDiscarded = new QelEvent<Record>();
 
@@ -236,6 +245,8 @@ class EditTool extends BaseCommand implements IStateful {
 
   override deactivate(callback?: Answer): void {
     const { edit, _active: wasActive } = this;
+    const record = this.selectionSet?.getEditRecord();
+    const symbolizers = this.selectionSet?.getEditSymbolizers() ?? [];
     if (this.selectionSet?.getEditRecord()) {
       edit.display = awaitDisplay(edit.mapLayer);
       this.store(edit);
@@ -251,13 +262,14 @@ class EditTool extends BaseCommand implements IStateful {
     const operation = OperationManager.getCurrentOperation();
     if (operation) while (OperationManager.endOperation(operation));
     closeOperationGroup((failure, isWaiting) => {
-      if (failure !== undefined) {
-        tellFailure(failure);
-        layer?.getResource()?.clearEdit();
-      } else if (isWaiting) tellWaiting();
+      const isFailed = failure !== undefined;
+      if (isFailed) layer?.getResource()?.clearEdit();
+      if (isFailed && !this.storeFailed.hasListener()) tellFailure(failure);
+      if (isWaiting) tellWaiting();
       // Meanwhile another edit may have begun.
       if (this.edit === edit) this.clearEdit(false, callback, wasActive);
       else callback?.(wasActive);
+      if (isFailed && record) this.storeFailed._notify({ failure, record, symbolizers });
     });
   }
 
