@@ -15,7 +15,6 @@ export default defineConfig({
     include: [
       '@sqlite.org/sqlite-wasm',
       'dompurify',
-      'fflate',
       'geobuf',
       'handlebars/lib/handlebars/compiler/base',
       'pbf',

@@ -2,7 +2,7 @@ import { QelEvent } from '../foundation/events/event.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { getGuid } from '../foundation/util/basics.ts';
 import { debug } from '../foundation/util/log.ts';
-import { openEntries } from '../state/open-entries.ts';
+import { openEntries, type SharedAnswers } from '../state/open-entries.ts';
 import type { SurfaceButton, SurfaceContainer, SurfaceContainerParameters } from '../surfaces/container.ts';
 import { freeId, park, whenGone, withDefaults } from './parking.ts';
 import { PANEL_ACTIONS, type PanelActions } from './state/actions.ts';
@@ -24,6 +24,7 @@ const DEFAULTS = {
   id: '',
   removeOnClose: true,
   onCloseCallback: null as SurfaceContainerParameters['onCloseCallback'],
+  answers: undefined as SharedAnswers | undefined,
   name: '',
   title: '',
   isHidden: true,
@@ -83,7 +84,7 @@ abstract class StoreSurface implements SurfaceContainer {
     this.params = withDefaults({ ...DEFAULTS, ...defaults }, params);
     // Two panels without an id would open, close and go together.
     this.params.id ||= getGuid();
-    const { id, name, title, isHidden, removeOnClose } = this.params;
+    const { id, name, title, isHidden, removeOnClose, answers } = this.params;
     this.actions = PANEL_ACTIONS.get(kind)!;
     this.panel = {
       id,
@@ -91,6 +92,7 @@ abstract class StoreSurface implements SurfaceContainer {
       title,
       isHidden,
       removeOnClose,
+      answers,
       pages: [],
       currentPage: FIRST_PAGE,
       ...pick(this.params, recorded),
@@ -130,7 +132,7 @@ abstract class StoreSurface implements SurfaceContainer {
       }
       this.dispatch(this.actions.closeAll());
     }
-    this.dispatch(this.actions.open(this.params.id));
+    this.open();
     this.announceOpening();
     callback?.();
   }
@@ -169,12 +171,16 @@ abstract class StoreSurface implements SurfaceContainer {
 
   /**
    * The next panel of a kind takes the place of the one before it. One in which the user has entered something hides
-   * instead, and comes back when the place is free, unless its owner has taken it away by then.
+   * instead, and comes back when the place is free, unless its owner has taken it away by then. So does each step of a
+   * workflow, which would otherwise have no way on.
    */
   private stepAside(): void {
     const { panelKey } = this.panel;
     const isInUse = openEntries.some(
-      (entries) => entries.panelKey === panelKey && entries.hasAny && !entries.isHidden,
+      (entries) =>
+        entries.panelKey === panelKey &&
+        !entries.isHidden &&
+        (entries.hasAny || entries.shared !== undefined),
     );
     if (!isInUse) return;
     this.dispatch(this.actions.close(this.params.id));
@@ -188,6 +194,11 @@ abstract class StoreSurface implements SurfaceContainer {
     const isNext = aside.findLast(({ kind }) => kind === this.kind) === this;
     if (isTaken || !isNext) return;
     this.stopWaiting();
+    this.open();
+  }
+
+  /** With what the kind keeps of the newest panel alone. */
+  private open(): void {
     const { id, onCloseCallback, preventOutsideClose } = this.params;
     this.dispatch(
       this.actions.open(id, { onCloseCallback, ...(this.kind.isModal && { preventOutsideClose }) }),

@@ -3,7 +3,6 @@ import { reportMissing } from '../foundation/names/missing-names.ts';
 import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { error as logError } from '../foundation/util/log.ts';
-import { within } from '../foundation/util/within.ts';
 import { loadPlanarLibrary } from '../geometry/planar/planar.ts';
 import type { MapCompLoader } from '../map/composition/map-composition-loader.ts';
 import { setupHilite } from '../map/selection/highlight.ts';
@@ -81,9 +80,6 @@ export async function loadEngines(): Promise<void> {
   await Promise.all([loadPlanarLibrary(), loadScriptHost().catch(logError)]);
 }
 
-/** Milliseconds for which the start waits in the end for files that are only read without a network. */
-const FILES_PATIENCE = 3000;
-
 async function loadMap(start: Start): Promise<void> {
   const { applicationObjects, context, reads } = start;
   start.sessionRenewed = setupRemoteConnection(applicationObjects, () => {
@@ -92,11 +88,10 @@ async function loadMap(start: Start): Promise<void> {
   });
   setupLocalConnection(applicationObjects, context);
   searchCompositionEarly(applicationObjects, reads);
-  const files = needed(
+  await needed(
     'The files for work without a network could not be fetched.',
     setupFileCacheManager(applicationObjects, context),
   );
-  files.catch(() => {});
 
   setupMobileKeyboard();
   setupCommandEvent(context.mapName);
@@ -124,7 +119,6 @@ async function loadMap(start: Start): Promise<void> {
   const layers = answerOf((done) => setupOnDemandLayers(applicationObjects, done));
   fetchMenusEarly(applicationObjects);
   await layers;
-  await within(FILES_PATIENCE, files);
 }
 
 async function syncData({ applicationObjects, composition }: Start): Promise<void> {

@@ -20,6 +20,7 @@ import '../surfaces/names.ts';
 import '../panels/names.ts';
 import '../search/names.ts';
 import '../forms/names.ts';
+import '../workflow/names.ts';
 import '../screens/names.ts';
 import './names.ts';
 

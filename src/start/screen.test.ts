@@ -70,7 +70,6 @@ test('the card walks through its steps, and then the map of the default composit
     'Parcels',
     'HouseNumbers',
     'MyWork',
-    'Drawings',
   ]);
 });
 

@@ -1,8 +1,17 @@
 import { confirmNatively } from '../platform/shell/dialogs.ts';
 
+/** What was entered into several panels that follow each other, and would be lost with the one on show. */
+export interface SharedAnswers {
+  hasAny: boolean;
+  /** What the panels are about, for the question on leaving. */
+  title?: string;
+}
+
 /** Whether the user has entered something into a form of a panel that is not saved yet. */
 export interface Entries {
   hasAny: boolean;
+  /** Where the panel's owner keeps count. */
+  shared?: SharedAnswers;
   /** A hidden panel keeps what was entered until it is shown again. */
   isHidden: boolean;
   /** The key of the panel's record in the store. */
@@ -16,7 +25,7 @@ const DISCARD = 2;
 
 /** Goes on at once where nothing would be lost, else only when the user says so. */
 export function askBeforeDiscarding(
-  entries: readonly Entries[],
+  entries: readonly { hasAny: boolean }[],
   goOn: () => void,
   { when = 'you close this', onKeep }: { when?: string; onKeep?: () => void } = {},
 ): void {

@@ -1,4 +1,3 @@
-import { DrawMenu, MeasureMenu } from '../drawing/tool-menus.ts';
 import { DefaultCommands } from './default-commands.ts';
 
 export interface Command {
@@ -32,8 +31,8 @@ export const DEFAULT_BUTTONS: ReadonlyMap<string, DefaultButton> = new Map<strin
   ['filterIcon', { Command: Placeholder, isCounted: true }],
   ['legendIcon', { Command: Placeholder, isCounted: true }],
   ['resultsListIcon', { Command: Placeholder, isCounted: true }],
-  ['drawIcon', { Command: DrawMenu, cssClass: 'toolbar-draw' }],
-  ['measureIcon', { Command: MeasureMenu }],
+  ['drawIcon', { Command: Placeholder, cssClass: 'toolbar-draw' }],
+  ['measureIcon', { Command: Placeholder }],
   ['homeViewIcon', { Command: DefaultCommands.HomeView }],
   ['exportImageIcon', { Command: Placeholder }],
   ['printIcon', { Command: EmptyCommand }],

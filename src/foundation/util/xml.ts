@@ -147,16 +147,20 @@ export function XML2JSON(node?: MaybeNode): Record<string, any> {
 
 /**
  * The other form in which XML becomes an object: the element's own value, without its name around it. A leaf without
- * attributes is its text; text beside attributes or children becomes the member `text`.
+ * attributes is its text; text beside attributes or children becomes the member `text`. Child elements are named by their
+ * tags, unless the caller names them in another way.
  */
-export function xmlToObject(element: Element): string | Record<string, any> {
+export function xmlToObject(
+  element: Element,
+  nameOf: (element: Element) => string = ({ nodeName }) => nodeName,
+): string | Record<string, any> {
   const members = new Map<string, unknown[]>();
   const collect = (name: string, value: unknown) => {
     if (name === '__proto__') return;
     members.set(name, [...(members.get(name) ?? []), value]);
   };
   for (const attribute of element.attributes) collect(attribute.name, attribute.value);
-  for (const child of element.children) collect(child.nodeName, xmlToObject(child));
+  for (const child of element.children) collect(nameOf(child), xmlToObject(child, nameOf));
   const text = [...element.childNodes]
     .filter((node) => isText(node) || node.nodeType === Node.CDATA_SECTION_NODE)
     .map((node) => node.nodeValue)

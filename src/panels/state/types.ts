@@ -1,3 +1,5 @@
+import type { SharedAnswers } from '../../state/open-entries.ts';
+
 /** A button of a panel. Its owner finds it in the page by its id, and attaches what a tap does. */
 export interface PanelCommand {
   location: 'left' | 'center' | 'right';
@@ -29,6 +31,8 @@ export interface SurfacePanel {
   pages: PanelPage[];
   /** The page whose commands are shown. */
   currentPage: string;
+  /** What the owner of several panels knows of the entries in all of them. */
+  answers?: SharedAnswers;
   /** Id of the hidden element in which the contents wait for their panel. */
   domId?: string;
   hasCommands?: boolean;

@@ -1,5 +1,10 @@
-import { useLayoutEffect, useRef } from 'preact/hooks';
-import { askBeforeDiscarding, type Entries, openEntries } from '../../state/open-entries.ts';
+import { useLayoutEffect, useMemo } from 'preact/hooks';
+import {
+  askBeforeDiscarding,
+  type Entries,
+  openEntries,
+  type SharedAnswers,
+} from '../../state/open-entries.ts';
 import type { SurfacePanel } from '../state/types.ts';
 
 /** A modal with entries has just gone; the one that has pushed it out appears in the same turn. */
@@ -13,7 +18,7 @@ function leave(entries: Entries, isModal: boolean): void {
   const place = openEntries.indexOf(entries);
   if (place < 0) return;
   openEntries.splice(place, 1);
-  if (!entries.hasAny) return;
+  if (!entries.hasAny || entries.shared) return;
   const newer = openEntries.slice(place).findLast(({ isHidden }) => !isHidden);
   if (newer) newer.hasAny = true;
   else if (isModal) {
@@ -36,17 +41,33 @@ function askFirst(entries: Entries[], goOn: () => void): void {
 export const askBeforeClosingNewest = (goOn: () => void): void =>
   askFirst(openEntries.filter(({ isHidden }) => !isHidden).slice(-1), goOn);
 
+/** An owner of several panels tells by itself what was entered in any of them. */
+function entriesOf(shared: SharedAnswers | undefined, panelKey: string | undefined): Entries {
+  if (!shared) return { hasAny: false, isHidden: true, panelKey };
+  return {
+    get hasAny() {
+      return shared.hasAny;
+    },
+    set hasAny(hasAny) {
+      shared.hasAny = hasAny;
+    },
+    shared,
+    isHidden: true,
+    panelKey,
+  };
+}
+
 /** Keeps in mind whether the user entered something into a form of the panel; `note` hears its input events. */
 export function useEntries(
-  { isHidden, panelKey }: Pick<SurfacePanel, 'isHidden' | 'panelKey'>,
+  { isHidden, panelKey, answers }: Pick<SurfacePanel, 'isHidden' | 'panelKey' | 'answers'>,
   isModal = false,
 ) {
-  const entries = useRef<Entries>({ hasAny: false, isHidden: true, panelKey }).current;
+  const entries = useMemo(() => entriesOf(answers, panelKey), []);
   useLayoutEffect(() => () => leave(entries, isModal), []);
   useLayoutEffect(() => {
     entries.isHidden = isHidden === true;
     if (entries.isHidden) return;
-    if (isModal && isHandingOver) entries.hasAny = true;
+    if (isModal && isHandingOver && !entries.shared) entries.hasAny = true;
     const place = openEntries.indexOf(entries);
     if (place >= 0) openEntries.splice(place, 1);
     openEntries.push(entries);

@@ -5,6 +5,8 @@ export interface ToastOptions {
   header?: string;
   /** Milliseconds; without it long enough to read the text. */
   duration?: number;
+  /** Something has ended well: the header gets a tick. */
+  isDone?: boolean;
 }
 
 const MOST_AT_ONCE = 3;
@@ -27,10 +29,10 @@ function findList(): HTMLElement {
 /**
  * Shows a short notice that goes away by itself, or when it is touched. Gives the function that takes it away earlier.
  */
-export function showToast(text: string, { header, duration }: ToastOptions = {}): () => void {
+export function showToast(text: string, { header, duration, isDone }: ToastOptions = {}): () => void {
   const toasts = findList();
   const toast = document.createElement('div');
-  toast.className = 'toast';
+  toast.className = isDone ? 'toast is-done' : 'toast';
   if (header) {
     const title = document.createElement('strong');
     title.className = 'toast-header';

@@ -1,0 +1,43 @@
+import { QelEvent } from '../../foundation/events/event.ts';
+import type { CommandContext } from '../../state/application-context.ts';
+import type { Table } from '../process/process-file.ts';
+import { getCurrentState } from '../state/current-state.ts';
+import { StartWrapper } from './start-wrapper.ts';
+
+/** How the workflow of an activity type ended. */
+export interface ActivityEvent {
+  /** The key of the activity type, once its workflow is finished. */
+  passedEvent?: string;
+  /** Why it could not be started. */
+  error?: string;
+}
+
+/** Starts the workflow of an activity type: a file that bears its key. Within another workflow it is nested there. */
+export class RunActivityType {
+  readonly executed = new QelEvent<ActivityEvent>();
+
+  constructor(
+    private readonly params: Table,
+    private readonly context?: CommandContext,
+    private readonly label?: string,
+  ) {}
+
+  exec(recordSet?: unknown): void {
+    const { atKeyValue, ConnectionId, ResourceName } = this.params;
+    const start = new StartWrapper(
+      {
+        ConnectionId,
+        ResourceName,
+        fileName: `$(PRODUCTION)/Workflows/${atKeyValue}.xml`,
+        showConfirmation: 'true',
+        ...(getCurrentState() && { isNested: 'true' }),
+      },
+      this.context,
+      this.label,
+    );
+    start.ended.addCallback(({ isFinished, error }) =>
+      this.executed._notify(isFinished ? { passedEvent: atKeyValue } : { error }),
+    );
+    start.exec(recordSet);
+  }
+}

@@ -1,0 +1,95 @@
+import { TransactRecord } from '../../commands/field/transact-record.ts';
+import { closeOperationGroup } from '../../edits/operation-groups.ts';
+import { errorMessage } from '../../foundation/connection/types.ts';
+import { OperationManager } from '../../foundation/undo/operation-manager.ts';
+import { callSafely } from '../../foundation/util/call-safely.ts';
+import { error } from '../../foundation/util/log.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
+import type { CommandContext } from '../../state/application-context.ts';
+import type { Table } from '../process/process-file.ts';
+import { getCurrentState } from '../state/current-state.ts';
+import { isTest } from '../state/test-store.ts';
+import type { QueuedTransaction } from '../state/types.ts';
+
+/** Milliseconds after which the user hears that all is saved, though the data service has yet to answer. */
+const SOON = 1000;
+
+const SAVED = 'Your answers are saved.';
+const WAITING = 'Your answers are saved, and sent when there is a connection.';
+
+/** Stores what the steps of one run have queued, runs the commands that follow, and tells the user how it ended. */
+export class RunEnd {
+  private isTold = false;
+
+  constructor(
+    private readonly params: Table,
+    private readonly context: CommandContext,
+    /** Classes; null for those that don't exist. */
+    private readonly commands: readonly any[],
+    private readonly label?: string,
+  ) {}
+
+  finish(): void {
+    const state = { ...getCurrentState() };
+    const runCommands = () => this.runCommands({ ...this.params, state });
+    const queue = state._QEL_TRANSACTIONS ?? [];
+    if (queue.length === 0) {
+      runCommands();
+      this.tell('');
+      return;
+    }
+    const isOwnGroup = !OperationManager.getCurrentGroup();
+    if (isOwnGroup) OperationManager.beginOperationGroup(this.label);
+    const telling = setTimeout(() => this.tell(WAITING), SOON);
+    const complete = (failure?: unknown, isWaiting?: boolean) => {
+      clearTimeout(telling);
+      if (failure !== undefined) {
+        this.tellFailure(failure);
+        return;
+      }
+      runCommands();
+      this.tell(isWaiting ? WAITING : SAVED);
+    };
+    this.store(queue, (failure) => {
+      if (!isOwnGroup) complete(failure);
+      else if (isTest()) {
+        OperationManager.cancelOperationGroup();
+        complete(failure);
+      } else closeOperationGroup((notSaved, isWaiting) => complete(failure ?? notSaved, isWaiting));
+    });
+  }
+
+  /** One after the other, all into the open group. Calls back with the first failure. */
+  private store(
+    [entry, ...others]: readonly QueuedTransaction[],
+    callback: (failure?: unknown) => void,
+  ): void {
+    if (!entry) {
+      callback();
+      return;
+    }
+    const params = { ...entry.params, CommitTransaction: 'false' };
+    new TransactRecord(params, this.context).exec(entry.recordSet, (_records, failure) =>
+      this.store(others, (next) => callback(failure ?? next)),
+    );
+  }
+
+  private runCommands(params: Table): void {
+    for (const Command of this.commands) {
+      if (Command) callSafely(() => new Command(params).exec());
+      else error('Workflow Engine: command for onFinish is not a function');
+    }
+  }
+
+  private tell(text: string): void {
+    const { showConfirmation, finishMessage } = this.params;
+    if (this.isTold || !showConfirmation) return;
+    this.isTold = true;
+    showToast(text, { header: finishMessage || 'Workflow Completed!', isDone: true });
+  }
+
+  private tellFailure(failure: unknown): void {
+    error(`Workflow Engine: the records are not all stored: ${errorMessage(failure)}`);
+    showToast(errorMessage(failure), { header: 'Not all of your answers are saved' });
+  }
+}

@@ -1,0 +1,260 @@
+import { errorMessage, isUnanswered } from '../../foundation/connection/types.ts';
+import { QelEvent } from '../../foundation/events/event.ts';
+import { getClassFromString } from '../../foundation/names/names.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { ResolveAliases } from '../../foundation/util/aliases.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { error } from '../../foundation/util/log.ts';
+import { within } from '../../foundation/util/within.ts';
+import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
+import { Record as DataRecord } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import { Resource } from '../../resources/resource.ts';
+import type { CommandContext } from '../../state/application-context.ts';
+import { askBeforeDiscarding } from '../../state/open-entries.ts';
+import { withValueAt } from '../process/expressions.ts';
+import {
+  type Process,
+  type ProcessElement,
+  ProcessFault,
+  readProcess,
+  type Table,
+} from '../process/process-file.ts';
+import { dispatch, getParents, WORKFLOW_PATH } from '../state/current-state.ts';
+import type { WorkflowRun } from '../state/run.ts';
+import { isRecording, recordRun, setRecording } from '../state/trace.ts';
+import type { WorkflowData, WorkflowState } from '../state/types.ts';
+import { OnFinish } from '../steps/ends.ts';
+import { Base } from '../tasks/task.ts';
+import { prepareWorkflow, readProcessFile } from './prepare.ts';
+import { RunEnd } from './run-end.ts';
+
+/** Milliseconds for which a start waits for the description of its layer, once all else is there. */
+const PATIENCE = 4000;
+
+/** They are for the start alone, or come from the button that it was started with. */
+const NOT_PASSED = new Set([
+  'default',
+  'ResourceName',
+  'fileName',
+  'subprocessBinding',
+  'record',
+  'recordSet',
+  'resource',
+  'resourceConnectionId',
+  'validatorPaths',
+]);
+
+const isTrue = (flag: unknown) => String(flag).toLowerCase() === 'true';
+
+/** The start that the user waits for. */
+let pending: { file: string } | null = null;
+
+const inUse = (): WorkflowState[] => [...getParents(), StoreManager.get(WORKFLOW_PATH) ?? {}];
+
+/** What the start of a run has worked out. */
+interface Beginning {
+  params: Table;
+  connectionId: string;
+  resource: Resource | null;
+  recordSet: RecordSet;
+}
+
+/**
+ * Starts a workflow: reads its process and hands it to the store, where it runs. The element of a nested process is run by the same
+ * class.
+ */
+export class StartWrapper extends Base {
+  /** The workflow has ended, or could not be started. */
+  readonly ended = new QelEvent<{ isFinished: boolean; error?: string }>();
+  private readonly commands: any[];
+  private given: RecordSet | undefined;
+
+  /** Called when a button that starts the workflow is on show: what it needs is on the device before the tap. */
+  static prepare(_resource: Resource | null, params: Table): void {
+    prepareWorkflow(params);
+  }
+
+  constructor(params?: Table | null, context?: CommandContext | null, label?: string) {
+    const bag = { ...params, StoreRecord: params?.StoreRecord ?? {} };
+    super(bag, context, label);
+    const { onFinish } = bag as Table;
+    this.commands =
+      typeof onFinish === 'string' && onFinish
+        ? onFinish.split(',').map((name) => getClassFromString(name.trim()))
+        : [];
+  }
+
+  isEnabled(): boolean {
+    return Boolean(this._params.ResourceName);
+  }
+
+  /** Whoever starts a workflow calls `exec`. */
+  _execute(): void {}
+
+  /** Takes the records to work on, or further parameters, which give way to those of the constructor. */
+  override exec(argument?: unknown): void {
+    const isRecords = argument instanceof RecordSet;
+    if (!isRecords && typeof argument === 'object' && argument) this.configure(argument);
+    const given = isRecords ? argument.clone() : new RecordSet(['_QEL_ID']);
+    const beginning = this.prepareRun(given);
+    const { subprocessBinding, isSubprocess, fileName } = beginning.params;
+    if (isSubprocess === 'true' && subprocessBinding) {
+      beginning.resource?.loadResourceMetadata();
+      this.run(beginning, subprocessBinding);
+      return;
+    }
+    const file = String(fileName ?? '');
+    if (pending?.file === file) return;
+    const load = () => this.load(beginning, file);
+    const isNested = isTrue(beginning.params.isNested);
+    const answers = isNested ? [] : inUse().flatMap(({ data }) => data?.run?.answers ?? []);
+    askBeforeDiscarding(answers, load, {
+      when: 'another workflow takes its place',
+      onKeep: () => this.ended._notify({ isFinished: false }),
+    });
+  }
+
+  /** Expressions of a workflow that begins by itself read the records that it is started with. */
+  protected override findRecords(data: WorkflowData | null): RecordSet | undefined {
+    const isNested = isTrue(this.configured.isNested);
+    return isNested ? super.findRecords(data) : this.given;
+  }
+
+  /** Works the parameters out, while the data of a workflow that runs can still be read. */
+  private prepareRun(given: RecordSet): Beginning {
+    const { recordSet: shown } = this.configured;
+    this.given = given.getCount() > 0 ? given : shown instanceof RecordSet ? shown : undefined;
+    const params = this.setupParameters(false, given);
+    const registry = this.context?.applicationObjects;
+    for (const [name, value] of Object.entries(params)) {
+      // What a user has typed may look like an alias that has no end.
+      if (typeof value === 'string' && value.includes('$(')) {
+        params[name] = ResolveAliases(value, registry) ?? value;
+      }
+    }
+    const { ConnectionId, ResourceName, StoreRecord } = params;
+    const local = Connections.LOCAL ? 'LOCAL' : 'MX';
+    const connectionId = typeof ConnectionId === 'string' && ConnectionId ? ConnectionId : local;
+    let recordSet = given;
+    if (StoreRecord instanceof RecordSet) recordSet = StoreRecord.clone();
+    else if (StoreRecord instanceof DataRecord) {
+      recordSet = new RecordSet(StoreRecord.getCompositeKeyField());
+      recordSet.setRecord(StoreRecord.clone(), true);
+    }
+    const resource = ResourceName ? Resource.getResource(ResourceName, connectionId) : null;
+    return { params: { ...params }, connectionId, resource, recordSet };
+  }
+
+  private async load(beginning: Beginning, file: string): Promise<void> {
+    const start = { file };
+    pending = start;
+    const endNotice = tellWhenSlow('The workflow is being loaded.', this.label);
+    try {
+      const { connectionId, resource } = beginning;
+      const described = new Promise<void>((done) => {
+        if (resource) resource.loadResourceMetadata(() => done());
+        else done();
+      });
+      const process = await readProcessFile(Connections[connectionId], file);
+      await within(PATIENCE, described).catch(() => {});
+      // The user may have started another one meanwhile.
+      if (pending === start) this.run(beginning, process);
+    } catch (failure) {
+      error(`Unable to obtain config file in workflow sequence start: ${file}`);
+      error(errorMessage(failure));
+      if (pending === start) this.tellFailure(failure);
+    } finally {
+      endNotice();
+      if (pending === start) pending = null;
+    }
+  }
+
+  private tellFailure(failure: unknown): void {
+    const isFault = failure instanceof ProcessFault || !isUnanswered(failure);
+    const text = isFault
+      ? 'This workflow can’t be started: its file is missing or broken.'
+      : 'This workflow could not be loaded. Check the connection and try again.';
+    showToast(text, { header: this.label });
+    this.ended._notify({ isFinished: false, error: text });
+  }
+
+  /** From here on the new workflow is the one that runs. */
+  private run(beginning: Beginning, element: ProcessElement): void {
+    const { params, connectionId, resource, recordSet } = beginning;
+    const registry = this.context?.applicationObjects;
+    const process = readProcess(element, (text) => ResolveAliases(text, registry) ?? text);
+    if (recordSet.getCount() === 0 && resource) {
+      const record = resource.getNewRecord();
+      record.val('GEOMETRY', null);
+      recordSet.setRecord(record, true);
+    }
+    setRecording(isTrue(params.RecordMode));
+    const end = new RunEnd(params, this.context, this.commands, this.label);
+    const run: WorkflowRun = {
+      finish: () => end.finish(),
+      answers: { hasAny: false },
+      ended: (isFinished) => {
+        endRecording?.();
+        this.ended._notify({ isFinished });
+      },
+    };
+    const endRecording = isRecording() ? recordRun(run, recordSet, params.fileName) : undefined;
+    this.makeRoom(params);
+    OnFinish.push(run.finish);
+    dispatch(this.startAction(process, { params, connectionId, resource, recordSet }, run));
+  }
+
+  /** Parks the workflow that runs when the new one is nested in it, and ends it otherwise. */
+  private makeRoom({ isNested, isSubprocess }: Table): void {
+    const running: WorkflowState = StoreManager.get(WORKFLOW_PATH) ?? {};
+    if (!isTrue(isNested) || !running.data) {
+      for (const { surfaceContainer, data } of inUse()) {
+        surfaceContainer?.remove();
+        data?.run.ended(false);
+      }
+      OnFinish.length = 0;
+      return;
+    }
+    // A step from which a command has started the new one is shown again afterwards.
+    if (isSubprocess === 'true') running.surfaceContainer?.remove();
+    else running.surfaceContainer?.hide();
+    dispatch({ type: 'pushNewProcess' });
+  }
+
+  private startAction(
+    { _exportVariables, ...process }: Process,
+    { params, connectionId, recordSet }: Beginning,
+    run: WorkflowRun,
+  ): { type: string } {
+    const passed = Object.entries(params).filter(([name]) => !NOT_PASSED.has(name));
+    const { sequenceFlows, tasks, exclusiveGateways, wfsID, startEventId, endEventId, subprocesses } =
+      process;
+    let action = {
+      sequenceFlows,
+      tasks,
+      exclusiveGateways,
+      wfsID,
+      recordSet,
+      type: 'start',
+      startEventId,
+      endEventId,
+      surfaceId: `wfs-dialog-id-${getGuid()}`,
+      // The records begin in the workflow's data, where each step finds what the one before has made of them.
+      passedParams: { ...Object.fromEntries(passed), StoreRecord: {} },
+      ConnectionId: connectionId,
+      subprocesses,
+      subprocessId: params.subprocessId,
+      ...(_exportVariables && { _exportVariables }),
+      run,
+    };
+    for (const [name, path] of Object.entries(this.StoreDestination)) {
+      if (path !== 'recordSet' || name.toLowerCase() !== 'storerecord') {
+        action = withValueAt(action, path, params[name]);
+      }
+    }
+    return action;
+  }
+}

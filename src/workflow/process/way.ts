@@ -1,0 +1,84 @@
+import { errorMessage, listOf } from '../../foundation/connection/types.ts';
+import { error } from '../../foundation/util/log.ts';
+import { evaluate } from '../../platform/scripts/script-host.ts';
+import { testStore } from '../state/test-store.ts';
+import { evalScript, firstOf, valueAt } from './expressions.ts';
+import type { Gateway, Process, ProcessTask, SequenceFlow } from './process-file.ts';
+
+/** What the choice at a gateway reads of a running workflow. */
+export type Way = Pick<Process, 'sequenceFlows' | 'exclusiveGateways' | 'tasks' | 'endEventId'> & {
+  recordSet?: unknown;
+};
+
+function holds(condition: string | undefined, flowId: string, record: unknown): boolean {
+  if (testStore()?.isBackend) return true;
+  if (!condition) return false;
+  try {
+    return evaluate(condition, { record }) === true;
+  } catch (failure) {
+    error(`Error in script. Sequence Flow ID: ${flowId}.  Error message: ${errorMessage(failure)}`);
+    return false;
+  }
+}
+
+/**
+ * The flow that a gateway takes among those given: the first whose condition is true for the first record, else the last
+ * one without a condition.
+ */
+export function getNextXOR(
+  way: Pick<Way, 'sequenceFlows' | 'recordSet'>,
+  flowIds: readonly string[],
+  recordSet?: unknown,
+): string | undefined {
+  const record = firstOf(recordSet) ?? firstOf(way.recordSet);
+  let fallback: string | undefined;
+  for (const id of flowIds) {
+    const flow = way.sequenceFlows[id];
+    if (!flow) continue;
+    if (!flow.conditionExpression) fallback = id;
+    else if (holds(flow.conditionExpression.text, id, record)) return id;
+  }
+  return fallback;
+}
+
+/** The flow that a gateway takes, for the records that it names or else those of the workflow. */
+export function chooseFlow(way: Way, { outgoing, params }: Gateway): string | undefined {
+  const { StoreSource, StoreSourceScript } = params?.StoreRecord ?? {};
+  const path = StoreSource ?? (StoreSourceScript && evalScript(StoreSourceScript));
+  if (!path) return getNextXOR(way, outgoing);
+  const records = valueAt(way, path);
+  if (records === undefined) error('Invalid store path.');
+  return getNextXOR(way, outgoing, records);
+}
+
+/** The flows that leave an element, by their ids, in the order of the file. */
+export const flowsFrom = ({ sequenceFlows }: Pick<Way, 'sequenceFlows'>, elementId: string) =>
+  Object.entries(sequenceFlows).filter(([, { sourceRef }]) => sourceRef === elementId);
+
+/** Whether the flow comes to an end event, with nothing but gateways in between. */
+export function leadsToEnd(way: Way, flowId: string | undefined): boolean {
+  const passed = new Set<string>();
+  let id = flowId;
+  while (id && !passed.has(id)) {
+    passed.add(id);
+    const gateway = way.exclusiveGateways[way.sequenceFlows[id]?.targetRef];
+    if (!gateway) return listOf(way.endEventId).some(({ incoming }) => listOf(incoming).includes(id!));
+    id = chooseFlow(way, gateway);
+  }
+  return false;
+}
+
+/** Whether nobody is asked anything any more behind this flow. */
+export function needsNobody(way: Way, flowId: string): boolean {
+  const passed = new Set<string>();
+  let id: string | undefined = flowId;
+  while (id && !passed.has(id)) {
+    if (leadsToEnd(way, id)) return true;
+    passed.add(id);
+    const flow: SequenceFlow | undefined = way.sequenceFlows[id];
+    const task: ProcessTask | undefined = way.tasks[flow?.targetRef ?? ''];
+    if (!task?.isConsecutive) return false;
+    id = task.outgoing;
+  }
+  return false;
+}

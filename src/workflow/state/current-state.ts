@@ -1,0 +1,22 @@
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import type { WorkflowData, WorkflowState } from './types.ts';
+
+export const WORKFLOW_PATH = 'QEL.MX.Workflow';
+
+const readData = StoreManager.reader(`${WORKFLOW_PATH}.data`);
+const readParents = StoreManager.reader('QEL.MX.ProcessArr');
+
+/** The data of the running workflow; null when none runs. A copy has a record set of its own. */
+export function getCurrentState(bClone?: boolean): WorkflowData | null {
+  const data: WorkflowData | null = readData();
+  if (!data || !bClone) return data;
+  return { ...data, recordSet: (data.recordSet instanceof RecordSet ? data.recordSet.clone() : null)! };
+}
+
+/** The workflows that wait for the running one to end, its parent at the end. */
+export const getParents = (): WorkflowState[] => readParents() ?? [];
+
+export const getStore = () => StoreManager.getStore();
+
+export const dispatch = (action: { type: string; [member: string]: unknown }) => getStore().dispatch(action);

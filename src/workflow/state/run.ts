@@ -1,0 +1,11 @@
+import type { SharedAnswers } from '../../state/open-entries.ts';
+
+/** One run of a process, from its start to its end. All states of the workflow share it. */
+export interface WorkflowRun {
+  /** Stores what the steps have queued. Stands in the list of what is to be done at the end. */
+  finish(): void;
+  /** What would be lost when the workflow were closed now. */
+  answers: SharedAnswers;
+  /** Told once, when the workflow is gone and its parent is there again. */
+  ended(isFinished: boolean): void;
+}

@@ -1,0 +1,68 @@
+import type { RecordSet } from '../../records/record-set.ts';
+import type { SurfaceContainer } from '../../surfaces/container.ts';
+import type { Process, Table } from '../process/process-file.ts';
+import type { WorkflowRun } from './run.ts';
+
+/** What runs an element of a process. See `tasks/task.ts`. */
+export interface RunningTask {
+  exec(): void;
+  /** Closes the step with what was entered; one of the two is called, now or later. */
+  end?(callback: () => void, errCallback?: () => void): void;
+  /** Closes the step on the way back. */
+  dispose?(callback: () => void): void;
+}
+
+/** What a task has handed over when it ended; it begins with that when the user comes back to it. */
+export interface TaskMemento {
+  params?: Table;
+  recordSet?: RecordSet;
+}
+
+/** Records that are to be stored at the end of the workflow. */
+export interface QueuedTransaction {
+  recordSet: RecordSet;
+  params: Table;
+}
+
+/** The running process and everything that its steps have handed over. */
+export interface WorkflowData extends Process {
+  /** The last action that changed the data. */
+  type: string;
+  recordSet: RecordSet;
+  surfaceId: string;
+  /** Parameters of the start, which lie under those of every task. */
+  passedParams: Table;
+  ConnectionId: string;
+  /** The element of the parent that this process is nested in. */
+  subprocessId?: string;
+  currentCommand: RunningTask | null;
+  memento: TaskMemento | null;
+  run: WorkflowRun;
+  /** Replaced with each new entry, never changed: earlier steps keep the list that they had. */
+  _QEL_TRANSACTIONS?: QueuedTransaction[];
+  [member: string]: any;
+}
+
+/** A workflow in the store, the running one and its parents alike. Without one it is empty. */
+export interface WorkflowState {
+  data?: WorkflowData;
+  /** The data as they were at earlier steps and, after a step back, at later ones; the nearest step at the end. */
+  operationManager?: { undo: WorkflowData[]; redo: WorkflowData[] };
+  /** What shows the current step. */
+  surfaceContainer?: SurfaceContainer | null;
+  /** The data before the current step handed over anything. */
+  beforeUpdate?: WorkflowData;
+  Error?: { message: string };
+}
+
+export interface WorkflowBranch {
+  Workflow: WorkflowState;
+  /** The workflows in which the running one is nested, its parent at the end. */
+  ProcessArr: WorkflowState[];
+}
+
+const ERROR_ID = 'TASK_ERROR_';
+
+export const newErrorId = (guid: string): string => ERROR_ID + guid;
+
+export const isErrorStep = ({ wfsID }: Pick<WorkflowData, 'wfsID'>): boolean => wfsID.startsWith(ERROR_ID);

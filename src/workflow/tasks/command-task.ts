@@ -1,0 +1,41 @@
+import { createCommand } from '../../commands/base/create-command.ts';
+import { isPlainObject } from '../../commands/base/parameters.ts';
+import { SilentEvent } from '../../foundation/events/event.ts';
+import { Record as DataRecord } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import { type Outcome, ServiceTask } from './service-task.ts';
+
+/** The records that a report brings, if any: itself, or as its value. */
+export function recordsIn(report: unknown): RecordSet | undefined {
+  const value = isPlainObject(report) ? report.value : report;
+  if (value instanceof RecordSet) return value;
+  if (!(value instanceof DataRecord)) return undefined;
+  const records = new RecordSet(value.getCompositeKeyField());
+  records.setRecord(value, true);
+  return records;
+}
+
+/** Runs any command, and waits until it tells how it ended. */
+export class CommandWrapper extends ServiceTask {
+  protected override readonly surfaceName = 'ServiceTask_CommandWrapper';
+
+  protected override work(recordSet: RecordSet | undefined, report: (outcome: Outcome) => void): void {
+    const { commandName } = this._params;
+    const command: any = createCommand(commandName, this._params, this.context, this.label);
+    if (!command) {
+      report({ failure: 'This step can’t be done on this device.' });
+      return;
+    }
+    const finish = (outcome: any) => {
+      if (outcome?.error) report({ failure: String(outcome.error) });
+      else if (outcome?.self && outcome.executed === false) report({ isCancelled: true });
+      // Only records may take the place of records.
+      else report({ result: recordsIn(outcome) ?? recordSet });
+    };
+    const event = command.commandExecuted ?? command.executed;
+    const isSilent = event instanceof SilentEvent || !event;
+    if (!isSilent) event.addCallback(finish);
+    command.exec(recordSet);
+    if (isSilent) finish(undefined);
+  }
+}

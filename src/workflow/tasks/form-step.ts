@@ -1,0 +1,105 @@
+import { InputValidator as Form, type FormParameters } from '../../forms/form.tsx';
+import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { clone } from '../../foundation/util/copies.ts';
+import { fieldReplace } from '../../foundation/util/texts.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import type { CommandContext } from '../../state/application-context.ts';
+import type { Table } from '../process/process-file.ts';
+import type { TaskMemento } from '../state/types.ts';
+import { Base } from './task.ts';
+
+type Values = Table;
+
+/** Names of folders, with those of the record's layer. */
+function aliasesFor(context: CommandContext, record: DataRecord | undefined): Table {
+  const folders = context?.applicationObjects?.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
+  const name = record?.getResourceName();
+  if (!name) return { ...folders };
+  const end = name.lastIndexOf('/');
+  return { ...folders, LAYER_FOLDER: name.slice(0, Math.max(end, 0)), LAYER_NAME: name.slice(end + 1) };
+}
+
+/** A step that asks the user for the values of a record with a form. */
+export abstract class FormStep extends Base {
+  protected readonly surface = document.createElement('div');
+  private form: Form | null = null;
+  private record: DataRecord | undefined;
+  /** What the step has handed over last. */
+  private result: RecordSet | undefined;
+
+  constructor(params?: Table | null, context?: CommandContext | null, label?: string) {
+    super(clone(params ?? {}), context, label);
+  }
+
+  /** What the form is made with, beside its record and its place. */
+  protected abstract formParameters(): Omit<FormParameters, 'surface' | 'record'>;
+
+  /** Writes the answers into the record. */
+  protected write(record: DataRecord, values: Values): void {
+    for (const [name, value] of Object.entries(values)) record.val(name, value);
+  }
+
+  override _execute(recordSet?: RecordSet): void {
+    this.record = recordSet?.getByIndex(0) ?? recordSet?.newRecord();
+    const { record, surface } = this;
+    this.createSurface(this._params, recordSet, undefined, this.context, this.label, () => {
+      this.render(surface);
+      const { transformerPath, ...others } = this.formParameters();
+      const form = new Form({
+        transformerPath: transformerPath && fieldReplace(transformerPath, aliasesFor(this.context, record)),
+        surface,
+        record,
+        ...others,
+      });
+      this.form = form;
+      form.render();
+    });
+  }
+
+  end(callback: () => void, errCallback?: () => void): void {
+    const { form, record } = this;
+    if (!form?.isShown || !record) {
+      errCallback?.();
+      return;
+    }
+    form.validate(
+      (values) => {
+        // The user may have gone back meanwhile.
+        if (this.form !== form || !this.isCurrent) return;
+        const answered = record.clone(true);
+        this.write(answered, values);
+        this.result = new RecordSet(answered.getCompositeKeyField());
+        this.result.setRecord(answered, true);
+        this.handOver(this.result);
+        this.close();
+        callback();
+      },
+      (values) => {
+        this.refuse(values);
+        errCallback?.();
+      },
+    );
+  }
+
+  /** The form stays, and shows what is wrong. */
+  protected refuse(_values: Values): void {}
+
+  dispose(callback: () => void): void {
+    this.close();
+    callback();
+  }
+
+  private close(): void {
+    this.form?.dispose();
+    this.form = null;
+  }
+
+  override _saveState(memento: TaskMemento): TaskMemento {
+    return { ...memento, recordSet: this.result };
+  }
+
+  override _restoreState({ recordSet }: TaskMemento): void {
+    this.result = recordSet ?? this.result;
+  }
+}

@@ -1,0 +1,110 @@
+import { resolveName } from '../../foundation/names/names.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { clone } from '../../foundation/util/copies.ts';
+import { geometryToGeoJSON } from '../../geometry/texts/geojson.ts';
+import type { Geometry } from '../../geometry/types.ts';
+import { type ModalMapBinding, ModalMap as SmallMap } from '../../map/small-map/modal-map.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import { Resource } from '../../resources/resource.ts';
+import type { CommandContext } from '../../state/application-context.ts';
+import type { Table } from '../process/process-file.ts';
+import { getCurrentState } from '../state/current-state.ts';
+import { Debug, isRecording } from '../state/trace.ts';
+import type { TaskMemento } from '../state/types.ts';
+import { Base } from './task.ts';
+
+/** A step in which the user shows on a map where the record's place is. */
+export class ModalMap extends Base {
+  private recordSet: RecordSet | undefined;
+  private map: SmallMap | null = null;
+
+  constructor(params?: Table | null, context?: CommandContext | null, label?: string) {
+    super(clone(params ?? {}), context, label);
+  }
+
+  override _execute(recordSet: RecordSet = new RecordSet(['_QEL_ID'])): void {
+    if (recordSet.getCount() === 0) recordSet.setRecord(recordSet.newRecord(), true);
+    this.recordSet = recordSet;
+    const type = this.geometryType(recordSet);
+    const params = { SurfaceContainerType: 'fullScreenPanel', ...this._params };
+    this.createSurface(params, recordSet, undefined, this.context, this.label, () => {
+      const element = document.createElement('div');
+      element.id = `MM_${getGuid()}`;
+      element.style.cssText = 'width: 100%; height: 100%';
+      this.render(element, () => this.drawMap(element, type, recordSet));
+    });
+  }
+
+  private geometryType(recordSet: RecordSet): string {
+    const { GeoType, ConnectionId } = this._params;
+    if (typeof GeoType === 'string' && GeoType) return GeoType.toUpperCase();
+    const name = recordSet.getByIndex(0)?.getResourceName();
+    const resource = name ? Resource.getResource(name, ConnectionId || 'LOCAL') : null;
+    return String(resource?.getMetadata()?.GeometryType || 'POINT').toUpperCase();
+  }
+
+  private drawMap(element: HTMLElement, type: string, recordSet: RecordSet): void {
+    const given = this.mapParameter('ModalMapBinding');
+    const binding: ModalMapBinding = {
+      SurfaceId: element.id,
+      PushpinIsDraggable: String(type === 'POINT'),
+      enableDrawLineString: String(type === 'LINE'),
+      enableDrawPolygon: String(type === 'POLYGON'),
+      ...given,
+    };
+    const hint = document.createElement('div');
+    hint.className = 'step-hint';
+    const words = document.createElement('p');
+    hint.append(words);
+    element.after(hint);
+    const forward = this.baseButtons?.find(({ location }) => location === 'right');
+    const button = document.getElementById(forward?.id ?? '') as HTMLButtonElement | null;
+    if (type === 'POINT') {
+      words.textContent = 'Tap where it belongs';
+      if (button) button.disabled = !recordSet.getByIndex(0)?.val('GEOMETRY');
+    } else words.textContent = 'Lines and areas can’t be drawn here yet. You can go on without one.';
+
+    const map = new SmallMap(binding, recordSet, this.context);
+    this.map = map;
+    map.onDrawingChangedHandler.addCallback((geometry) => {
+      if (!geometry) return;
+      this.take(geometry, recordSet, binding);
+      const run = getCurrentState()?.run;
+      if (run) run.answers.hasAny = true;
+      if (button) button.disabled = false;
+    });
+    map.render(recordSet, null);
+  }
+
+  private take(
+    geometry: Geometry,
+    recordSet: RecordSet,
+    { outputFormat, sketchField }: ModalMapBinding,
+  ): void {
+    const record = recordSet.getByIndex(0);
+    const format = resolveName('Qel.Toolkit.LeafletDrawingFormat.GEOJSON' as string);
+    const isText = outputFormat && outputFormat === format && typeof sketchField === 'string';
+    if (isText) record?.val(sketchField, JSON.stringify(geometryToGeoJSON(geometry).geometry));
+    else record?.val('GEOMETRY', geometry);
+  }
+
+  end(ok: () => void): void {
+    if (isRecording()) Debug.StatorInputToJSON(this.recordSet);
+    this.handOver(this.recordSet);
+    this.dispose(ok);
+  }
+
+  dispose(ok: () => void): void {
+    this.map?.dispose();
+    this.map = null;
+    ok();
+  }
+
+  override _saveState(memento: TaskMemento): TaskMemento {
+    return { ...memento, recordSet: this.recordSet };
+  }
+
+  override _restoreState({ recordSet }: TaskMemento): void {
+    this.recordSet = recordSet;
+  }
+}

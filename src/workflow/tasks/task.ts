@@ -1,0 +1,342 @@
+import { QelEvent } from '../../foundation/events/event.ts';
+import { getClassFromString, Qel } from '../../foundation/names/names.ts';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { warn } from '../../foundation/util/log.ts';
+import { Record as DataRecord } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import type { CommandContext } from '../../state/application-context.ts';
+import type { SurfaceContainer } from '../../surfaces/container.ts';
+import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
+import { valueAt } from '../process/expressions.ts';
+import type { Table } from '../process/process-file.ts';
+import { flowsFrom, leadsToEnd } from '../process/way.ts';
+import { dispatch, getCurrentState, WORKFLOW_PATH } from '../state/current-state.ts';
+import { isTest, takeTestRecords, testStore } from '../state/test-store.ts';
+import type { RunningTask, TaskMemento, WorkflowData, WorkflowState } from '../state/types.ts';
+import { leaveWorkflow } from '../steps/ends.ts';
+import { Consecutive, Finish } from '../steps/step-actions.ts';
+import { backButton, buttonsOf, handleButton, type StepButton } from './buttons.ts';
+import { DTC, type TaskDescription } from './descriptions.ts';
+import { resolveParameter } from './parameters.ts';
+import './step.css';
+
+/** Milliseconds for which the step before stays on show while one works that shows nothing. */
+const QUIET_TIME = 300;
+
+/** Milliseconds after which the user is told that nothing is lost. */
+const PATIENCE = 10_000;
+
+const isStoreRecord = (name: string) => name.toLowerCase() === 'storerecord';
+
+/**
+ * Base of all that runs an element of a process. The workflow makes an object of the class that the element names, and calls
+ * `exec` each time it comes to the element, also when the user comes back.
+ *
+ * A subclass shows its step in `_execute`: `createSurface`, then `render` in its callback. `end` hands over what was entered with
+ * `handOver`, and `dispose` lets go of the step on the way back.
+ */
+export abstract class Base implements RunningTask {
+  /** Worked out anew at each run. */
+  readonly _params: Table;
+  /** Paths in the workflow's data to which parameters go at the end of the step, by their names. */
+  readonly StoreDestination: Table<string> = Object.create(null);
+  /** For those who run the task themselves; the workflow doesn't listen. */
+  readonly commandExecuted = new QelEvent<any>();
+  readonly executed = this.commandExecuted;
+  /** Of the step that was shown last. */
+  baseButtons: StepButton[] | null = null;
+  readonly workflowSubstorePath: string;
+  protected readonly context: CommandContext;
+  /** The parameters as they are configured. Each run works them out anew. */
+  protected configured: Table;
+  private records: RecordSet | undefined;
+  /** What the user was told last about a step that waits. */
+  private waitingText = '';
+  private container: SurfaceContainer | null = null;
+  private previous: SurfaceContainer | null = null;
+
+  constructor(
+    params?: Table | null,
+    context?: CommandContext | null,
+    protected readonly label?: string,
+  ) {
+    this._params = params ?? {};
+    this.configured = { ...this._params };
+    this.context = context ?? Qel.CommandContext;
+    this.workflowSubstorePath = this._params.workflowSubstorePath || WORKFLOW_PATH;
+  }
+
+  /** Takes further parameters, which give way to those that the task was made with. */
+  protected configure(others: Table): void {
+    this.configured = { ...others, ...this.configured };
+  }
+
+  /** Shows the step, or does its work, with a copy of its records. */
+  abstract _execute(recordSet?: RecordSet): void;
+
+  /** Adds what the step needs when the user comes back to it. */
+  _saveState?(memento: TaskMemento): TaskMemento;
+  _restoreState?(memento: TaskMemento): void;
+
+  exec(): void {
+    const kept = getCurrentState()?.memento?.recordSet;
+    if (kept instanceof RecordSet) this.records = kept;
+    this.setupParameters(kept instanceof RecordSet);
+    this._execute(this.records?.clone());
+  }
+
+  /** Whether the workflow is still at this step: what comes later must not change the ones behind it. */
+  protected get isCurrent(): boolean {
+    return getCurrentState()?.currentCommand === this;
+  }
+
+  // Parameters.
+
+  /** Works the parameters out. The records come first, since the others' expressions read them. */
+  setupParameters(hasMementoRecSet?: boolean, defRS?: unknown): Table {
+    const { _params: params, configured } = this;
+    const data = getCurrentState();
+    if (!params.ConnectionId && data?.ConnectionId) params.ConnectionId = data.ConnectionId;
+    const names = Object.keys(configured);
+    const records = names.filter(isStoreRecord);
+    for (const name of records) this.resolve(name, defRS);
+    if (!params.StoreRecord && data?.recordSet instanceof RecordSet) params.StoreRecord = data.recordSet;
+    if (!hasMementoRecSet) this.records = this.findRecords(data);
+    for (const name of names) if (!isStoreRecord(name)) this.resolve(name, defRS);
+    return params;
+  }
+
+  private resolve(name: string, fallback: unknown): void {
+    const { records: working, label } = this;
+    const result = resolveParameter(this.configured[name], { working, fallback, label });
+    if (result?.StoreDestination) this.StoreDestination[name] = result.StoreDestination;
+    else if (isStoreRecord(name)) this.StoreDestination[name] = 'recordSet';
+    const hasValue = result !== this.configured[name] && result.Value !== undefined;
+    if (hasValue && (result.Value === '' || result.Value === null)) {
+      warn(`Warning: workflow parameter '${name}' evaluated to null or empty string`);
+    }
+    this._params[name] = hasValue ? result.Value : result;
+  }
+
+  protected findRecords(data: WorkflowData | null): RecordSet | undefined {
+    const { StoreRecord } = this._params;
+    if (StoreRecord instanceof DataRecord) {
+      const records = new RecordSet(StoreRecord.getCompositeKeyField());
+      records.setRecord(StoreRecord.clone(), true);
+      return records;
+    }
+    if (StoreRecord instanceof RecordSet) return StoreRecord.clone();
+    if (data?.recordSet instanceof RecordSet) return data.recordSet.clone();
+    return isTest() && testStore()?.isBackend ? new RecordSet(['_QEL_ID']) : undefined;
+  }
+
+  /** A parameter that is a table of texts. A name in it may look like one that says how a parameter gets its value. */
+  protected mapParameter(name: string): Table {
+    const table = this.configured[name];
+    return typeof table === 'object' && table ? table : {};
+  }
+
+  _getDataFromStore(storeBase: unknown, path: unknown): any {
+    return valueAt(storeBase, path);
+  }
+
+  /** What a design tool learns of the task, where there is anything. */
+  getDTC(): TaskDescription | undefined {
+    return Object.values(DTC).find(({ className }) => getClassFromString(className) === this.constructor);
+  }
+
+  // The step on the screen.
+
+  private get workflow(): WorkflowState {
+    return StoreManager.get(this.workflowSubstorePath) ?? {};
+  }
+
+  /** Whether the user was asked something before. */
+  private get canGoBack(): boolean {
+    return (this.workflow.operationManager?.undo.length ?? 0) > 0;
+  }
+
+  protected get worksAlone(): boolean {
+    const data = getCurrentState();
+    return data?.tasks[data.wfsID]?.isConsecutive === true;
+  }
+
+  /**
+   * Makes the container of the step, with its buttons, and calls back with it. A step that works by itself gets one only when it
+   * shows something. Nothing is called back when the workflow has left the step.
+   */
+  createSurface(
+    parameters: Table,
+    _recordSet?: unknown,
+    _guid?: unknown,
+    _context?: unknown,
+    _label?: unknown,
+    callback?: (container?: SurfaceContainer) => void,
+  ): void {
+    const data = getCurrentState();
+    if (!data || !this.isCurrent) return;
+    this.baseButtons = this.worksAlone ? [] : buttonsOf(data, this.canGoBack, parameters);
+    this.waitingText = '';
+    this.container = null;
+    if (isTest()) {
+      this.passStep(data.wfsID);
+      return;
+    }
+    if (!this.worksAlone) this.makeContainer(parameters);
+    callback?.(this.container ?? undefined);
+  }
+
+  /** A tool that plays a workflow back sees no steps: each ends at once. */
+  private passStep(wfsID: string): void {
+    const forward = this.baseButtons?.find(({ className }) => !className.endsWith('.Back'));
+    const Action = forward && getClassFromString(forward.className);
+    if (Action) new Action({ wfsID }, this.context).exec();
+  }
+
+  private makeContainer(parameters: Table): void {
+    const { run, wfsID } = getCurrentState()!;
+    const { SurfaceContainerType, ContainerTitle, ShowFinishButton, preventOutsideClose } = parameters;
+    const surfaceContainerType = String(SurfaceContainerType || 'workflowPanel').toLowerCase();
+    const options = {
+      title: ContainerTitle || '',
+      buttons: this.baseButtons ?? [],
+      showFinishButton: ShowFinishButton || 'false',
+      onCloseCallback: () => leaveWorkflow(run),
+      answers: run.answers,
+      ...(surfaceContainerType === 'modal' && { preventOutsideClose: preventOutsideClose ?? true }),
+    };
+    new SurfaceContainerFactory().createSurfaceContainer(
+      { id: `${wfsID}_${getGuid()}`, surfaceContainerType, options },
+      (container) => {
+        if (!container) return;
+        this.container = container;
+        this.previous = this.workflow.surfaceContainer ?? null;
+        dispatch({ type: 'createNewSurfaceContainer', surfaceContainer: container });
+      },
+    );
+  }
+
+  /** Shows the element in the step's container; only then the one before goes. */
+  render(htmlDom: HTMLElement, callback?: () => void): void {
+    if (!this.isCurrent) return;
+    if (!this.container) this.makeContainer(this._params);
+    const { container } = this;
+    container?.render(htmlDom, () =>
+      container.show(() => {
+        if (this.worksAlone) this.goOnAlone();
+        this.previous?.remove();
+        this.previous = null;
+        handleButton(this.baseButtons, this.context);
+        callback?.();
+      }),
+    );
+  }
+
+  /**
+   * For a step that shows nothing. One that works by itself goes on as soon as its work is done; until then the step before stays
+   * on show, unless it takes long.
+   */
+  createConsecutiveTaskDiv(surfaceName: string): void {
+    const element = document.createElement('div');
+    element.id = `${surfaceName}_${getGuid()}`;
+    if (!this.worksAlone) {
+      element.className = 'card-section';
+      element.textContent = 'There is nothing to enter here.';
+      this.render(element);
+      return;
+    }
+    const { run } = getCurrentState() ?? {};
+    setTimeout(() => {
+      const data = getCurrentState();
+      if (!this.isCurrent || data?.run !== run || this.container) return;
+      this.showWaiting(element);
+    }, QUIET_TIME);
+    this.goOnAlone();
+  }
+
+  /** Says that something is on its way. With a text there is a way back, since it may take long. */
+  private showWaiting(element: HTMLElement, text?: string): void {
+    const data = getCurrentState();
+    if (text && data && this.canGoBack) this.baseButtons = [backButton('', 'Back')];
+    this.makeContainer(this._params);
+    const { container } = this;
+    container?.render(element, () => container.show());
+    this.previous?.remove();
+    this.previous = null;
+    handleButton(this.baseButtons, this.context);
+    const loading = element.closest('.panel, .reveal-modal')?.querySelector('.panel-loading');
+    const say = (words: string) => {
+      const line = document.createElement('p');
+      line.textContent = words;
+      loading?.append(line);
+    };
+    if (text) say(text);
+    else setTimeout(() => say('Still working. Your answers are kept.'), PATIENCE);
+  }
+
+  /** For a step that works by itself: tells the user what it waits for. */
+  protected tellWaiting(text: string): void {
+    if (!this.isCurrent || this.waitingText === text) return;
+    this.waitingText = text;
+    this.showWaiting(document.createElement('div'), text);
+  }
+
+  /** The user didn't want what the step is for: back to the last one that asked something. */
+  protected giveUp(): void {
+    if (!this.isCurrent) return;
+    if (this.canGoBack) dispatch({ type: 'back' });
+    else this.fail('This was not done.');
+  }
+
+  /** The work of the buttons, for a step without any. */
+  private goOnAlone(): void {
+    const data = getCurrentState();
+    if (!data) return;
+    const { isNested, nestedStoreDestination, nestedStoreSource } = data.passedParams;
+    const [flow] = flowsFrom(data, data.wfsID);
+    const isLast = !flow || leadsToEnd(data, flow[0]);
+    const Action = isLast ? Finish : Consecutive;
+    const params = { wfsID: data.wfsID, nestedStoreDestination, nestedStoreSource, isNested };
+    new Action(params, this.context).exec();
+  }
+
+  // What the step hands over.
+
+  saveState(): TaskMemento {
+    const memento: TaskMemento = { params: this._params };
+    return this._saveState?.(memento) ?? memento;
+  }
+
+  restoreState(memento: TaskMemento): void {
+    this._restoreState?.(memento);
+  }
+
+  createUpdateAction(pRs: unknown): { type: 'update'; data: { value: unknown; destinationPath: string }[] } {
+    const data = getCurrentState();
+    const records = isTest() && data ? takeTestRecords(data.wfsID, pRs) : pRs;
+    return {
+      type: 'update',
+      data: Object.entries(this.StoreDestination).map(([name, destinationPath]) => ({
+        value: isStoreRecord(name) ? records : this._params[name],
+        destinationPath,
+      })),
+    };
+  }
+
+  createErrorAction(errorMessage: unknown): { type: 'error'; error: { message: unknown } } {
+    return { type: 'error', error: { message: errorMessage } };
+  }
+
+  /** Writes the results of the step into the workflow's data, unless the workflow has left the step. */
+  protected handOver(records: unknown): boolean {
+    if (!this.isCurrent) return false;
+    dispatch({ ...this.createUpdateAction(records), memento: this.saveState() });
+    return true;
+  }
+
+  /** Has the workflow tell the user what went wrong, in place of this step. */
+  protected fail(message: unknown): void {
+    if (this.isCurrent) dispatch({ ...this.createErrorAction(message), memento: this.saveState() });
+  }
+}

@@ -1,0 +1,84 @@
+import { clone } from '../../foundation/util/copies.ts';
+import { Record as DataRecord } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import type { Table } from '../process/process-file.ts';
+
+interface TransformParameters {
+  /** Fields to read, joined by ","; "FIELD.key.key" leads into the object of a field. */
+  FieldsToTransform?: string;
+  /** What to write in place of what was read, where an entry isn't empty. */
+  ValuesToInsert?: string;
+  /** Where each value goes; without an entry to the field that it comes from. */
+  FieldDestinations?: string;
+  /** The record that gets the values; without it, a copy of the one that they come from. */
+  UseNewRecord?: unknown;
+  storeDestinationRecord?: DataRecord;
+  [member: string]: any;
+}
+
+/** One blank behind a comma belongs to the list, and not to the entry. */
+const entriesOf = (list: unknown): string[] =>
+  typeof list === 'string' && list ? list.split(',').map((entry) => entry.replace(/^ /, '')) : [];
+
+const isObject = (value: unknown): value is Table => typeof value === 'object' && value !== null;
+
+function read(record: DataRecord, path: string): unknown {
+  const [field, ...keys] = path.split('.');
+  let value: any = clone(record.val(field));
+  if (!value) return value;
+  for (const key of keys) {
+    value = isObject(value) && Object.hasOwn(value, key) ? value[key] : null;
+    if (!value) return null;
+  }
+  return value;
+}
+
+function write(record: DataRecord, path: string, value: unknown): void {
+  const [field, ...keys] = path.split('.');
+  const last = keys.pop();
+  if (last === undefined) {
+    record.val(field, value);
+    return;
+  }
+  const held = record.val(field);
+  const root: Table = isObject(held) ? clone(held) : {};
+  let place = root;
+  for (const key of keys) {
+    if (key === '__proto__') return;
+    if (!Object.hasOwn(place, key) || place[key] == null) place[key] = {};
+    place = place[key];
+    // What is no object stays as it is.
+    if (!isObject(place)) return;
+  }
+  if (last !== '__proto__') place[last] = clone(value);
+  record.val(field, root);
+}
+
+/** Copies values from one record to another, field by field, as three lists say. */
+export class TransformRecord {
+  constructor(
+    private readonly params: TransformParameters,
+    _context?: unknown,
+  ) {}
+
+  exec(source: DataRecord, callback?: (target: DataRecord) => void): void {
+    const { FieldsToTransform, ValuesToInsert, FieldDestinations } = this.params;
+    const target = this.findTarget() ?? source.clone();
+    const fixed = entriesOf(ValuesToInsert);
+    const destinations = entriesOf(FieldDestinations);
+    entriesOf(FieldsToTransform).forEach((path, index) => {
+      if (!path) return;
+      const given = fixed[index];
+      const value = given ? (given === 'null' ? null : given) : read(source, path);
+      write(target, destinations[index] || path, value);
+    });
+    callback?.(target);
+  }
+
+  private findTarget(): DataRecord | undefined {
+    const { UseNewRecord, storeDestinationRecord } = this.params;
+    if (UseNewRecord instanceof DataRecord) return UseNewRecord;
+    if (UseNewRecord instanceof RecordSet) return UseNewRecord.getByIndex(0);
+    return storeDestinationRecord;
+  }
+}
