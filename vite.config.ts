@@ -15,6 +15,7 @@ export default defineConfig({
     include: [
       '@sqlite.org/sqlite-wasm',
       'dompurify',
+      'fflate',
       'geobuf',
       'handlebars/lib/handlebars/compiler/base',
       'pbf',

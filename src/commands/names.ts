@@ -2,6 +2,8 @@ import { publish, publishAll } from '../foundation/names/names.ts';
 import { AbstractCommand } from './base/abstract-command.ts';
 import { InputValidator } from './base/input-validator.ts';
 import { CommandLogger } from './command-logger.ts';
+import { EditShapeCommand } from './drawing/edit-shape.ts';
+import { DrawMenu, MeasureMenu } from './drawing/tool-menus.ts';
 import { AutoPanningCommand } from './field/auto-panning-command.ts';
 import { Barcode } from './field/barcode.ts';
 import { DataReportingCommand } from './field/data-reporting-command.ts';
@@ -20,6 +22,9 @@ publishAll('Qel.Toolkit.Commands', {
   Barcode,
   CommandLogger,
   DataReportingCommand,
+  DrawMenu,
+  EditShapeCommand,
+  MeasureMenu,
   QueryCommand,
   TextToSpeechCommand,
   TransactRecord,

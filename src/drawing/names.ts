@@ -1,4 +1,5 @@
 /** Publishes the whole drawing room. */
+import './editing/names.ts';
 import './tools/names.ts';
 import './symbolizers/names.ts';
 import './surface/names.ts';

@@ -6,7 +6,9 @@ import '../foundation/store/drawing.ts';
 import type { ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import type { Record as DataRecord } from '../records/record.ts';
 import type { WidgetProps } from './definition/types.ts';
-import { compile, entryOf, tickOf } from './fields/compile.ts';
+import { compile, entryOf } from './fields/compile.ts';
+import { drawField } from './fields/draw-field.ts';
+import { KeptNodes } from './fields/kept-nodes.ts';
 import { MessageText } from './fields/messages.tsx';
 import {
   type AutoFillValues,
@@ -15,7 +17,6 @@ import {
   HIDE_CLASS,
   IS_COLLAPSED_CLASS,
 } from './fields/types.ts';
-import { runListeners } from './listeners/run-listeners.ts';
 import type { OpenForm } from './open-form.ts';
 import { isFieldEntry, type Substore } from './state/types.ts';
 import {
@@ -59,6 +60,7 @@ export class FormView extends Component<FormViewProps, FormViewState> implements
   override state: FormViewState = { autoFillValues: {}, refused: 0, elsewhere: [] };
   readonly form = this.props.form;
   private readonly element = createRef<HTMLFormElement>();
+  private readonly rows = new KeptNodes();
   private drawn: Substore | undefined;
   private endWatching: (() => void) | undefined = StoreManager.getStore().subscribe(() => {
     if (this.endWatching && this.form.substore !== this.drawn) this.forceUpdate();
@@ -127,35 +129,23 @@ export class FormView extends Component<FormViewProps, FormViewState> implements
     if (form) goToField(wrongFields(form)[0]);
   }
 
-  private drawField(field: WidgetProps, data: Substore): VNode<FieldProps> | undefined {
-    const { form, props } = this;
+  private drawOne(field: WidgetProps, data: Substore): VNode<FieldProps> | undefined {
     const entry = entryOf(data, field.key);
-    const warning = form.warnings[field.key];
-    const compiled = {
-      ...field,
-      applicationObjects: props.applicationObjects,
-      warning,
-      ...(isFieldEntry(entry) && {
-        value: entry.value,
-        initialValue: entry.initial,
-        checked: tickOf(entry.value),
-        touched: entry.touched,
-        error: entry.error,
-        ...form.operationsOf({ key: field.key }),
-      }),
-    } as FieldProps;
-    return compile(compiled, this, data, (props) => runListeners(props, data));
+    if (!isFieldEntry(entry)) return compile({ ...field } as FieldProps, this, data, (props) => props);
+    return drawField(field, { address: { key: field.key }, entry, error: entry.error }, this, data);
   }
 
   private drawRow(row: WidgetProps | WidgetProps[], index: number, data: Substore) {
-    const widgets = [row].flat().flatMap((field) => this.drawField(field, data) ?? []);
-    if (widgets.length === 0) return null;
-    const isCollapsed = widgets.every(({ props }) => props.hidden === HIDE_CLASS);
-    return (
-      <section key={index} class={`card-section${isCollapsed ? ` ${IS_COLLAPSED_CLASS}` : ''}`}>
-        <div class="row">{widgets}</div>
-      </section>
-    );
+    const widgets = [row].flat().flatMap((field) => this.drawOne(field, data) ?? []);
+    return this.rows.keep(index, widgets, () => {
+      if (widgets.length === 0) return null;
+      const isCollapsed = widgets.every(({ props }) => props.hidden === HIDE_CLASS);
+      return (
+        <section key={index} class={`card-section${isCollapsed ? ` ${IS_COLLAPSED_CLASS}` : ''}`}>
+          <div class="row">{widgets}</div>
+        </section>
+      );
+    });
   }
 
   private goOn = (event: KeyboardEvent): void => {

@@ -1,6 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { enter, formsState, openFormWorld, recordOf, showForm } from '../../testing/form-world.ts';
+import { Connections } from '../foundation/registries/connections.ts';
+import { registerWidget } from './fields/registry.ts';
+import { INCOMPLETE_VALUE } from './validation/incomplete-value.ts';
 
 const REQUIRED = (message = 'Enter it') =>
   `<Validators><Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Required" Message="${message}"/></Validators>`;
@@ -85,4 +88,50 @@ test('without a store path the form stays inert, and says why', () => {
   const { surface, submit } = showForm('<Field Name="A" Type="TextBox"/>', { storePath: 'QEL.NONE' });
   expect([surface.innerHTML, submit()]).toEqual(['', undefined]);
   expect(log).toHaveBeenCalledWith('Form Store Path is invalid. Store path: QEL.NONE');
+});
+
+test('a definition that does not come is asked for again, and its absence is told apart', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const answers: unknown[] = [
+    new Error('offline'),
+    '<Data><Field Name="A" Type="TextBox"/><Template>t.html</Template></Data>',
+  ];
+  const getFile = vi.fn((_params, success, fail) => {
+    const answer = answers.shift();
+    setTimeout(() => (typeof answer === 'string' ? success(answer) : fail(answer)));
+  });
+  Connections.MX = { getFile, getJson: vi.fn() } as any;
+  const { find, form } = showForm('', { transformerPath: 'Forms/Visit.xml' });
+  expect(form.isShown).toBe(false);
+  await vi.waitFor(() => expect(find('h2').textContent).toBe('This form could not be loaded'));
+  find('button').click();
+  await vi.waitFor(() => expect(find('#A')).not.toBeNull());
+  expect([form.isShown, find('h2')]).toEqual([true, null]);
+  expect(getFile).toHaveBeenCalledWith(
+    { file: 'Forms/Visit.xml', outputFormat: 'xml' },
+    expect.anything(),
+    expect.anything(),
+  );
+
+  answers.push({ Response: { Error: { message: 'File not found' } } });
+  const missing = showForm('', { transformerPath: 'Forms/None.xml' });
+  await vi.waitFor(() => expect(missing.find('p').textContent).toContain('the form itself'));
+  missing.form.dispose();
+  expect(missing.surface.innerHTML).toBe('');
+});
+
+test('a value that arrives after the form has gone enters no other form', () => {
+  let report = (_value: unknown) => {};
+  registerWidget('late', (field) => {
+    report = field.onChange;
+    return null;
+  });
+  const first = showForm('<Field Name="A" Type="Late"/>');
+  const reportToFirst = report;
+  first.form.dispose();
+  const second = showForm('<Field Name="A" Type="Late"/>');
+  reportToFirst('photo');
+  expect(second.submit().values).toEqual({ A: undefined });
+  report(INCOMPLETE_VALUE);
+  expect(second.submit().errors).toEqual({ A: ' [ Value is not a date ] ' });
 });

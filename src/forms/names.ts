@@ -2,6 +2,7 @@ import { publish, publishAll } from '../foundation/names/names.ts';
 import { getDefinition } from './definition/get-definition.ts';
 import { compile } from './fields/compile.ts';
 import { defaultWidgetConfig, widgets } from './fields/registry.ts';
+import './fields/group.tsx';
 import './fields/text-fields.tsx';
 import { HIDE_CLASS, IS_COLLAPSED_CLASS, IS_REQUIRED } from './fields/types.ts';
 import { InputValidator } from './form.tsx';

@@ -118,6 +118,8 @@ export class OpenForm {
   removeSection(group: string, section: number): void {
     this.view?.valueChanged();
     dispatch(removeSection(this.place.formId, group, section));
+    // What is said of the sections behind it belongs to their new places.
+    this.validate();
   }
 
   /** From now on each field shows what is wrong with it. */

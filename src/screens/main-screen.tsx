@@ -9,6 +9,7 @@ import { useFocus } from '../panels/views/focus.ts';
 import { ModalContents } from '../panels/views/modals.tsx';
 import { type MainContainerState, toggleSlideMenu } from '../state/branches/main-container.ts';
 import { DetailPanel } from './details/detail-panel.tsx';
+import { DrawingBar } from './drawing-bar/drawing-bar.tsx';
 import { LegendPanel } from './legend/legend-panel.tsx';
 import { SidePanel } from './lists/side-panel.tsx';
 import { VantuMapContainer } from './map-view.tsx';
@@ -65,6 +66,7 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
           <SidePanel panelId="Contact" />
           <LegendPanel />
           <SidePanel panelId="Property" />
+          <DrawingBar />
         </div>
         <ModalContainer isSmall={!isTablet} clear>
           {modalContents}

@@ -3,6 +3,7 @@ import { reportMissing } from '../foundation/names/missing-names.ts';
 import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { error as logError } from '../foundation/util/log.ts';
+import { within } from '../foundation/util/within.ts';
 import { loadPlanarLibrary } from '../geometry/planar/planar.ts';
 import type { MapCompLoader } from '../map/composition/map-composition-loader.ts';
 import { setupHilite } from '../map/selection/highlight.ts';
@@ -80,6 +81,9 @@ export async function loadEngines(): Promise<void> {
   await Promise.all([loadPlanarLibrary(), loadScriptHost().catch(logError)]);
 }
 
+/** Milliseconds for which the start waits in the end for files that are only read without a network. */
+const FILES_PATIENCE = 3000;
+
 async function loadMap(start: Start): Promise<void> {
   const { applicationObjects, context, reads } = start;
   start.sessionRenewed = setupRemoteConnection(applicationObjects, () => {
@@ -88,10 +92,11 @@ async function loadMap(start: Start): Promise<void> {
   });
   setupLocalConnection(applicationObjects, context);
   searchCompositionEarly(applicationObjects, reads);
-  await needed(
+  const files = needed(
     'The files for work without a network could not be fetched.',
     setupFileCacheManager(applicationObjects, context),
   );
+  files.catch(() => {});
 
   setupMobileKeyboard();
   setupCommandEvent(context.mapName);
@@ -119,6 +124,7 @@ async function loadMap(start: Start): Promise<void> {
   const layers = answerOf((done) => setupOnDemandLayers(applicationObjects, done));
   fetchMenusEarly(applicationObjects);
   await layers;
+  await within(FILES_PATIENCE, files);
 }
 
 async function syncData({ applicationObjects, composition }: Start): Promise<void> {

@@ -11,7 +11,7 @@ const PUBLISHED = {
     TransactionClientLocal`,
   'Qel.Cookbook': 'AppInstantiator CommandMenu Commands SetupMenu VantuMenu',
   'Qel.Cookbook.CommandMenu.DefaultCommands': 'CheckIn GeoLocate HomeView Logout Redo Undo',
-  'Qel.Toolkit': 'Help Log Query ShakeEvent UI',
+  'Qel.Toolkit': 'FileCacheManager FileDownloader IOFileManager Help Log Query ShakeEvent UI',
   'Qel.Toolkit.UI': 'CssClassToggler HelpEnabledControl',
   'Qel.Env': 'ApplicationObjectNames ApplicationObjects Connections Resources',
   'Qel.Env.ApplicationObjects': 'addMap',

@@ -70,6 +70,7 @@ test('the card walks through its steps, and then the map of the default composit
     'Parcels',
     'HouseNumbers',
     'MyWork',
+    'Drawings',
   ]);
 });
 

@@ -9,6 +9,7 @@ import { cardListReducer } from '../state/branches/card-list.ts';
 import { configReducer } from '../state/branches/config.ts';
 import { contactDetailReducer } from '../state/branches/contact-detail.ts';
 import { detailPanelReducer } from '../state/branches/detail-panel.ts';
+import { drawingBarReducer } from '../state/branches/drawing-bar.ts';
 import { legendReducer } from '../state/branches/legend-panel.ts';
 import { mainContainerReducer } from '../state/branches/main-container.ts';
 import { menuReducer } from '../state/branches/menu.ts';
@@ -40,6 +41,7 @@ const screens = {
   VantuMenu: menuReducer,
   LegendPanel: legendReducer,
   SidePanel: sidePanelReducer,
+  DrawingBar: drawingBarReducer,
 };
 
 /** Everything in the store. Its types come from the reducers, and paths such as "QEL.OVV.DetailPanel" from here. */

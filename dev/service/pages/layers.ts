@@ -26,6 +26,8 @@ const describe = (resource: Resource) => ({
   Schema: {
     ElementType: {
       KeyFields: resource.keyFields,
+      // Everything in the county belongs to a parcel.
+      ...(resource.fields.some(({ name }) => name === 'APN') ? { IndexedFields: 'APN' } : {}),
       AttributeType: [...resource.fields, ...STANDARD_FIELDS].map(schemaEntry),
     },
   },

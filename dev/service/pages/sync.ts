@@ -1,4 +1,5 @@
 import type { Value } from '../database.ts';
+import { Failure } from '../failure.ts';
 import { quoted, readFilter } from '../filter-text.ts';
 import { fieldsOf, rowAsTexts, schemaOf } from '../records.ts';
 import { jsonAnswer, oneOrList, type Page } from '../request.ts';
@@ -10,7 +11,8 @@ import { jsonAnswer, oneOrList, type Page } from '../request.ts';
  */
 export const syncRecords: Page = async (request) => {
   const database = await request.world.database();
-  const table = database.needTable(request.path(request.need('datasource')));
+  const table = database.table(request.path(request.need('datasource')));
+  if (!table) throw new Failure('The resource name does not exist');
   const whole = (name: string, standard: number) => {
     const number = Number.parseInt(request.get(name) ?? '', 10);
     return Number.isNaN(number) ? standard : number;

@@ -1,3 +1,4 @@
+import { DrawMenu, MeasureMenu } from '../drawing/tool-menus.ts';
 import { DefaultCommands } from './default-commands.ts';
 
 export interface Command {
@@ -31,8 +32,8 @@ export const DEFAULT_BUTTONS: ReadonlyMap<string, DefaultButton> = new Map<strin
   ['filterIcon', { Command: Placeholder, isCounted: true }],
   ['legendIcon', { Command: Placeholder, isCounted: true }],
   ['resultsListIcon', { Command: Placeholder, isCounted: true }],
-  ['drawIcon', { Command: Placeholder, cssClass: 'toolbar-draw' }],
-  ['measureIcon', { Command: Placeholder }],
+  ['drawIcon', { Command: DrawMenu, cssClass: 'toolbar-draw' }],
+  ['measureIcon', { Command: MeasureMenu }],
   ['homeViewIcon', { Command: DefaultCommands.HomeView }],
   ['exportImageIcon', { Command: Placeholder }],
   ['printIcon', { Command: EmptyCommand }],

@@ -93,7 +93,7 @@ test('a toolbar file becomes buttons that build their command with the first tap
   ]);
 
   for (const button of [...buttons, ...lists.children!]) button.callback();
-  expect(heard).toEqual(['filterIcon', 'undoIcon', 'redoIcon_Custom', 'sites', 'gone', 'sites']);
+  expect(heard).toEqual(['drawIcon', 'filterIcon', 'undoIcon', 'redoIcon_Custom', 'sites', 'gone', 'sites']);
   expect(toasts()).toContain('Gone is not available in this version of the app.');
   expect(undo).toHaveBeenCalledOnce();
   expect(made.map(({ parameters, runs }) => [parameters.commandId, runs])).toEqual([

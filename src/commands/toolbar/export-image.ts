@@ -1,3 +1,5 @@
+import { EditCommand } from '../../drawing/editing/edit-command.ts';
+import type { SelectionSet } from '../../drawing/editing/selection-set.ts';
 import { CommandController } from '../../drawing/tools/command-controller.ts';
 import { Qel, resolveName } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
@@ -33,17 +35,18 @@ export async function saveMapImage(): Promise<void> {
 let selection: { execute(): void; destroy?(): void } | undefined;
 
 /** The record on which the editing tool has worked stays shown when the tool has ended. */
-function keepSelection(tool: any): void {
-  const finished = tool.editComplete?.addCallback((selectionSet: any) => {
-    tool.editComplete.removeCallback(finished);
+function keepSelection(): void {
+  const { editComplete } = EditCommand;
+  const finished = editComplete.addCallback((selectionSet: SelectionSet) => {
+    editComplete.removeCallback(finished);
     const { applicationObjects } = Qel.CommandContext;
     const DisplayMapSelect = resolveName('Qel.Toolkit.Commands.DisplayMapSelect');
     selection?.destroy?.();
     selection = undefined;
     if (!DisplayMapSelect) return;
     const shown = {
-      Record: selectionSet?.getEditRecord?.(),
-      Resource: selectionSet?.getEditLayer?.(),
+      Record: selectionSet.getEditRecord() ?? undefined,
+      Resource: selectionSet.getEditLayer()?.getResource(),
       BalloonDisplay: false,
       StyleOverrides: applicationObjects.getObjectByName('selectStyleOverrides'),
     };
@@ -59,8 +62,7 @@ export function exportMapImage(): void {
     saveMapImage();
     return;
   }
-  const EditCommand = resolveName('Qel.Command.EditCommand');
-  if (EditCommand && tool instanceof EditCommand) keepSelection(tool);
+  if (tool === EditCommand) keepSelection();
   tool.cancel((isCancelled) => {
     if (isCancelled) saveMapImage();
     else showAlert(STILL_DRAWING);

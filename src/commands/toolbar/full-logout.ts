@@ -9,26 +9,14 @@ import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
 import { within } from '../../foundation/util/within.ts';
+import type { LocalCacheEngine } from '../../offline/replication/local-cache.ts';
+import type { ReplicatedTable } from '../../offline/replication/replicated-table.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { currentUser } from '../../state/application-context.ts';
 import { loginToken } from '../../state/login-token.ts';
 import { mayLeaveForms } from '../../state/open-entries.ts';
 import type { SurfaceContainer } from '../../surfaces/container.ts';
 import { editsAre, restart } from './log-out.ts';
-
-/** What the logout asks of the replication engine. */
-interface ReplicationEngine {
-  getAllTableStatuses(): Record<string, { table: object }>;
-  checkOutboxes(
-    callback: (outboxes: {
-      tablesWithRecordsInOutbox: number;
-      [table: string]: number | { error?: unknown };
-    }) => void,
-  ): void;
-  syncNow(callback: (errors?: unknown) => void): void;
-  dropTable(tables: object[], callback: (failure?: unknown) => void): void;
-  clearSyncCycleTimeout(): void;
-}
 
 /** What the data service doesn't have: edits on their way, and tables whose rows were not pushed or can't be checked. */
 interface Unsaved {
@@ -51,8 +39,8 @@ const answerOf = <Answer>(milliseconds: number, ask: (done: (answer: Answer) => 
   within(milliseconds, new Promise<{ answer: Answer }>((resolve) => ask((answer) => resolve({ answer }))));
 
 /** The engine with the tables that it keeps on the device; null when it keeps none. */
-function findEngine(): { engine: ReplicationEngine; tables: object[] } | null {
-  const engine: ReplicationEngine | undefined = resolveName('Qel.Core.LocalCache');
+function findEngine(): { engine: LocalCacheEngine; tables: ReplicatedTable[] } | null {
+  const engine = resolveName('Qel.Core.LocalCache');
   const tables = Object.values(engine?.getAllTableStatuses?.() ?? {}).map(({ table }) => table);
   return engine && tables.length > 0 ? { engine, tables } : null;
 }

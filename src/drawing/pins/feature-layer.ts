@@ -25,6 +25,7 @@ const FORWARDED = {
   touchstart: 'mousedown',
   touchmove: 'mousemove',
   touchend: 'mouseup',
+  touchcancel: 'mouseup',
 } as const;
 
 const SECONDARY_BUTTON = 2;
@@ -52,18 +53,48 @@ function wire(map: ControlMap, element: HTMLElement): void {
   element.addEventListener('contextmenu', (event) => event.preventDefault());
 }
 
+/** Pins on which a finger has come down, and of which the map still hears. */
+const pressed = new WeakSet<EventTarget>();
+
 function forward(map: ControlMap, event: MouseEvent | TouchEvent): void {
-  // Two fingers zoom the map.
-  if ('touches' in event && event.touches.length > 1) return;
+  if ('touches' in event && !isOneFinger(map, event)) return;
   if (event.cancelable) event.preventDefault();
   if ('button' in event && event.button === SECONDARY_BUTTON) return;
+  tell(map, FORWARDED[event.type as keyof typeof FORWARDED], event, event);
+}
+
+function tell(
+  map: ControlMap,
+  name: string,
+  event: MouseEvent | TouchEvent,
+  originalEvent: MouseEvent | TouchEvent,
+): void {
   const { pageX, pageY } = pagePositionOf(event);
   const mapEvent: MapPointerEvent = {
     getX: () => pageX - map.getPageX() - map.getWidth() / 2,
     getY: () => pageY - map.getPageY() - map.getHeight() / 2,
-    originalEvent: event,
+    originalEvent,
   };
-  notify(map, FORWARDED[event.type as keyof typeof FORWARDED], mapEvent);
+  notify(map, name, mapEvent);
+}
+
+/**
+ * Whether the map is to hear of a touch. Two fingers zoom it: the press of the first ends then, as it does with a phone call,
+ * and the map is told so with a release that is no tap.
+ */
+function isOneFinger(map: ControlMap, event: TouchEvent): boolean {
+  const pin = event.currentTarget!;
+  const leaving = event.type === 'touchend' ? event.changedTouches.length : 0;
+  const isAlone = event.touches.length + leaving <= 1 && event.type !== 'touchcancel';
+  if (isAlone && event.type === 'touchstart') pressed.add(pin);
+  const wasPressed = pressed.has(pin);
+  if (!isAlone || event.type === 'touchend') pressed.delete(pin);
+  if (!isAlone && wasPressed) {
+    const { clientX, clientY } = event.touches[0] ?? event.changedTouches[0];
+    const end = new PointerEvent('pointercancel', { pointerType: 'touch', clientX, clientY });
+    tell(map, 'mouseup', event, end);
+  }
+  return isAlone && wasPressed;
 }
 
 /** The control's classes exist only once the control is loaded, so this one is made on first use. */

@@ -6,10 +6,10 @@ import { Point } from '../../geometry/point.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import type { Record } from '../../records/record.ts';
-import { latLngToPixel } from '../../resources/pixels.ts';
 import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import { parseStyleOverrides, serializeStyleOverrides } from '../../styles/symbology-texts.ts';
 import type { DrawingLayer } from '../layers/drawing-layer.ts';
+import { type PixelSize, sizeOnMap } from '../shapes/box-on-map.ts';
 import { CanvasShape } from '../shapes/canvas-shape.ts';
 import { BasicSymbolizer, showShape } from './basic-symbolizer.ts';
 import { SymbolInformation, type SymbolShapes } from './symbol-information.ts';
@@ -30,26 +30,9 @@ function colourOf(attributes: ValueMap): string {
   return `${attributes.fill[0]}${alpha.toString(16).padStart(2, '0')}${attributes.fill.slice(1)}`;
 }
 
-interface PixelSize {
-  width: number;
-  height: number;
-}
-
 /** What can be shown as it is: an address of its own, or a file beside the page. */
 const OWN_ADDRESS = /^(\.|(https?|file|data|blob|[a-z]):)/i;
 const TOP_LEFT = new Point(0, 1, true);
-
-/** The pixels that a box covers on the map, its edges included. */
-function sizeOnMap(map: QelMap, box: Bounds): PixelSize {
-  const middle = (box.yMin + box.yMax) / 2;
-  const [west, east, top, bottom] = [
-    new Point(box.xMin, middle),
-    new Point(box.xMax, middle),
-    box.getNorthWest(),
-    box.getSouthWest(),
-  ].map((place) => latLngToPixel(map, place));
-  return { width: Math.round(east.x - west.x + 1), height: Math.round(bottom.y - top.y + 1) };
-}
 
 /** The draws that still wait for an answer about their symbol, by the id of the shape that they will make. */
 const waitingDraws = new WeakMap<QelMap, Map<string, object>>();

@@ -196,7 +196,7 @@ export class OfflineQueue {
    * call returns; with photos in it, as soon as they are kept.
    */
   add(
-    request: TransactionRequest & { connectionId: string },
+    request: TransactionRequest & Pick<StoredEdit, 'connectionId' | 'tries'>,
     onSuccess?: PersistSuccess,
     onError?: PersistError,
   ): void {

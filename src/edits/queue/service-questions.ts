@@ -28,7 +28,8 @@ export function hasArrived(
   temporaryResourceName: string,
 ): Promise<boolean | null> {
   const keyValue = recordIdOf(row);
-  if (!keyValue || action === 'Update') return Promise.resolve(false);
+  // Only of these two the record itself tells. A version from a device that has arrived is not refused.
+  if (!keyValue || (action !== 'Insert' && action !== 'Delete')) return Promise.resolve(false);
   return new Promise((done) => {
     connection.getJson(
       `${connection.getBaseUrl(temporaryResourceName)}GetByKey.aspx`,

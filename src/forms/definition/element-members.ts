@@ -9,6 +9,9 @@ export interface ElementMembers {
 /** Names that every object carries can't be told from what a file says. */
 export const isRefusedName = (name: string) => name in Object.prototype;
 
+/** Attributes that only declare a namespace say nothing of their element. */
+const NAMESPACES = 'http://www.w3.org/2000/xmlns/';
+
 const memberName = (name: string) => name.replaceAll('-', '_');
 
 function textOf(element: Element): string {
@@ -24,10 +27,11 @@ function textOf(element: Element): string {
 /** An element without attributes and children is its text. A name that occurs again makes a list. */
 export function membersOf(element: Element): string | ElementMembers {
   const text = textOf(element);
-  if (element.attributes.length === 0 && element.children.length === 0) return text;
+  const attributes = [...element.attributes].filter(({ namespaceURI }) => namespaceURI !== NAMESPACES);
+  if (attributes.length === 0 && element.children.length === 0) return text;
 
   const members: ElementMembers = {};
-  for (const { name, value } of element.attributes) {
+  for (const { name, value } of attributes) {
     if (!isRefusedName(memberName(name))) members[memberName(name)] = value;
   }
   const children = new Map<string, Member[]>();

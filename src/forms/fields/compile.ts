@@ -1,7 +1,15 @@
 import { h, type VNode } from 'preact';
 import { error } from '../../foundation/util/log.ts';
 import { forgetReadings } from '../state/field-values.ts';
-import { type FieldEntry, isFieldEntry, type SectionList, type Substore } from '../state/types.ts';
+import {
+  type FieldEntry,
+  type FieldValues,
+  isFieldEntry,
+  isSectionList,
+  SECTION_ID,
+  type SectionList,
+  type Substore,
+} from '../state/types.ts';
 import { Required } from '../validation/validators.ts';
 import { widgets } from './registry.ts';
 import { type FieldProps, type FormShell, HIDE_CLASS, IS_REQUIRED, type ListenerHandler } from './types.ts';
@@ -20,8 +28,11 @@ export function entryOf(data: Substore, key: string): FieldEntry | SectionList |
 export const isRequired = ({ validators }: Pick<FieldProps, 'validators'>): boolean =>
   Object.values(validators ?? {}).some(({ validator }) => validator instanceof Required);
 
-export const tickOf = (value: unknown): boolean | undefined =>
-  ({ true: true, false: false })[String(value).toLowerCase()];
+/** What a value says to a tick box; nothing where it says neither. */
+export function tickOf(value: unknown): boolean | undefined {
+  const text = String(value).toLowerCase();
+  return text === 'true' ? true : text === 'false' ? false : undefined;
+}
 
 const isSame = (one: unknown, other: unknown) =>
   Object.is(one, other) || (one instanceof Date && other instanceof Date && +one === +other);
@@ -44,30 +55,29 @@ function takeOffer(props: FieldProps, entry: FieldEntry, data: Substore): void {
 
 const unknownTypes = new Set<string>();
 
-/**
- * Makes the widget of a field, or nothing where its type names none. The given properties become the widget's. Whether
- * the field is hidden is written into the store in place: validation reads it there.
- */
-export function compile(
-  field: FieldProps,
-  shell: FormShell,
-  data: Substore,
-  listenerHandler: ListenerHandler,
-): VNode<FieldProps> | undefined {
-  const { record, formId, storePath } = shell.props;
-  let props = field;
+/** Adds what every widget and listener needs to the properties, in place. */
+export function prepare(props: FieldProps, shell: FormShell): FieldProps {
+  const { record, formId, storePath, applicationObjects } = shell.props;
+  props.fieldKey = props.key;
   props.componentName = String(props.type ?? '').toLowerCase();
   props.mediumcolumns = props.size ?? 12;
-  delete props.type;
-  delete props.size;
-  Object.assign(props, { record, formId, storePath, autoFillValues: shell.state.autoFillValues });
+  props.type = props.size = undefined;
+  props.record = record;
+  props.formId = formId;
+  props.storePath = storePath;
+  props.applicationObjects = applicationObjects;
+  props.autoFillValues = shell.state.autoFillValues;
   if (isRequired(props)) props.isrequired = IS_REQUIRED;
+  return props;
+}
 
-  const entry = entryOf(data, props.key);
-  if (props.listeners) {
-    props = listenerHandler(props);
-    if (isFieldEntry(entry)) takeOffer(props, entry, data);
-  }
+/**
+ * Makes the widget from what the listeners have left, in place. Whether the field is hidden is written into the store at
+ * once: validation reads it there.
+ */
+export function finish(props: FieldProps, shell: FormShell, data: Substore): VNode<FieldProps> | undefined {
+  const entry = entryOf(data, props.fieldKey);
+  if (props.listeners && isFieldEntry(entry)) takeOffer(props, entry, data);
   if (entry) {
     const isHidden = String(props.hidden).toLowerCase() === 'true';
     props.hidden = isHidden ? HIDE_CLASS : '';
@@ -77,10 +87,11 @@ export function compile(
     }
   }
   props.blockGrid = props.block ? `small-block-grid-${props.block}` : '';
-  if (props.componentName === 'linkrecord') {
-    props.handleChange = offerValuesTo(shell);
-  }
+  if (props.componentName === 'linkrecord') props.handleChange = offerValuesTo(shell);
+  if (props.componentName === 'group') Object.assign(props, groupOperations(props, shell, entry));
 
+  // The view library would take it for the element's identity, but the fields of a section change theirs.
+  (props as { key?: string }).key = undefined;
   const Widget = widgets[props.componentName];
   if (Widget) return h(Widget, props);
   if (!unknownTypes.has(props.componentName)) {
@@ -88,6 +99,42 @@ export function compile(
     error(`InputValidator Error: There is no field of the type "${props.componentName}"`);
   }
   return undefined;
+}
+
+/** Makes the widget of a field, or nothing where its type names none. The given properties become the widget's. */
+export function compile(
+  field: FieldProps,
+  shell: FormShell,
+  data: Substore,
+  listenerHandler: ListenerHandler,
+): VNode<FieldProps> | undefined {
+  const props = prepare(field, shell);
+  return finish(props.listeners ? listenerHandler(props) : props, shell, data);
+}
+
+/** What a group needs to draw its sections, and to make and remove some. */
+export interface GroupOperations {
+  form: FormShell;
+  count: number;
+  /** Appends a section whose fields begin with these values. */
+  addSection(values: FieldValues): void;
+  removeSection(index: number): void;
+}
+
+function groupOperations(
+  { fieldKey, childfield = [] }: FieldProps,
+  shell: FormShell,
+  entry: unknown,
+): GroupOperations {
+  const group = fieldKey.slice(0, -2);
+  const sections = isSectionList(entry) ? entry : [];
+  const names = childfield.flatMap((child) => (child.key.endsWith('[]') ? [] : [child.name]));
+  return {
+    form: shell,
+    count: sections.length,
+    addSection: (values) => shell.form.addSection(group, names, values),
+    removeSection: (index) => shell.form.removeSection(group, sections[index][SECTION_ID]),
+  };
 }
 
 const offers = new WeakMap<FormShell, (values: object) => void>();
@@ -99,7 +146,7 @@ function offerValuesTo(shell: FormShell): (values: object) => void {
     offer = (values) => {
       const known = shell.state.autoFillValues;
       if (Object.entries(values).every(([name, value]) => isSame(known[name], value))) return;
-      shell.state = { ...shell.state, autoFillValues: { ...known, ...values } };
+      shell.state.autoFillValues = { ...known, ...values };
     };
     offers.set(shell, offer);
   }

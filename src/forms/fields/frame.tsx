@@ -20,6 +20,14 @@ export function HelpText({ field: { id, helptext } }: { field: FieldProps }) {
   );
 }
 
+/**
+ * For a value that comes without an entry into a control, such as a photo: tells the panel around the form that there is
+ * something to lose.
+ */
+export function announceEntry(element: Element | null | undefined): void {
+  element?.dispatchEvent(new Event('change', { bubbles: true }));
+}
+
 interface FrameProps {
   field: FieldProps;
   /** The caption, where it isn't the field's label. */

@@ -1,5 +1,4 @@
 import type { ComponentType } from 'preact';
-import { memo } from '../../foundation/store/memo.tsx';
 import type { FieldProps, Widget } from './types.ts';
 
 /** The widgets by type in lower case. */
@@ -10,7 +9,7 @@ export const defaultWidgetConfig: Readonly<Record<string, Readonly<Record<string
   radiobuttons: { addButtonIndex: true },
 };
 
-/** Each field is drawn again only when one of its properties is another. */
+/** The widget is drawn again only when one of its properties is another. */
 export function registerWidget(types: string | readonly string[], widget: ComponentType<FieldProps>): void {
-  for (const type of [types].flat()) widgets[type] = memo(widget);
+  for (const type of [types].flat()) widgets[type] = widget;
 }

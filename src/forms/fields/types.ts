@@ -28,6 +28,8 @@ export interface FormShell {
 
 /** What a widget is drawn with: the members of its definition in lower case, and over them what the form knows of it. */
 export interface FieldProps extends WidgetProps, FieldOperations {
+  /** The field's key. (`key` itself stays with the view library.) */
+  fieldKey: string;
   /** What the form holds. */
   value?: any;
   /** What it held at first. */

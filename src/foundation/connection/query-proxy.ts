@@ -35,9 +35,12 @@ export function normalizeParameters(params: RequestParameters | null | undefined
   return normalized;
 }
 
-/** The part of a listing's key that names the folder: "Config/" and "Config" are one. */
-function folderKey(folderName: string): string {
-  return `${folderName.length > 2 ? folderName.replace(/[\\/.]$/, '') : folderName}.`;
+/** The key under which a folder listing is kept: its folder, of which "Config/" and "Config" are one, and its pattern. */
+export function listingKeyOf(params: RequestParameters): string {
+  const { folder_name, search_pattern } = normalizeParameters(params);
+  const folder = String(folder_name ?? '');
+  const bare = folder.length > 2 ? folder.replace(/[\\/.]$/, '') : folder;
+  return (folder && `${bare}.`) + (search_pattern ?? '');
 }
 
 /** Parsed documents and raw bytes are handed on as they are: the cache keeps texts and plain objects. */
@@ -106,11 +109,10 @@ export class QueryProxy implements IQueryProxy {
       return;
     }
     const { cacheOnError: _, ...listing } = params;
-    const { folder_name, search_pattern } = normalizeParameters(listing);
     const read: CachedRead = {
       kind: 'browsepath',
       page: 'BrowsePath.aspx',
-      key: (folder_name ? folderKey(String(folder_name)) : '') + (search_pattern ?? ''),
+      key: listingKeyOf(listing),
       params: listing,
       keepsError: () => true,
     };

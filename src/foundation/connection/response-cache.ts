@@ -6,11 +6,11 @@ interface Entry {
   marks?: CacheMarks;
 }
 
-const JSON_FORM = '_json';
-const TEXT_FORM = '_string';
+export const JSON_FORM = '_json';
+export const TEXT_FORM = '_string';
 
 /** Files asked for as objects and as texts are kept apart. */
-function formOf(context: RequestParameters | null | undefined): string {
+export function formOf(context: RequestParameters | null | undefined): string {
   const name = Object.keys(context ?? {}).find((key) => key.toLowerCase() === 'outputformat');
   return name && String(context?.[name]).toLowerCase() === 'json' ? JSON_FORM : TEXT_FORM;
 }
@@ -19,7 +19,7 @@ function formOf(context: RequestParameters | null | undefined): string {
  * A folder listing is kept under its folder and pattern, such as "config.*.xml". Tells which files fall under it:
  * "/" and "\" stand for ".", and "*" for one character or more.
  */
-function listingPattern(listingKey: string): RegExp {
+export function listingPattern(listingKey: string): RegExp {
   const pattern = listingKey
     .replace(/[\\/]/g, '.')
     .replace(/[.+?^${}()|[\]]/g, '\\$&')

@@ -17,6 +17,8 @@ export interface TransportRequest {
   contentType?: string;
   /** Milliseconds until the request fails with the time-out error. */
   timeout?: number;
+  /** The time-out begins anew with each piece of the answer: a large one may take as long as it comes at all. */
+  timeoutCountsSilence?: boolean;
   /** Milliseconds until it fails in the same way when no answer has begun. */
   silence?: number;
   form: AnswerForm;
@@ -141,7 +143,12 @@ export async function send(request: TransportRequest): Promise<any> {
     isLate = true;
     abort.abort();
   };
-  const timer = setTimeout(giveUp, request.timeout || DEFAULT_TIMEOUT[request.method]);
+  const timeout = request.timeout || DEFAULT_TIMEOUT[request.method];
+  let timer = setTimeout(giveUp, timeout);
+  const wait = () => {
+    clearTimeout(timer);
+    timer = setTimeout(giveUp, timeout);
+  };
   const silenceTimer = request.silence && setTimeout(giveUp, request.silence);
   const end = () => abort.abort();
   request.signal?.addEventListener('abort', end);
@@ -159,7 +166,7 @@ export async function send(request: TransportRequest): Promise<any> {
       signal: abort.signal,
     });
     clearTimeout(silenceTimer);
-    return await decode(response, request);
+    return await decode(request.timeoutCountsSilence ? watched(response, wait) : response, request);
   } catch (failure) {
     throw errorOf(failure, request, isLate);
   } finally {
@@ -170,6 +177,19 @@ export async function send(request: TransportRequest): Promise<any> {
     // Whoever gets the answer may ask for more, and comes first.
     setTimeout(doPostponed);
   }
+}
+
+/** The same answer; calls back with each piece that arrives. */
+function watched(response: Response, pieceCame: () => void): Response {
+  pieceCame();
+  const transform = (piece: Uint8Array, controller: TransformStreamDefaultController) => {
+    pieceCame();
+    controller.enqueue(piece);
+  };
+  const { status, statusText, headers } = response;
+  return new Response(response.body?.pipeThrough(new TransformStream({ transform })), {
+    ...{ status, statusText, headers },
+  });
 }
 
 function errorOf(failure: any, request: TransportRequest, isLate: boolean): RequestError {

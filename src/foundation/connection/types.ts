@@ -210,6 +210,8 @@ export interface ServerResult {
 export interface ServerElementType {
   /** Names of the key fields, joined by ","; in the description of a resource only. */
   KeyFields?: string;
+  /** Fields by which records are looked up often, joined by ","; two that are used together are joined by ";". */
+  IndexedFields?: string;
   AttributeType?: ServerAttribute | ServerAttribute[];
 }
 

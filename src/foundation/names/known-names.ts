@@ -9,6 +9,8 @@ import type { SurfaceTransformer } from '../../cards/transformer/first-transform
 import type { SurfaceTransformerV2 } from '../../cards/transformer/record-transformer.ts';
 import type { SurfaceFactory } from '../../cards/widgets/base-map-widget.ts';
 import type { CommandNotice } from '../../commands/command-event.ts';
+import type { EditCommand } from '../../drawing/editing/edit-command.ts';
+import type { SelectionSet } from '../../drawing/editing/selection-set.ts';
 import type { getDrawingSurface } from '../../drawing/surface/drawing-surface.ts';
 import type { TransactionClient } from '../../edits/transaction-client.ts';
 import type { ComposedMap } from '../../map/composition/composition.ts';
@@ -18,8 +20,10 @@ import type { LayerTemplates } from '../../map/composition/on-demand/on-demand-t
 import type { ImageryManager } from '../../map/layers/imagery-manager.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { SmartSelector } from '../../map/selection/smart-selector.ts';
+import type { FileCacheManager } from '../../offline/kept-files/file-cache-manager.ts';
 import type { loadDisplayScripts, loadUserScripts2 } from '../../offline/pipeline/record-scripts.ts';
 import type { UserScript } from '../../offline/pipeline/user-script.ts';
+import type { LocalCacheEngine } from '../../offline/replication/local-cache.ts';
 import type { LocationManager } from '../../position/location-manager.ts';
 import type { GeoLocationRecorder } from '../../position/trail-recorder.ts';
 import type { Resource } from '../../resources/resource.ts';
@@ -111,6 +115,11 @@ export interface SharedObjects {
   /** Tools that draw, with the properties of what they would draw next. */
   drawCommand?: { renderingProperties: Record<string, unknown> };
   placeIconCommand?: { renderingProperties: Record<string, unknown> };
+  freehandDrawCommand?: object;
+  placeLabelCommand?: object;
+  imageOverlayCommand?: object;
+  measureCommand?: object;
+  selectionSet?: SelectionSet;
   /** Finds room for symbols and labels, where a page wants that: on the map, and on a print. */
   displayCache?: DisplayCache;
   printDisplayCache?: DisplayCache;
@@ -141,6 +150,7 @@ export interface PublishedNames {
   /** Puts commands that log activities into places of a page. A page around the app may offer it. */
   setupLogActivityToolbar?: (mapName: string, places: Record<string, ArrayLike<Element>>) => void;
   'Qel.CommandContext': CommandContext;
+  'Qel.Command.EditCommand'?: typeof EditCommand;
   'Qel.Core.Cache'?: IResponseCache & { init?(connection: IConnection, registry: ObjectRegistry): void };
   'Qel.Core.Drawing.Symbolizer': typeof Symbolizer;
   'Qel.Core.Geometry.Handle'?: new (...settings: any[]) => object;
@@ -167,15 +177,14 @@ export interface PublishedNames {
   'Qel.Util.SurfaceTransformerV2'?: typeof SurfaceTransformerV2;
   'Qel.Util.Templates'?: typeof Templates;
 
-  'Qel.Command.EditCommand'?: any;
   'Qel.Conn.LocalConnection'?: any;
-  'Qel.Core.LocalCache'?: any;
+  'Qel.Core.LocalCache'?: LocalCacheEngine;
   'Qel.Cookbook.Action'?: any;
   'Qel.Toolkit.AALProcessMode'?: { STOP: unknown };
   'Qel.Toolkit.Commands.CommandLogger'?: any;
   'Qel.Toolkit.Commands.DisplayMapSelect'?: typeof DisplayMapSelect;
   'Qel.Toolkit.Commands.EditLocation'?: any;
-  'Qel.Toolkit.FileCacheManager'?: any;
+  'Qel.Toolkit.FileCacheManager'?: typeof FileCacheManager;
 }
 
 /** The next step of each published name that begins with those before it. */

@@ -2,7 +2,7 @@ import type { RowOutcome } from '../../edits/edit-client.ts';
 import { editQueue } from '../../edits/persistence.ts';
 import { EditWaits } from '../../edits/queue/edit-waits.ts';
 import { unsentRecords } from '../../edits/queue/waiting-edits.ts';
-import { TransactionClient } from '../../edits/transaction-client.ts';
+import { type RecordChange, requestOf } from '../../edits/request-draft.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import type { Record } from '../../records/record.ts';
@@ -43,15 +43,12 @@ export class LeftToService {
   /** Gives why the service didn't take the change. One that waits for the network is kept, and counts as written. */
   send({ action, record, resource }: Change): Promise<RowOutcome> {
     const connectionId = this.connectionId();
-    const client = new TransactionClient(Connections[connectionId]);
-    client.beginTransaction();
-    client.addTransaction(action, record, resource);
+    const change = { action: action as RecordChange['action'], record, resourceName: resource };
     this.sent.add(idOf(record));
     return new Promise((heard) => {
       editQueue.add(
-        { connectionId, ...client.takeRequest()! },
-        (_answer, attempted, written) =>
-          heard(written < attempted ? 'The service has refused the change.' : null),
+        { connectionId, ...requestOf([change], Connections[connectionId]) },
+        (_answer, attempted, written, refusals) => heard(written < attempted ? String(refusals) : null),
         (failure) => heard(failure instanceof EditWaits ? null : errorMessage(failure)),
       );
     });

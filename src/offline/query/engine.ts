@@ -33,6 +33,7 @@ export interface LocalQuery {
   subquery?: string;
   /** A look-up by key stands in place of the query. */
   keyName?: string;
+  /** A text of one or several keys, or a list of them. */
   keyValue?: unknown;
   inGeo?: string;
   geo?: string;
@@ -97,11 +98,15 @@ function loadMetadata({ datasource, layer, connectionId }: LocalQuery): Promise<
   });
 }
 
-/** The condition under which a row has one of the keys: values stand between ",", those of several columns between ":". */
-function keyCondition(keyName: string, keyValue: string, columns: Columns): SqlPart {
+/**
+ * The condition under which a row has one of the keys. In a text, values stand between ",", and those of several columns
+ * between ":".
+ */
+function keyCondition(keyName: string, given: unknown, columns: Columns): SqlPart {
   const names = keyName.split(',').map((name) => quoted(columnNamed(name, columns).name));
+  const keyValue = String(given ?? '');
   if (names.length === 1) {
-    const values = keyValue.split(',');
+    const values = Array.isArray(given) ? given : keyValue.split(',');
     return { sql: `${names[0]} IN (${values.map(() => '?').join()})`, values };
   }
   const keys = keyValue.split(',').map((entry) => entry.split(':'));
@@ -123,7 +128,7 @@ function keyCondition(keyName: string, keyValue: string, columns: Columns): SqlP
 function conditionsOf(query: LocalQuery, columns: Columns): SqlPart[] {
   const { keyName, keyValue, subquery } = query;
   const filter = query.query ?? query.Query;
-  const byKey = keyName && keyValue !== undefined && keyCondition(keyName, String(keyValue ?? ''), columns);
+  const byKey = keyName && keyValue !== undefined && keyCondition(keyName, keyValue, columns);
   return [
     ...(byKey ? [byKey] : filter?.trim() ? [sqlOfFilter(filter, columns)] : []),
     ...(subquery?.trim() ? [sqlOfFilter(subquery, columns)] : []),

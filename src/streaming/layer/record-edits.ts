@@ -1,3 +1,4 @@
+import type { EditCommand } from '../../drawing/editing/edit-command.ts';
 import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
 import type { EditClient } from '../../edits/edit-client.ts';
 import type { ActionEntry } from '../../edits/edit-versions.ts';
@@ -62,8 +63,10 @@ const DRAWN_MARKS = /^(_qel_|RENDERING_PROPS$)/;
 export class RecordEdits implements KnownEdits {
   private resource: Resource | null = null;
   private changeHandle: number | null = null;
-  private editCommand: { activating: any } | null = null;
-  private editHandle?: EventCallback;
+  private editCommand: typeof EditCommand | null = null;
+  private editHandles: EventCallback[] = [];
+  /** What was drawn of the record whose geometry is being edited: the editing tool shows that itself. */
+  private lent: { key: string; row: BucketRow } | null = null;
   private transactionHandle?: string | number;
   private stopWatching: (() => void) | null = null;
   /** The edited records by key. The cache of buckets doesn't outlive a change of the filter; they do. */
@@ -104,16 +107,46 @@ export class RecordEdits implements KnownEdits {
     this.fill(reference);
     if (this.editCommand) return;
     this.editCommand = resolveName('Qel.Command.EditCommand') ?? null;
-    this.editHandle = this.editCommand?.activating?.addCallback(({ params }: { params: unknown[] }) => {
-      if (params?.[0]) this.remove(params[0] as Record);
-    });
+    if (!this.editCommand) return;
+    const { activating, editDiscarded } = this.editCommand;
+    this.editHandles = [
+      activating.addCallback(({ params }: { params: unknown[] }) => {
+        if (params?.[0]) this.lend(params[0] as Record);
+      }),
+      editDiscarded.addCallback((record: Record) => this.takeBack(record)),
+    ];
+  }
+
+  private keyOf(record: Record): string {
+    return String(record.val(this.reference!.getKeyField()));
+  }
+
+  private lend(record: Record): void {
+    const row = this.reference && this.drop(record);
+    if (!row) return;
+    this.lent = { key: this.keyOf(record), row };
+    if (this.layer.deleteOnEditRefresh) this.layer.redraw();
+  }
+
+  /** Nothing was changed: the record is drawn again as it was, also without a network. */
+  private takeBack(record: Record): void {
+    const { lent, reference } = this;
+    if (!lent || !reference || lent.key !== this.keyOf(record)) return;
+    this.lent = null;
+    const values = Object.entries(lent.row).filter(([name]) => !DRAWN_MARKS.test(name));
+    reference.addRecordCA(Object.fromEntries(values) as BucketRow);
+    this.layer.redraw();
   }
 
   /** While the layer is hidden, geometries that are being edited don't matter. */
   stopEditing(): void {
-    if (this.editHandle) this.editCommand?.activating?.removeCallback(this.editHandle);
+    const { activating, editDiscarded } = this.editCommand ?? {};
+    for (const handle of this.editHandles) {
+      activating?.removeCallback(handle);
+      editDiscarded?.removeCallback(handle);
+    }
+    this.editHandles = [];
     this.editCommand = null;
-    this.editHandle = undefined;
   }
 
   stop(): void {
@@ -217,7 +250,11 @@ export class RecordEdits implements KnownEdits {
     const key = String(row[field]);
     const edit = this.edits.get(key);
     if (edit && (edit.record.val('GEOMETRY') || isLeftOut(row, reference.attr('query')))) return true;
-    return this.deleted.has(key) || reference.getDataManager().isOnDevice(field, row[field]);
+    return (
+      this.deleted.has(key) ||
+      this.lent?.key === key ||
+      reference.getDataManager().isOnDevice(field, row[field])
+    );
   }
 
   /** Takes the record's row off the layer; tells whether there was one. */
@@ -243,7 +280,8 @@ export class RecordEdits implements KnownEdits {
       this.listenToCommits();
       return;
     }
-    const key = String(record.val(reference.getKeyField()));
+    const key = this.keyOf(record);
+    if (this.lent?.key === key) this.lent = null;
     const dropped = action === 'Insert' ? null : this.drop(record);
     const earlier = this.edits.get(key)?.record.toJSON().record;
     const former = dropped ?? this.deleted.get(key) ?? earlier ?? null;

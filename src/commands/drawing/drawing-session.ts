@@ -1,0 +1,307 @@
+import { EditCommand } from '../../drawing/editing/edit-command.ts';
+import type { AddImageOverlay } from '../../drawing/tools/add-image-overlay.ts';
+import type { BaseCommand } from '../../drawing/tools/base-command.ts';
+import { CommandController } from '../../drawing/tools/command-controller.ts';
+import type { DrawCommand } from '../../drawing/tools/draw-command.ts';
+import { DrawGeometryCommand, type GeometryKind } from '../../drawing/tools/draw-geometry-command.ts';
+import { awaitDisplay, type MapLayer } from '../../drawing/tools/map-waiting.ts';
+import { SketchSymbolizer } from '../../drawing/tools/sketch-symbolizer.ts';
+import { changeAndClose } from '../../edits/operation-groups.ts';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { OperationManager } from '../../foundation/undo/operation-manager.ts';
+import { Bounds } from '../../geometry/bounds.ts';
+import { Circle } from '../../geometry/circle.ts';
+import { Polygon } from '../../geometry/polygon.ts';
+import { LineString } from '../../geometry/polyline.ts';
+import type { Geometry } from '../../geometry/types.ts';
+import type { QelMap } from '../../map/object/types.ts';
+import { deselectFeature } from '../../map/selection/highlight.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
+import { type DrawingBarButton, hideDrawingBar, showDrawingBar } from '../../state/branches/drawing-bar.ts';
+import * as legend from '../../state/branches/legend-panel.ts';
+import { toggleSlideMenu } from '../../state/branches/main-container.ts';
+import * as sidePanel from '../../state/branches/side-panel.ts';
+import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
+import { type DrawingTools, drawingToolsOf, SHAPE_LOOKS } from './drawing-tools.ts';
+import { lengthText, measureOf } from './measures.ts';
+import { discardRefused, refusedLooks, sendRefused } from './refused-shape.ts';
+
+const dispatch = (action: object) => StoreManager.getStore().dispatch(action);
+
+/** What the bar says while a tool is at work. */
+interface Guide {
+  title: string;
+  first: string;
+  next: string;
+  /** Points from which the shape can be finished; none where a tap ends it. */
+  finishFrom?: number;
+}
+
+const GUIDES = {
+  area: { title: 'Drawing', first: 'Tap the first corner', next: 'Tap the next corner', finishFrom: 3 },
+  line: { title: 'Drawing', first: 'Tap where it starts', next: 'Tap the next point', finishFrom: 2 },
+  circle: { title: 'Drawing', first: 'Tap the middle', next: 'Tap the edge' },
+  box: { title: 'Drawing', first: 'Tap one corner', next: 'Tap the opposite corner' },
+  byHand: { title: 'Drawing', first: 'Draw with one finger', next: '' },
+  symbol: { title: 'Drawing', first: 'Tap where it belongs', next: 'Tap where it belongs' },
+  text: { title: 'Drawing', first: 'Tap where it belongs', next: 'Tap where it belongs' },
+  measureLine: {
+    title: 'Measuring',
+    first: 'Tap where it starts',
+    next: 'Tap the next point',
+    finishFrom: 2,
+  },
+  measureArea: {
+    title: 'Measuring',
+    first: 'Tap the first corner',
+    next: 'Tap the next corner',
+    finishFrom: 3,
+  },
+} satisfies Record<string, Guide>;
+
+export type Drawing = keyof typeof GUIDES;
+
+const KINDS: { [Name in Drawing]?: GeometryKind } = {
+  area: Polygon,
+  line: LineString,
+  circle: Circle,
+  box: Bounds,
+  byHand: LineString,
+  measureLine: LineString,
+  measureArea: Polygon,
+};
+
+/** Where drawings go, and what shows them. */
+export interface Target {
+  reference: ResourceReference;
+  mapLayer: MapLayer | null;
+}
+
+/** The work on one map: shows the bar that goes with the tool, and stores what it has drawn. */
+class DrawingSession {
+  private readonly tools: DrawingTools;
+  private guide: Guide = GUIDES.area;
+  /** The tool whose bar is shown. */
+  private active: BaseCommand | null = null;
+  private mapLayer: MapLayer | null = null;
+
+  constructor(map: QelMap) {
+    this.tools = drawingToolsOf(map);
+    const { selectionSet, shape, freehand, icon, label, plan, measure } = this.tools;
+    for (const tool of [shape, freehand, icon, label, measure, EditCommand]) {
+      tool.activated.addCallback(() => this.begin(tool));
+      tool.deactivated.addCallback(() => this.end(tool));
+    }
+    // It has a dialog of its own; the bar comes when that is closed.
+    plan.dialogClosed.addCallback(() => this.begin(plan));
+    plan.deactivated.addCallback(() => this.end(plan));
+    for (const tool of [shape, freehand, icon, label, plan]) {
+      tool.drawComplete.addCallback((record: DataRecord) => this.keep(tool, record));
+    }
+    // Nobody keeps a measurement.
+    measure.drawComplete.addCallback(() => this.forget(measure));
+    EditCommand.storeFailed.addCallback(({ record, symbolizers }) => this.showRefused(record, symbolizers));
+    selectionSet.collectionChanged.addCallback(() => this.update());
+    selectionSet.geometryChanged.addCallback(() => this.update());
+    selectionSet.recordUpdated.addCallback(() => this.update());
+  }
+
+  /** Begins to draw or measure. A text comes with its words, a plan with its picture. */
+  start(drawing: Drawing, target: Target | null, text?: string): void {
+    const { tools } = this;
+    this.clearScreen();
+    this.guide = GUIDES[drawing];
+    this.mapLayer = target?.mapLayer ?? null;
+    const reference = target?.reference ?? null;
+    const isMeasure = drawing.startsWith('measure');
+    const kind = KINDS[drawing];
+    const fill = kind === Polygon ? SHAPE_LOOKS.FILL_COLOR : undefined;
+    const sketch = new SketchSymbolizer(fill, isMeasure ? lengthText : undefined);
+    if (drawing === 'symbol') tools.icon.execute(this.mapLayer, reference);
+    else if (drawing === 'text') tools.label.execute(this.mapLayer, reference, text);
+    else if (drawing === 'byHand') tools.freehand.execute(reference, kind, []);
+    else (isMeasure ? tools.measure : tools.shape).execute(reference, kind, [sketch]);
+  }
+
+  startPlan(picture: string, { reference, mapLayer }: Target): void {
+    this.clearScreen();
+    this.mapLayer = mapLayer;
+    const { plan } = this.tools;
+    plan.renderingProperties.IMAGE = picture;
+    plan.execute(reference);
+  }
+
+  /** Begins to change the shape of a stored record. */
+  edit(record: DataRecord, symbolizers: Symbolizer[], { reference, mapLayer }: Target): void {
+    this.clearScreen();
+    EditCommand.execute(record, mapLayer, reference, symbolizers);
+  }
+
+  /** The map is needed whole. */
+  private clearScreen(): void {
+    if (!CommandController.getActiveCommand('drawing')) this.tools.selectionSet.clear();
+    deselectFeature();
+    dispatch(sidePanel.closeAll());
+    dispatch(legend.close());
+    if (StoreManager.get('QEL.OVV.MainContainer.menuIsShown')) dispatch(toggleSlideMenu());
+  }
+
+  private begin(tool: BaseCommand): void {
+    this.active = tool;
+    // It says so before it is ready.
+    queueMicrotask(() => this.update());
+  }
+
+  private end(tool: BaseCommand): void {
+    if (this.active !== tool) return;
+    this.active = null;
+    dispatch(hideDrawingBar());
+  }
+
+  private get geometry(): Geometry | null {
+    return this.tools.selectionSet.getRecord(0)?.val('GEOMETRY') ?? null;
+  }
+
+  private update(): void {
+    const { active } = this;
+    if (!active) return;
+    if (!active.isActive()) {
+      this.end(active);
+      return;
+    }
+    if (active === EditCommand) this.showEditing();
+    else if (active === this.tools.plan) this.showPlan(this.tools.plan);
+    else this.showDrawing(active as DrawCommand);
+  }
+
+  private showEditing(): void {
+    // The first step is the beginning of the edit.
+    const steps = OperationManager.getCurrentGroup()?.getCount() ?? 0;
+    const buttons = [
+      this.cancelButton(() => EditCommand.discard()),
+      this.undoButton(steps > 1),
+      this.finishButton(true, () => EditCommand.cancel(() => {})),
+    ];
+    const measure = measureOf(this.geometry);
+    dispatch(showDrawingBar({ title: 'Changing a shape', hint: 'Drag a point', measure, buttons }));
+  }
+
+  private showPlan(plan: AddImageOverlay): void {
+    const buttons = [this.cancelButton(() => plan.giveUp()), this.finishButton(true, () => plan.skip())];
+    dispatch(showDrawingBar({ title: 'Set Control Points', hint: plan.nextStep(), measure: '', buttons }));
+  }
+
+  private showDrawing(tool: DrawCommand): void {
+    const { title, first, next, finishFrom } = this.guide;
+    const path = tool instanceof DrawGeometryCommand ? this.geometry : null;
+    // The last point of a path follows the pointer.
+    const corners = path instanceof LineString ? path.points.slice(0, -1) : null;
+    const count = corners?.length ?? 0;
+    const buttons = [this.cancelButton(() => tool.cancel(() => {})), this.undoButton(path !== null)];
+    if (finishFrom !== undefined) {
+      const finish = () => (tool as DrawGeometryCommand).finish();
+      buttons.push(this.finishButton(count >= finishFrom, finish));
+    }
+    let measure = corners ? '' : measureOf(path);
+    if (corners && finishFrom !== undefined && count >= finishFrom) {
+      const isArea = finishFrom > 2;
+      measure = measureOf(isArea ? new Polygon([...corners]) : new LineString(corners));
+    }
+    dispatch(showDrawingBar({ title, hint: path ? next : first, measure, buttons }));
+  }
+
+  private cancelButton(onPress: () => void): DrawingBarButton {
+    return { label: 'Cancel', icon: 'times', onPress };
+  }
+
+  private undoButton(isPossible: boolean): DrawingBarButton {
+    const onPress = () => {
+      const { active } = this;
+      if (active && 'settle' in active) (active as DrawCommand).settle();
+      OperationManager.undo();
+      this.update();
+    };
+    return { label: 'Undo', icon: 'undo', isResting: !isPossible, onPress };
+  }
+
+  private finishButton(isPossible: boolean, onPress: () => void): DrawingBarButton {
+    return { label: 'Finish', icon: 'check', isMain: true, isResting: !isPossible, onPress };
+  }
+
+  // Storing
+
+  private keep(tool: DrawCommand, record: DataRecord): void {
+    const { layer } = tool;
+    const { selectionSet } = this.tools;
+    const drawn = selectionSet.getSymbolizers(record.getKey()) ?? [];
+    const symbolizers = drawn.filter((symbolizer) => !(symbolizer instanceof SketchSymbolizer));
+    const display = awaitDisplay(this.mapLayer);
+    tool.settle();
+    changeAndClose(
+      () => layer?.addRecord(record, symbolizers),
+      (failure) => {
+        if (failure !== undefined && layer) this.showRefused(record, symbolizers);
+      },
+    );
+    display(() => this.clearDrawn(record));
+  }
+
+  /** Takes a drawing off that its layer shows by now, unless another tool works there. */
+  private clearDrawn(record: DataRecord): void {
+    const { selectionSet } = this.tools;
+    const drawn = selectionSet.getRecord(record.getKey());
+    if (drawn && !selectionSet.getEditRecord()) selectionSet.removeRecord(record.getKey());
+    // Marks that belonged to it.
+    if (!this.active && !selectionSet.getEditRecord()) selectionSet.clear();
+  }
+
+  /** The data service has not taken a shape: it stays in sight until the user says what is to become of it. */
+  private showRefused(record: DataRecord, symbolizers: Symbolizer[]): void {
+    // The list of edits that are not saved has it too.
+    if (this.active) return;
+    const { selectionSet } = this.tools;
+    selectionSet.clear();
+    selectionSet.addRecord(record, refusedLooks(record, symbolizers));
+    const end = () => {
+      selectionSet.clear();
+      dispatch(hideDrawingBar());
+    };
+    const sendAgain = async () => {
+      end();
+      if (!(await sendRefused(record))) this.showRefused(record, symbolizers);
+    };
+    const discard = () => {
+      end();
+      discardRefused(record);
+    };
+    dispatch(
+      showDrawingBar({
+        title: 'Not saved',
+        hint: 'The shape is not saved. It is still here.',
+        measure: '',
+        buttons: [
+          { label: 'Discard', icon: 'trash', onPress: discard },
+          { label: 'Save again', icon: 'upload', isMain: true, onPress: sendAgain },
+        ],
+      }),
+    );
+  }
+
+  private forget(tool: DrawCommand): void {
+    tool.settle();
+    this.tools.selectionSet.clear();
+    if (OperationManager.isGroupOpen()) OperationManager.cancelOperationGroup();
+  }
+}
+
+const sessions = new WeakMap<QelMap, DrawingSession>();
+
+export function drawingSessionOf(map: QelMap): DrawingSession {
+  let session = sessions.get(map);
+  if (!session) {
+    session = new DrawingSession(map);
+    sessions.set(map, session);
+  }
+  return session;
+}

@@ -1,0 +1,153 @@
+import { unsentRecords } from '../../edits/queue/waiting-edits.ts';
+import { listOf, type ServerJSON } from '../../foundation/connection/types.ts';
+import { QelEvent } from '../../foundation/events/event.ts';
+import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { Bounds } from '../../geometry/bounds.ts';
+import type { Geometry } from '../../geometry/types.ts';
+import { getLayerByName } from '../../map/composition/layer-tools.ts';
+import { setBounds, setView } from '../../map/facade/view.ts';
+import type { QelMap } from '../../map/object/types.ts';
+import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import { latLngToPixel, PixelReference } from '../../resources/pixels.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
+import { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
+import { AbstractCommand, type CommandOutcome } from '../base/abstract-command.ts';
+import { drawingSessionOf } from './drawing-session.ts';
+import { layerOf } from './drawings-layer.ts';
+
+/** Pixels that stay free around a shape, so that all of it can be reached. */
+const MARGIN = 64;
+
+/** Changes the shape of the selected record on the map, point by point. */
+export class EditShapeCommand extends AbstractCommand {
+  readonly commandExecuted = new QelEvent<CommandOutcome>();
+
+  override getName(): string {
+    return this.label || 'Edit Shape';
+  }
+
+  override exec(recordSet?: unknown): void {
+    const given = recordSet instanceof RecordSet ? recordSet.getByIndex(0) : undefined;
+    const map = this.context.applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
+    const found = given && map && getLayerByName(map, String(given.getResourceName()));
+    if (!found) {
+      this.finish('This shape is not on the map.');
+      return;
+    }
+    const reference = found.resourceReference as ResourceReference;
+    const endNotice = tellWhenSlow('Getting the shape…');
+    wholeRecord(reference, given, (record) => {
+      endNotice();
+      const geometry: Geometry | undefined = record?.val('GEOMETRY');
+      if (!record || !geometry)
+        this.finish('The shape could not be loaded. Check the connection and try again.');
+      else if (!isSimple(geometry)) this.finish('A shape of several parts can not be changed here.');
+      else this.begin(map, record, reference);
+    });
+  }
+
+  private begin(map: QelMap, record: DataRecord, reference: ResourceReference): void {
+    symbolizersOf(reference, record, (symbolizers) => {
+      if (symbolizers.length === 0) {
+        this.finish('The shape could not be loaded. Check the connection and try again.');
+        return;
+      }
+      bringIntoSight(map, record.val('GEOMETRY'));
+      drawingSessionOf(map).edit(record, symbolizers, { reference, mapLayer: layerOf(map, reference) });
+      this.finish();
+    });
+  }
+
+  private finish(problem?: string): void {
+    if (problem) showToast(problem, { header: this.label });
+    this.commandExecuted._notify({ self: this, executed: problem === undefined });
+  }
+}
+
+/** Handles change one list of points; holes and further parts have lists of their own. */
+function isSimple(geometry: Geometry): boolean {
+  return !['COMPLEXPOLYGON', 'MULTIPOLYGON', 'MULTILINESTRING'].includes(geometry.TYPE);
+}
+
+/** The record with all its fields, as the user has left it: what waits to be sent lies over what the service has. */
+function wholeRecord(
+  reference: ResourceReference,
+  given: DataRecord,
+  callback: (record: DataRecord | null) => void,
+): void {
+  const connection = Connections[reference.connectionId];
+  const datasource = reference.getDataResourceName();
+  const keyFields = given.getCompositeKeyField();
+  const key = String(given.getKey());
+  const unsent = unsentRecords(reference.connectionId, datasource).find(
+    ({ values }) => values[keyFields[0]] === key,
+  );
+  const finish = (answer: ServerJSON | null) => {
+    const [row] = listOf(answer?.Response?.Results?.Data?.Row);
+    const values = { ...row, ...unsent?.values };
+    if (!values.GEOMETRY) {
+      callback(given.val('GEOMETRY') ? given : null);
+      return;
+    }
+    const merged = { Response: { Results: { ...answer?.Response?.Results, Data: { Row: values } } } };
+    callback(JSON2RecordSet(merged as ServerJSON, keyFields, datasource)[0]?.getByIndex(0) ?? null);
+  };
+  const request = {
+    datasource,
+    fields: '*',
+    keyName: keyFields.join(','),
+    keyValue: key,
+    returnFullWkt: 'true',
+  };
+  if (connection) connection.getJson('GetByKey.aspx', request, finish, () => finish(null));
+  else finish(null);
+}
+
+/** What draws the record: its own symbology where the layer keeps that, else what the style makes of it. */
+function symbolizersOf(
+  reference: ResourceReference,
+  record: DataRecord,
+  callback: (symbolizers: Symbolizer[]) => void,
+): void {
+  reference.getLdr((rules: { Type: string; Fields: string[] } | undefined) => {
+    const own = rules?.Type === 'CAD' ? Symbolizer.getSymbolizers(record.val(rules.Fields[0])) : null;
+    if (own?.length) {
+      callback(own);
+      return;
+    }
+    reference.allocateSymbolizer(record, null, (symbolizer?: Symbolizer) =>
+      callback(symbolizer ? [symbolizer.getClone()] : []),
+    );
+  });
+}
+
+/** Pixels that the bar takes, below a map as narrow as a phone. */
+const BAR = { below: 600, height: 128 };
+
+function isInSight(map: QelMap, box: Bounds): boolean {
+  const [from, to] = [box.getNorthWest(), box.getSouthEast()].map((corner) =>
+    latLngToPixel(map, corner, PixelReference.Control),
+  );
+  const bar = map.getWidth() < BAR.below ? BAR.height : 0;
+  return (
+    from.x >= MARGIN &&
+    from.y >= MARGIN &&
+    to.x <= map.getWidth() - MARGIN &&
+    to.y <= map.getHeight() - MARGIN - bar
+  );
+}
+
+/** While a shape is changed, one finger doesn't move the map: so the shape must be seen whole from the beginning. */
+function bringIntoSight(map: QelMap, geometry: Geometry): void {
+  const box = new Bounds(geometry.getPoints());
+  if (isInSight(map, box)) return;
+  const zoom = map.getZoom();
+  if (!box.isEmpty()) setBounds(map, box);
+  setView(map, { center: box.getCenter(), zoom: Math.min(zoom, map.getZoom()) });
+  if (!box.isEmpty() && !isInSight(map, box)) setView(map, { zoom: map.getZoom() - 1 });
+}

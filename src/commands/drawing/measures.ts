@@ -1,0 +1,28 @@
+import { MeasureTexts } from '../../drawing/measurement/units.ts';
+import { Bounds } from '../../geometry/bounds.ts';
+import { Circle } from '../../geometry/circle.ts';
+import { Polygon } from '../../geometry/polygon.ts';
+import { LineString } from '../../geometry/polyline.ts';
+import type { Geometry } from '../../geometry/types.ts';
+
+const texts = new MeasureTexts({
+  units: 'meters',
+  areaUnitSteps: '1,10000',
+  areaUnitCutoffs: '100000',
+  areaUnitLabels: 'm²,ha',
+});
+
+const withSeparators = (text: string) => text.replace(/\B(?=(\d{3})+(?!\d))(?<!\.\d*)/g, ',');
+
+export const lengthText = (metres: number): string =>
+  withSeparators(texts.length(metres, texts.lengthUnit(metres)));
+
+export const areaText = (squareMetres: number): string => withSeparators(texts.area(squareMetres));
+
+/** How long or large something is; empty for what has no size. */
+export function measureOf(geometry: Geometry | null | undefined): string {
+  if (geometry instanceof Bounds) return areaText(new Polygon(geometry.getPoints()).getArea());
+  if (geometry instanceof Circle) return geometry.points.length > 1 ? lengthText(geometry.getRadius()) : '';
+  if (geometry instanceof Polygon) return areaText(geometry.getArea());
+  return geometry instanceof LineString ? lengthText(geometry.getLength()) : '';
+}

@@ -1,0 +1,49 @@
+import { BasicSymbolizer } from '../../drawing/symbolizers/basic-symbolizer.ts';
+import {
+  discardUnacceptedEdit,
+  listUnacceptedEdits,
+  retryUnacceptedEdit,
+} from '../../edits/queue/waiting-edits.ts';
+import { Point } from '../../geometry/point.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
+import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
+
+/** The colour of what is wrong. */
+const DANGER = '#FF96190F';
+const DASHES = ['10', '8'];
+
+/** How a shape looks that the data service has not taken. */
+export function refusedLooks(record: DataRecord, symbolizers: readonly Symbolizer[]): Symbolizer[] {
+  return symbolizers.map((symbolizer) => {
+    const copy = symbolizer.getClone();
+    const properties = copy.renderingProperty;
+    if (record.val('GEOMETRY') instanceof Point) properties.BORDER = '3 #96190f';
+    else if (copy instanceof BasicSymbolizer) {
+      Object.assign(properties, { STROKE_COLOR: DANGER, STROKE_DASHARRAY: DASHES, SIZE: 4 });
+    }
+    return copy;
+  });
+}
+
+/** The edits of the record that are set aside. */
+function refusedEdits(record: DataRecord): string[] {
+  const key = String(record.getKey());
+  const field = record.getKeyField() ?? '_QEL_ID';
+  const origin = `${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`;
+  const isOwn = ({ [field]: value, _SESSIONID, _RECSEQ }: Record<string, string>) =>
+    value === key || `${_SESSIONID}_${_RECSEQ}` === origin;
+  return listUnacceptedEdits()
+    .filter(({ rows }) => rows.some(({ values }) => isOwn(values)))
+    .map(({ id }) => id);
+}
+
+/** Tries once more. Tells whether the data service has taken it, or will when it can be reached. */
+export async function sendRefused(record: DataRecord): Promise<boolean> {
+  for (const id of refusedEdits(record)) await retryUnacceptedEdit(id);
+  return refusedEdits(record).length === 0;
+}
+
+/** For good: the map shows the record again as the data service has it. */
+export function discardRefused(record: DataRecord): void {
+  for (const id of refusedEdits(record)) discardUnacceptedEdit(id);
+}

@@ -1,0 +1,417 @@
+import { closeOperationGroup } from '../../edits/operation-groups.ts';
+import { QelEvent } from '../../foundation/events/event.ts';
+import { EventPriority } from '../../foundation/events/event-manager.ts';
+import { EditMemento, type IStateful } from '../../foundation/undo/mementos.ts';
+import { OperationManager } from '../../foundation/undo/operation-manager.ts';
+import type { Operation } from '../../foundation/undo/operations.ts';
+import { Bounds } from '../../geometry/bounds.ts';
+import type { PlanePoint } from '../../geometry/types.ts';
+import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
+import { getBounds } from '../../map/facade/view.ts';
+import type { QelMap } from '../../map/object/types.ts';
+import type { PointerEventRecord } from '../../map/pointer/event-manager.ts';
+import type { MapPointerEvent } from '../../platform/map-control/types.ts';
+import { showAlert } from '../../platform/widgets/alert.ts';
+import type { Record } from '../../records/record.ts';
+import { mouseEventToPosition } from '../../resources/pixels.ts';
+import type { Resource } from '../../resources/resource.ts';
+import type { ResourceReference } from '../../resources/resource-reference.ts';
+import { DrawType } from '../../styles/symbolizers/draw-type.ts';
+import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
+import { geometryOf } from '../symbolizers/basic-symbolizer.ts';
+import { BaseCommand } from '../tools/base-command.ts';
+import { type Answer, tellFailure, tellWaiting } from '../tools/draw-command.ts';
+import { awaitDisplay, type DisplayWaiter, type MapLayer } from '../tools/map-waiting.ts';
+import { isInterrupted, showCursor } from '../tools/pointer-input.ts';
+import type { SelectionSet } from './selection-set.ts';
+
+const NAME = 'EditCommand';
+/** Pixels, across and down, within which a touch of a handle is no drag. */
+const CLICK_TOLERANCE = 2;
+/** Milliseconds. */
+const CLICK_TIME = 500;
+
+const NOT_DISPLAYED =
+  "We're sorry, but your record cannot be displayed at this time. Your record has been saved, and will be available for display once the issue is resolved.\n\nIf this issue persists, please contact support.";
+
+/** A record that is stored together with the edited one. */
+export interface LinkedRecord {
+  resource: Resource;
+  record: Record;
+  /** Tells which records belong together: it gets the key of the stored one as "KEY2". */
+  rResource?: Resource;
+  rRecord?: Record;
+}
+
+/** A request to end the edit. Who listens ends it with the callback, or doesn't. */
+export interface EndRequest {
+  record: Record | null;
+  callback: (callback?: Answer) => void;
+}
+
+/** An edit that the data service has not taken. */
+export interface FailedEdit {
+  failure: unknown;
+  record: Record;
+  symbolizers: Symbolizer[];
+}
+
+/** One edit, from the first handle to the end of storing. A later one is none of its business. */
+interface Edit {
+  mapLayer: MapLayer | null;
+  /** The record as it was. */
+  former: Record | null;
+  /** Waits from the moment at which the change was handed to the layer, which shows it at once. */
+  display?: DisplayWaiter;
+}
+
+/** The one tool that changes the shape of a stored record, by its handles. */
+class EditTool extends BaseCommand implements IStateful {
+  linkedRecords: LinkedRecord[] | null = null;
+  readonly deactivating = new QelEvent<EndRequest>();
+  /** The selection set can still tell which record was edited. */
+  readonly editComplete = new QelEvent<SelectionSet>();
+  /** Storing has failed. Who listens tells the user, and keeps the work in sight. */
+  readonly storeFailed = new QelEvent<FailedEdit>();
+  /** An edit was given up. Brings the record as it is stored, which its layer shows again. */
+  readonly editDiscarded = new QelEvent<Record>();
+
+  private selectionSet: SelectionSet | null = null;
+  private edit: Edit = { mapLayer: null, former: null };
+  private isUndoable = true;
+  private isRestoring = false;
+  private press: PlanePoint | null = null;
+  private clickTimer?: ReturnType<typeof setTimeout>;
+  /** The press was beside all handles. */
+  private endsOnRelease = false;
+  private lastClick: PointerEventRecord | null = null;
+  private isReplayed = false;
+  private releaseInput = () => {};
+
+  constructor() {
+    super(NAME);
+  }
+
+  init(selectionSet: SelectionSet): void {
+    this.selectionSet = selectionSet;
+  }
+
+  getSelectionSet(): SelectionSet | null {
+    return this.selectionSet;
+  }
+
+  /** What is edited is there once `init` has been called. */
+  private get set(): SelectionSet {
+    if (!this.selectionSet) throw new Error('EditCommand: init has not been called.');
+    return this.selectionSet;
+  }
+
+  private get map(): QelMap {
+    return this.set.parentMap;
+  }
+
+  private get savesState(): boolean {
+    return this.isUndoable && !this.isRestoring;
+  }
+
+  /** @param params record, map layer, layer, symbolizers, decorators, and last whether the steps can be undone */
+  override activate(params: unknown[] = []): void {
+    const [record, mapLayer, layer, symbolizers, decorators, saveState] = params as [
+      Record,
+      MapLayer | null,
+      ResourceReference | null,
+      Symbolizer[],
+      Symbolizer[] | null,
+      boolean | undefined,
+    ];
+    this.isUndoable = saveState !== false;
+    this.clearEdit(this.isUndoable);
+    if (this.savesState) {
+      if (!OperationManager.getCurrentGroup()) OperationManager.beginOperationGroup(NAME);
+      this.saveState(OperationManager.getCurrentOperation());
+    }
+    const restoredFormer = this.isRestoring ? this.edit.former : null;
+    this.edit = { mapLayer: mapLayer ?? null, former: restoredFormer ?? record.clone() };
+    this._active = true;
+    this.set.addFeature(record, symbolizers, decorators, layer);
+    this.activated._notify(this.set);
+    this.startInput();
+  }
+
+  private startInput(): void {
+    const { map } = this;
+    const { EM: events } = map;
+    const restoreCursor = showCursor(map, 'move');
+    const press = (event: PointerEventRecord) => this.takePress(event);
+    const release = (event: PointerEventRecord) => {
+      this.lastClick = event;
+      this.takeRelease(event.mapEvent!);
+    };
+    const click = (event: PointerEventRecord) => {
+      event.cancel = true;
+    };
+    events?.addCallback('onmousedown', press);
+    events?.addCallback('onmouseup', release);
+    events?.addCallback('onmouseclick', click, EventPriority.HIGH);
+
+    // A finger that has rested leaves without a release of its own. This comes after the one that there may be.
+    const letGo = addCallback(map, 'mouseup', (event: MapPointerEvent) => {
+      setTimeout(() => {
+        if (this._active && (this.press || this.endsOnRelease)) this.takeRelease(event);
+      });
+    });
+    const isPicture = Number(this.set.getEditRecord()?.val('DRAW_TYPE')) === DrawType.ImageOverlay;
+    const stepBack = isPicture
+      ? addCallback(map, 'viewchange', () => this.set.draw())
+      : addCallback(map, 'viewchange', () => this.set.getShapeLayer().clear());
+    const comeBack = addCallback(map, 'viewchangeend', () => this.set.draw());
+    this.lastClick = null;
+    this.isReplayed = false;
+    this.releaseInput = () => {
+      this.releaseInput = () => {};
+      events?.removeCallback('onmousedown', press);
+      events?.removeCallback('onmouseup', release);
+      events?.removeCallback('onmouseclick', click);
+      for (const id of [letGo, stepBack, comeBack]) removeCallback(id);
+      restoreCursor();
+    };
+  }
+
+  private takePress({ mapEvent }: PointerEventRecord): void {
+    if (!mapEvent) return;
+    const { geo, mapXY, isRightMouseButton } = mouseEventToPosition(this.map, mapEvent);
+    if (isRightMouseButton) return;
+    // One finger doesn't move the map, and two do.
+    mapEvent.handled = true;
+    const handle = this.set.locate(geo, mapXY);
+    clearTimeout(this.clickTimer);
+    this.clickTimer = undefined;
+    this.lastClick = null;
+    if (!handle) {
+      this.endsOnRelease = true;
+      return;
+    }
+    if (this.savesState) this.saveState();
+    this.press = mapXY;
+    this.clickTimer = setTimeout(() => {
+      this.clickTimer = undefined;
+    }, CLICK_TIME);
+    this.set.setDynamicHandle(handle.val('INDEX'), geo);
+  }
+
+  private takeRelease(mapEvent: MapPointerEvent): void {
+    const { mapXY, isRightMouseButton } = mouseEventToPosition(this.map, mapEvent);
+    const { press } = this;
+    const isClick = this.clickTimer !== undefined;
+    clearTimeout(this.clickTimer);
+    this.clickTimer = undefined;
+    this.press = null;
+    const endsOnRelease = this.endsOnRelease;
+    this.endsOnRelease = false;
+    // The button that opens menus ends nothing.
+    if (isRightMouseButton && !press && !endsOnRelease) return;
+
+    if (press) {
+      this.set.setDynamicHandle(-1);
+      this.set.updateRecord();
+    }
+    // Another finger has come, which moves the map.
+    if (isInterrupted(mapEvent)) return;
+    const isTap =
+      isClick &&
+      press !== null &&
+      Math.abs(mapXY.x - press.x) <= CLICK_TOLERANCE &&
+      Math.abs(mapXY.y - press.y) <= CLICK_TOLERANCE;
+    if (!endsOnRelease && !isTap) return;
+    if (this.lastClick) {
+      this.isReplayed = true;
+      this.lastClick = { ...this.lastClick, eventType: 'onmouseclick', cancel: false };
+    }
+    this.requestEnd();
+  }
+
+  private requestEnd(callback?: Answer): void {
+    if (this.deactivating.hasListener()) {
+      const end = (own?: Answer) => this.deactivate(own ?? callback);
+      this.deactivating._notify({ record: this.set.getEditRecord(), callback: end });
+    } else this.deactivate(callback);
+  }
+
+  /** Ends the edit, and stores what was changed. */
+  override cancel(callback?: Answer): void {
+    if (this._active) this.requestEnd(callback);
+    else callback?.(false);
+  }
+
+  override deactivate(callback?: Answer): void {
+    const { edit, _active: wasActive } = this;
+    const record = this.selectionSet?.getEditRecord();
+    const symbolizers = this.selectionSet?.getEditSymbolizers() ?? [];
+    if (this.selectionSet?.getEditRecord()) {
+      edit.display = awaitDisplay(edit.mapLayer);
+      this.store(edit);
+      this.selectionSet.hideHandles();
+    }
+    this.selectionSet?.getShapeLayer().clear();
+    this.stop();
+    const layer = this.selectionSet?.getEditLayer();
+    if (this.isRestoring || !OperationManager.isGroupOpen()) {
+      this.clearEdit(false, callback, wasActive);
+      return;
+    }
+    const operation = OperationManager.getCurrentOperation();
+    if (operation) while (OperationManager.endOperation(operation));
+    closeOperationGroup((failure, isWaiting) => {
+      const isFailed = failure !== undefined;
+      if (isFailed) layer?.getResource()?.clearEdit();
+      if (isFailed && !this.storeFailed.hasListener()) tellFailure(failure);
+      if (isWaiting) tellWaiting();
+      // Meanwhile another edit may have begun.
+      if (this.edit === edit) this.clearEdit(false, callback, wasActive);
+      else callback?.(wasActive);
+      if (isFailed && record) this.storeFailed._notify({ failure, record, symbolizers });
+    });
+  }
+
+  /** Ends the edit as if it had never been: nothing is stored, and the record is as it was. */
+  discard(): void {
+    const wasActive = this._active;
+    this.stop();
+    this.selectionSet?.clear();
+    const operation = OperationManager.getCurrentOperation();
+    if (operation) while (OperationManager.endOperation(operation));
+    if (OperationManager.isGroupOpen()) OperationManager.cancelOperationGroup();
+    this.linkedRecords = null;
+    this.giveBack();
+    if (wasActive) this.deactivated._notify(this);
+  }
+
+  private giveBack(): void {
+    const { former } = this.edit;
+    this.edit = { mapLayer: null, former: null };
+    if (former) this.editDiscarded._notify(former);
+  }
+
+  private stop(): void {
+    this.releaseInput();
+    clearTimeout(this.clickTimer);
+    this.clickTimer = undefined;
+    this.press = null;
+    this.endsOnRelease = false;
+    this._active = false;
+  }
+
+  private store({ former }: Edit): void {
+    const record = this.set.getEditRecord()!;
+    const layer = this.set.getEditLayer();
+    layer?.updateRecord(record, former ?? record, this.set.getEditSymbolizers() ?? undefined);
+    for (const { resource, record: linked, rResource, rRecord } of this.linkedRecords ?? []) {
+      resource.addRecord(linked);
+      if (!rRecord) continue;
+      rRecord.val('KEY2', linked.val(resource.keyFields?.[0] ?? ''));
+      rResource?.addRecord(rRecord);
+    }
+  }
+
+  /** Takes what was edited off the selection set, once its layer shows it. The callback is called exactly once. */
+  private clearEdit(saveState: boolean, callback?: Answer, wasActive = this._active): void {
+    const { edit, selectionSet } = this;
+    const record = selectionSet?.getEditRecord();
+    const isEnded = !this.isRestoring && selectionSet && record;
+    this.stop();
+    if (isEnded) this.finish(edit, callback, wasActive);
+    else {
+      selectionSet?.clear(saveState && !this.isRestoring);
+      callback?.(wasActive);
+    }
+    this.deactivated._notify(this);
+    this.linkedRecords = null;
+  }
+
+  private finish(edit: Edit, callback: Answer | undefined, wasActive: boolean): void {
+    const { set } = this;
+    const record = set.getEditRecord()!;
+    const symbolizers = set.getEditSymbolizers();
+    const replay = this.isReplayed ? this.lastClick : null;
+    this.isReplayed = false;
+    const end = () => {
+      callback?.(wasActive);
+      if (replay) this.map.EM?.notify(replay);
+    };
+    this.editComplete._notify(set);
+    if (!edit.mapLayer) {
+      set.clear();
+      set.addRecord(record, symbolizers);
+      end();
+      return;
+    }
+    (edit.display ?? awaitDisplay(edit.mapLayer))((isShown) => {
+      if (!isShown) showAlert(NOT_DISPLAYED);
+      // Another edit may have begun on the same set.
+      if (set.getEditRecord() === record) set.clear();
+      end();
+    });
+  }
+
+  /** The text of the edited geometry; with `onMap` only while it is in view. */
+  getEditGeometry(params?: { onMap?: boolean }): string | null {
+    const record = this.selectionSet?.getEditRecord();
+    const geometry = record && geometryOf(record);
+    if (!geometry) return null;
+    const isInView = () => new Bounds(geometry.getPoints()).intersects(getBounds(this.map));
+    return params?.onMap === true && !isInView() ? null : String(geometry);
+  }
+
+  // Undo
+
+  getClassName(): string {
+    return NAME;
+  }
+
+  persistStateChange(): void {}
+
+  setCheckPoint(): void {}
+
+  getMemento(): EditMemento {
+    const set = this.selectionSet;
+    return new EditMemento(
+      set?.getEditRecord()?.clone() ?? null,
+      this.edit.mapLayer,
+      set?.getEditLayer() ?? null,
+      set?.getEditSymbolizers()?.map((symbolizer) => symbolizer.getClone()) ?? null,
+      set?.getEditDecorators() ?? null,
+      this._active,
+    );
+  }
+
+  saveState(operation?: Operation | null): void {
+    const own = operation ?? OperationManager.beginOperation(NAME);
+    OperationManager.saveState(this.getMemento(), this);
+    OperationManager.endOperation(own);
+  }
+
+  restoreState(memento: EditMemento): EditMemento {
+    const inverse = this.getMemento();
+    this.isRestoring = true;
+    try {
+      this.setMemento(memento);
+    } finally {
+      this.isRestoring = false;
+    }
+    return inverse;
+  }
+
+  private setMemento({ active, record, mapLayer, layer, symbolizers, decorators }: EditMemento): void {
+    if (!active) {
+      if (!this._active) return;
+      this.clearEdit(false);
+      this.giveBack();
+    } else if (this._active) {
+      this.set.addFeature(record, symbolizers, decorators, layer);
+    } else {
+      this.activate([record, mapLayer, layer, symbolizers, decorators]);
+    }
+  }
+}
+
+export const EditCommand = new EditTool();

@@ -1,0 +1,54 @@
+import type { StyleRules } from '../../styles/style-rules.ts';
+import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
+import anchor from './pictures/anchor.svg?inline';
+import anchorHilite from './pictures/anchorHilite.svg?inline';
+import insertVertex from './pictures/insertVertex.svg?inline';
+import insertVertexHilite from './pictures/insertVertexHilite.svg?inline';
+import lastVertex from './pictures/lastVertex.svg?inline';
+import rotation from './pictures/rotation.svg?inline';
+import rotationHilite from './pictures/rotationHilite.svg?inline';
+import vertex from './pictures/vertex.svg?inline';
+import vertexHilite from './pictures/vertexHilite.svg?inline';
+
+/** Marks of the corners while a shape is drawn. */
+export const CORNER = vertex;
+export const LAST_CORNER = lastVertex;
+
+/** What a held handle looks like, by its picture at rest. */
+const HIGHLIGHTED = new Map([
+  [anchor, anchorHilite],
+  [insertVertex, insertVertexHilite],
+  [rotation, rotationHilite],
+  [vertex, vertexHilite],
+]);
+
+/** The picture of a handle that the pointer is on: the app's own, or the file beside the given one. */
+export function highlightedImage(image: string): string {
+  const own = HIGHLIGHTED.get(image);
+  if (own) return own;
+  const dot = image.lastIndexOf('.');
+  return dot < 0 ? image : `${image.slice(0, dot)}Hilite${image.slice(dot)}`;
+}
+
+/** Pixels of the picture, which are also what a finger may touch. */
+export const HANDLE_SIZE = 48;
+
+const LOOKS: { [type: string]: RenderingProperties } = {
+  // Corners lie above all others, since they are meant where two overlap.
+  VertexHandle: { IMAGE: vertex, ZINDEX: 4 },
+  // Beside the point about which it turns, where it doesn't lie over what it turns.
+  RotationHandle: { IMAGE: rotation, ZINDEX: 3, ANCHOR_POINT: '-0.75,0.5' },
+  InsertVertexHandle: { IMAGE: insertVertex, ZINDEX: 2 },
+  AnchorHandle: { IMAGE: anchor, ZINDEX: 1 },
+};
+
+/** Serves until the configured style of the handles has come, and where there is none. */
+export const ownHandleStyle: StyleRules = {
+  Type: 'POINT',
+  Fields: ['TYPE'],
+  allocateSymbolizer({ TYPE }: { TYPE?: string }): RenderingProperties {
+    const look = LOOKS[String(TYPE)];
+    if (!look) return { STROKE_COLOR: '#FFFFB000', SIZE: 2 };
+    return { ...look, WIDTH: HANDLE_SIZE, HEIGHT: HANDLE_SIZE };
+  },
+};

@@ -1,0 +1,137 @@
+import { projectPath } from '../../geometry/earth/utm.ts';
+import { pathLength } from '../../geometry/plane.ts';
+import { Point } from '../../geometry/point.ts';
+import { LineString } from '../../geometry/polyline.ts';
+import type { QelMap } from '../../map/object/types.ts';
+import type { Record } from '../../records/record.ts';
+import { latLngToPixel, PixelReference } from '../../resources/pixels.ts';
+import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
+import { CORNER, HANDLE_SIZE, LAST_CORNER } from '../editing/handle-looks.ts';
+import type { DrawingLayer } from '../layers/drawing-layer.ts';
+import { CanvasShape } from '../shapes/canvas-shape.ts';
+import { Label } from '../shapes/label.ts';
+import { splitColour } from '../surface/canvas-primitive.ts';
+import { BasicSymbolizer, showShape } from '../symbolizers/basic-symbolizer.ts';
+
+const CORNER_PIN = 'Corner';
+const LENGTH = 'Length';
+/** Pixels of the shortest stretch that has room for its length. */
+const SHORTEST_LABELLED = 40;
+
+const LENGTH_LOOKS: RenderingProperties = {
+  FONT_SIZE: 11,
+  FONT_WEIGHT: 'bold',
+  FILL_COLOR: '#12211d',
+  EFFECT: '#ffffff 0 5',
+  VERTICAL_OFFSET: 0,
+};
+
+/**
+ * What is drawn around a path while it grows: its corners with the last one marked, the area that it will enclose, and the
+ * length of each stretch. Belongs to the sketch alone and is never stored.
+ */
+export class SketchSymbolizer extends BasicSymbolizer {
+  /**
+   * @param fill the colour of the area; none for a line
+   * @param writeLength the text for so many metres, where lengths are shown
+   */
+  constructor(
+    private readonly fill?: string,
+    private readonly writeLength?: (metres: number) => string,
+  ) {
+    super();
+    this.name = 'SketchSymbolizer';
+  }
+
+  override getClone(): this {
+    return new SketchSymbolizer(this.fill, this.writeLength) as this;
+  }
+
+  private idOf(record: Record, part: string, index: number): string {
+    return `${this.getID(record)}_${part}${index}`;
+  }
+
+  override draw(layer: DrawingLayer, record: Record): void {
+    const geometry = this.beginDraw(layer, record);
+    const isGrowing = geometry instanceof LineString && record.val('DRAW_TYPE') == null;
+    // The last point follows the pointer.
+    const corners = isGrowing ? geometry.points.slice(0, -1) : [];
+    if (isGrowing && this.fill) this.paintArea(layer, geometry.points);
+    corners.forEach((corner, index) => {
+      const properties = {
+        IMAGE: index === corners.length - 1 ? LAST_CORNER : CORNER,
+        WIDTH: HANDLE_SIZE,
+        HEIGHT: HANDLE_SIZE,
+        ZINDEX: 2,
+      };
+      const { shape } = showShape(
+        CanvasShape,
+        layer,
+        this.idOf(record, CORNER_PIN, index),
+        corner,
+        properties,
+      );
+      letThrough(shape);
+    });
+    this.removeFrom(layer.parentMap, record, CORNER_PIN, corners.length);
+    if (this.writeLength) this.drawLengths(layer, record, corners);
+  }
+
+  /** Onto the line that has just been drawn there. */
+  private paintArea(layer: DrawingLayer, points: readonly Point[]): void {
+    if (points.length < 3) return;
+    const { context } = layer.getShapeLayer();
+    const pixels = points.map((point) => latLngToPixel(layer.parentMap, point, PixelReference.Control));
+    const { colour, alpha } = splitColour(this.fill!);
+    context.save();
+    context.beginPath();
+    for (const { x, y } of pixels) context.lineTo(x, y);
+    context.globalAlpha = alpha;
+    context.fillStyle = colour;
+    context.fill();
+    context.restore();
+    const last = pixels[pixels.length - 1];
+    context.beginPath();
+    context.moveTo(last.x, last.y);
+    context.lineTo(pixels[0].x, pixels[0].y);
+    context.stroke();
+  }
+
+  private drawLengths(layer: DrawingLayer, record: Record, corners: readonly Point[]): void {
+    const map = layer.parentMap;
+    let count = 0;
+    for (let index = 1; index < corners.length; index++) {
+      const stretch = [corners[index - 1], corners[index]];
+      const [from, to] = stretch.map((corner) => latLngToPixel(map, corner));
+      if (Math.hypot(to.x - from.x, to.y - from.y) < SHORTEST_LABELLED) continue;
+      const middle = new Point((stretch[0].x + stretch[1].x) / 2, (stretch[0].y + stretch[1].y) / 2);
+      const _LABEL_TEXT = this.writeLength!(pathLength(projectPath(stretch)));
+      const { shape } = showShape(Label, layer, this.idOf(record, LENGTH, count), middle, {
+        ...LENGTH_LOOKS,
+        _LABEL_TEXT,
+      });
+      letThrough(shape);
+      count += 1;
+    }
+    this.removeFrom(map, record, LENGTH, count);
+  }
+
+  override clearDraw(mapOrLayer: QelMap | Pick<DrawingLayer, 'parentMap'>, record: Record): void {
+    const map: QelMap = (mapOrLayer as DrawingLayer).parentMap ?? mapOrLayer;
+    this.removeFrom(map, record, CORNER_PIN, 0);
+    this.removeFrom(map, record, LENGTH, 0);
+  }
+
+  private removeFrom(map: QelMap, record: Record, part: string, first: number): void {
+    for (let index = first; ; index++) {
+      const shape = map.getQelShapeById(this.idOf(record, part, index));
+      if (!shape) return;
+      map.removeEntity(shape);
+    }
+  }
+}
+
+/** Nobody grabs it, so that taps and drags go to the map. */
+function letThrough({ _shape: pin }: CanvasShape): void {
+  if (pin && 'element' in pin) pin.element.style.pointerEvents = 'none';
+}

@@ -1,0 +1,65 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { enter, openFormWorld, recordOf, showForm } from '../../../testing/form-world.ts';
+
+const PEOPLE = `<Group Name="PEOPLE" Type="Group" Label="People met" GroupLabel="Person">
+  <ChildField Name="NAME" Type="TextBox" Label="Name"><Validators>
+    <Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Required" Message="Enter the name"/></Validators></ChildField>
+  <ChildField Name="PHONE" Type="TextBox" Initial="555"><Listeners>
+    <Listener Class="Qel.Toolkit.UI.StatorForm.Listeners.Hide"><Field Name="PEOPLE.NAME"><Validators>
+      <Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Equality"><Parameter Name="value" Value="nobody"/></Validator>
+    </Validators></Field></Listener></Listeners></ChildField>
+</Group>`;
+
+const SYSTEM = { _QEL_ID: undefined, _RECSEQ: undefined, _SESSIONID: undefined, _CREATEDBY: undefined };
+
+beforeEach(openFormWorld);
+
+const pressAnswer = async (label: string) => {
+  await vi.waitFor(() => expect(document.querySelector('dialog')).not.toBeNull());
+  [...document.querySelectorAll<HTMLElement>('dialog button')]
+    .find((each) => each.textContent === label)
+    ?.click();
+};
+
+test('sections come from the record, can be added and removed, and keep what belongs to them', async () => {
+  const record = recordOf({
+    PEOPLE: JSON.stringify([
+      { NAME: 'Ida', _QEL_ID: '7' },
+      { NAME: '' },
+      { NAME: 'Jo', PHONE: '1', NOTE: 'deaf' },
+    ]),
+  });
+  const { find, submit, surface } = showForm(PEOPLE, { record });
+  const titles = () => [...surface.querySelectorAll('h6')].map(({ textContent }) => textContent);
+  expect(titles()).toEqual(['Person 1', 'Person 2', 'Person 3']);
+  expect(submit().errors).toEqual({ 'PEOPLE[1].NAME': ' [ Enter the name ] ' });
+  const jo = find('#PEOPLE\\[2\\]\\.NAME');
+
+  // An empty section goes without a question; the ones behind it move up with their elements.
+  surface.querySelectorAll<HTMLElement>('.fa-times')[1].click();
+  expect(titles()).toEqual(['Person 1', 'Person 2']);
+  expect(find('#PEOPLE\\[1\\]\\.NAME')).toBe(jo);
+  expect(find('small')).toBeNull();
+
+  find<HTMLElement>('.fa-plus').click();
+  expect(document.activeElement).toBe(find('#PEOPLE\\[2\\]\\.NAME'));
+  expect(find('#PEOPLE\\[2\\]\\.PHONE').value).toBe('555');
+  enter(find('#PEOPLE\\[2\\]\\.NAME'), 'Sam');
+  surface.querySelectorAll<HTMLElement>('.fa-times')[0].click();
+  await pressAnswer('Remove');
+  await vi.waitFor(() => expect(titles()).toHaveLength(2));
+  expect(submit().values).toEqual({
+    PEOPLE: [
+      { ...SYSTEM, NAME: 'Jo', PHONE: '1', NOTE: 'deaf' },
+      { ...SYSTEM, NAME: 'Sam', PHONE: '555' },
+    ],
+  });
+});
+
+test('a field of a section listens to its own section', () => {
+  const record = recordOf({ PEOPLE: [{ NAME: 'Ida' }, { NAME: 'Jo' }] });
+  const { find } = showForm(PEOPLE, { record });
+  const isShown = (index: number) => !find(`#PEOPLE\\[${index}\\]\\.PHONE`).closest('.hide');
+  enter(find('#PEOPLE\\[1\\]\\.NAME'), 'Nobody', false);
+  expect([isShown(0), isShown(1)]).toEqual([true, false]);
+});

@@ -1,0 +1,256 @@
+import type {
+  ConnectionCall,
+  ErrorCallback,
+  IConnection,
+  IQueryProxy,
+  OutputType,
+  RequestParameters,
+  ServerJSON,
+  SuccessCallback,
+} from '../../foundation/connection/types.ts';
+import { getConnectionId } from '../../foundation/util/basics.ts';
+import { callSafely } from '../../foundation/util/call-safely.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import { Point } from '../../geometry/point.ts';
+import { Retry } from '../../platform/shell/retry.ts';
+import { showAlert } from '../../platform/widgets/alert.ts';
+import { Resource } from '../../resources/resource.ts';
+import { TransactionClientLocal } from '../device-edits/device-edit-client.ts';
+import { LinkedRequest } from './links.ts';
+import { LCQueryProxy, type OwningConnection } from './local-query-proxy.ts';
+import { canonicalParameters, LocalError, resolvePaths } from './request.ts';
+
+/** What answers the calls of the connection. */
+export interface LocalBackEnd extends IQueryProxy {
+  getLDR: ConnectionCall;
+  getDD: ConnectionCall;
+}
+
+interface DatabaseParameters {
+  name: string;
+  version: string;
+  description: string;
+  dbSize: number;
+}
+
+export interface LocalConnectionParameters {
+  /** Of the database with the tables. */
+  name?: string;
+  version?: string;
+  description?: string;
+  size?: number;
+  baseClass?: new (connection: OwningConnection, database: DatabaseParameters) => LocalBackEnd;
+}
+
+type Operation = 'query' | 'getLDR' | 'getDD' | 'getFile' | 'browse' | 'putFile';
+
+/** The pages that are answered here, by a piece of their names. The first that fits decides. */
+const PAGES: readonly [name: string, operation: Operation][] = [
+  ['getquery', 'query'],
+  ['getbykey', 'query'],
+  ['identify', 'query'],
+  ['getdd', 'getDD'],
+  ['getldr', 'getLDR'],
+  ['browselayers', 'browse'],
+  ['managelayers', 'browse'],
+  ['getfile', 'getFile'],
+  ['browsepath', 'browse'],
+];
+
+/** The name under which edit versions of the device are made. */
+const VERSION_NAME = 'MeridaxDashboard';
+
+const CONNECT_FIRST = 'please make sure you are connected to the internet and try reloading the app.';
+const NO_FIRST_VERSION = `Error: Could not find an active Version. If this is your first time using the app, or you have recently cleared your cache, ${CONNECT_FIRST}`;
+const NO_VERSION = `Error: Could not find an active Version. If you have recently cleared your cache, ${CONNECT_FIRST}`;
+
+/** The connection to the data on the device. It answers the pages of the data service from tables and kept files. */
+export class LocalConnection implements IConnection, OwningConnection {
+  /** From this number of a record on, a new edit version is begun. */
+  static readonly MAX_RECSEQ = 1_000_000_000;
+
+  userId = null;
+  group = null;
+  sessionId: string | null = null;
+  account: string | null = null;
+  login: string | null = null;
+  readonly _loadArray: (() => void)[] = [];
+  fieldReplaceHash?: { ACCOUNT_NAME: string | null; LOGIN_NAME: string | null };
+  private backEnd!: LocalBackEnd;
+  private client!: TransactionClientLocal;
+  private hasVersion = false;
+  private readonly missingVersion = new Retry(() => this.openVersion());
+
+  constructor(params: LocalConnectionParameters | null | undefined, remote: IConnection) {
+    this.init(params, remote);
+  }
+
+  init(params: LocalConnectionParameters | null | undefined, remote: IConnection): void {
+    const {
+      name = 'appDBs',
+      version = '1.0',
+      description = 'Application Database',
+      size: dbSize = 5 * 1024 * 1024,
+      baseClass: BackEnd = LCQueryProxy,
+    } = params ?? {};
+    this.account = remote.account;
+    this.login = remote.login;
+    this.fieldReplaceHash = { ACCOUNT_NAME: remote.account, LOGIN_NAME: remote.login };
+    this.backEnd = new BackEnd(this, { name, version, description, dbSize });
+    this.client = new TransactionClientLocal(remote, { ...params, name });
+    this.openVersion();
+  }
+
+  // The edit version of the device.
+
+  /** Goes on with the device's edit version, or begins one, which takes the data service. */
+  private openVersion(): void {
+    const { client } = this;
+    const sequence = client.getSequenceId();
+    const isUsedUp = sequence !== undefined && sequence >= LocalConnection.MAX_RECSEQ;
+    const ready = () => this.becomeReady();
+    const begin = (onError: () => void) =>
+      client.createVersion(VERSION_NAME, undefined, () => client.saveVersion(null, ready), onError);
+    if (isUsedUp) begin(() => client.getActiveVersion(ready, () => this.stayWithoutVersion(NO_VERSION)));
+    else if (sequence === undefined) begin(() => this.stayWithoutVersion(NO_FIRST_VERSION));
+    else client.getActiveVersion(ready, () => begin(() => this.stayWithoutVersion(NO_FIRST_VERSION)));
+  }
+
+  private becomeReady(): void {
+    this.hasVersion = true;
+    this.sessionId = this.client.getUserDeviceId();
+    this.missingVersion.stop();
+    this.answerWaiting();
+  }
+
+  private isWarned = false;
+
+  /** What can be read doesn't wait any longer. */
+  private stayWithoutVersion(message: string): void {
+    if (!this.isWarned) showAlert(message);
+    this.isWarned = true;
+    this.missingVersion.failed();
+    this.answerWaiting();
+  }
+
+  private answerWaiting(): void {
+    for (const proceed of this._loadArray.splice(0)) callSafely(proceed);
+  }
+
+  isReady(): boolean {
+    return this.hasVersion;
+  }
+
+  getTransactionClient(): TransactionClientLocal {
+    return this.client;
+  }
+
+  // Addresses: nothing of the device has one.
+
+  getBaseUrl(): string {
+    return '';
+  }
+
+  getDomainUrl(): string {
+    return '';
+  }
+
+  finalizeUrl(url: string): string {
+    return url;
+  }
+
+  // Requests.
+
+  getJson(
+    serviceName: string,
+    given?: RequestParameters | SuccessCallback | null,
+    ...callbacks: [success?: any, error?: any, outputType?: any]
+  ): void {
+    // An address that carries its own query comes without parameters.
+    if (typeof given === 'function') {
+      const [page, query] = String(serviceName).split('?', 2);
+      this.getJson(page, Object.fromEntries(new URLSearchParams(query)), given, ...callbacks.slice(0, 2));
+      return;
+    }
+    const [success, error] = callbacks;
+    const request = canonicalParameters(given);
+    request.connectionId ??= 'MX';
+    // Whoever goes on with the same parameters finds there whose description of the layer counts.
+    if (given && !('connectionid' in given)) given.connectionid = 'MX';
+    this.answer(serviceName, request).then(
+      (answer) => callSafely(success, answer),
+      (failure) => callSafely(error, failure),
+    );
+  }
+
+  private async answer(serviceName: string, request: RequestParameters): Promise<any> {
+    if (!serviceName) {
+      const failure = new LocalError('A service name is required for .getJson() call');
+      logError(failure);
+      throw failure;
+    }
+    const service = String(serviceName).toLowerCase();
+    if (!request.links) return this.ask(service, request);
+    const ask = (page: string, params: RequestParameters): Promise<ServerJSON> => this.ask(page, params);
+    return new LinkedRequest(ask, request.links, this.fieldReplaceHash).answer(service, request);
+  }
+
+  private ask(service: string, given: RequestParameters): Promise<any> {
+    const [page, operation] = PAGES.find(([name]) => service.includes(name)) ?? [];
+    if (!operation) {
+      const failure = new LocalError(`LocalConnection - Unsupported query: ${service}`);
+      logError(failure);
+      throw failure;
+    }
+    const request = { ...given };
+    if (page === 'identify') {
+      request.inGeo = String(new Point(Number(request.long), Number(request.lat)));
+    } else if (page === 'getfile') request.outputFormat ??= 'XML';
+    else if (page === 'browselayers' && !request.layers) {
+      throw new LocalError("Missing required parameter 'layers'.");
+    }
+    if (operation === 'browse' && page !== 'browsepath') request.queryName = service;
+    return new Promise((resolve, reject) => this[operation](request, resolve, reject));
+  }
+
+  private call(
+    operation: Operation,
+    params: RequestParameters,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void {
+    resolvePaths(params, this.fieldReplaceHash);
+    this.backEnd[operation](params, success, error, outputType);
+  }
+
+  readonly query: ConnectionCall = (...given) => this.call('query', ...given);
+  readonly getLDR: ConnectionCall = (...given) => this.call('getLDR', ...given);
+  readonly getDD: ConnectionCall = (...given) => this.call('getDD', ...given);
+  readonly getFile: ConnectionCall = (...given) => this.call('getFile', ...given);
+  readonly browse: ConnectionCall = (...given) => this.call('browse', ...given);
+  readonly putFile: ConnectionCall = (...given) => this.call('putFile', ...given);
+
+  /** Runs a kept script, whose classes are then found by their names. The callback hears whether that went well. */
+  getScript(fileName: string, callback?: (definitions?: any) => void): void {
+    const fail = (failure: unknown) => {
+      logError(failure);
+      callSafely(callback, false);
+    };
+    const run = (text: string) =>
+      import('../../foundation/connection/scripts/class-scripts.ts')
+        .then(({ loadClasses }) => loadClasses(text, fileName))
+        .then(() => callSafely(callback, true), fail);
+    this.getJson('getfile.aspx', { File: fileName }, run, fail);
+  }
+
+  /** The fields of a request, with those behind them that calculated ones are made of. */
+  attachSourceFields({ fields, datasource }: RequestParameters, asked: unknown): string {
+    if (typeof asked !== 'string' || asked === '*' || asked.includes('(')) return fields;
+    const id = getConnectionId(this);
+    const resource = typeof datasource === 'string' && id ? Resource.getResource(datasource, id) : null;
+    const names = asked.split(',');
+    const sources = Object.keys(resource?.getSourceFields(names) ?? {});
+    return [fields, ...sources.filter((name) => !names.includes(name))].join();
+  }
+}

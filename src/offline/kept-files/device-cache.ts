@@ -1,0 +1,212 @@
+import { formOf, JSON_FORM, listingPattern, TEXT_FORM } from '../../foundation/connection/response-cache.ts';
+import type {
+  CacheMarks,
+  IConnection,
+  IResponseCache,
+  RequestParameters,
+} from '../../foundation/connection/types.ts';
+import { QelEvent } from '../../foundation/events/event.ts';
+import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
+import { callSafely } from '../../foundation/util/call-safely.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import { resolveFolderAliases } from '../../foundation/util/texts.ts';
+import {
+  type Database,
+  openDatabase,
+  type SqlValue,
+  type StatementResult,
+  type Transaction,
+} from '../../platform/database/database.ts';
+
+/** The database of the kept files, and its tables. */
+export const KEPT_FILES = {
+  database: '_RECORD_CACHE_',
+  files: 'FILETABLE',
+  listings: 'BROWSEPATHTABLE',
+} as const;
+
+type TableName = typeof KEPT_FILES.files | typeof KEPT_FILES.listings;
+
+export interface CacheEntry {
+  /** The page that gives such answers, "getfile" or "browsepath". */
+  service: string;
+  key: string;
+  contents: any;
+  context?: RequestParameters | null;
+  params?: CacheMarks;
+}
+
+interface Place {
+  table: TableName;
+  id: string;
+}
+
+/** Behind every text that begins with the one before it. */
+const LAST = '\u{10ffff}';
+
+const isJson = (id: string) => id.endsWith(JSON_FORM);
+
+/** Only in XML the blanks between elements mean nothing. */
+function storedText(id: string, contents: unknown): string {
+  if (isJson(id)) return JSON.stringify(contents);
+  const text = typeof contents === 'object' ? JSON.stringify(contents) : String(contents);
+  const isXml = id.endsWith(`.xml${TEXT_FORM}`) && /^\s*</.test(text);
+  return isXml ? text.replace(/>\s+</g, '><') : text;
+}
+
+/**
+ * Keeps files and folder listings of the data service on the device, also when the app is closed. Folders and file names meet
+ * in one form of key, so that a file is found in whichever way a path was divided.
+ */
+export class DeviceCache implements IResponseCache {
+  readonly QUERY = { STARTS_WITH: 'startswith', EQUALS: 'equals' } as const;
+  /** Notified with the result of each insert. */
+  readonly dbEvent = new QelEvent<StatementResult>();
+  private connection: IConnection | null = null;
+  private registry: ObjectRegistry | null = null;
+  private isInitialised = false;
+
+  private get database(): Database {
+    return openDatabase(KEPT_FILES.database, { isCache: true });
+  }
+
+  /** Makes the tables. From then on, names of folders are resolved in keys. */
+  init(connection: IConnection, registry: ObjectRegistry): this {
+    if (this.isInitialised) return this;
+    this.isInitialised = true;
+    this.connection = connection;
+    this.registry = registry;
+    this.transact((transaction) => {
+      for (const table of [KEPT_FILES.files, KEPT_FILES.listings])
+        transaction.execute(`CREATE TABLE IF NOT EXISTS ${table} (id UNIQUE, data, params)`);
+    });
+    return this;
+  }
+
+  private transact(work: (transaction: Transaction) => void, done?: (failure?: Error) => void): void {
+    this.database.transaction(
+      work,
+      (failure) => {
+        logError(`Kept files: ${failure.message}`);
+        done?.(failure);
+      },
+      () => done?.(),
+    );
+  }
+
+  get(
+    service: string,
+    key: string,
+    context: RequestParameters | null | undefined,
+    callback?: (content?: any, marks?: CacheMarks) => void,
+  ): void {
+    const place = this.placeOf(service, key, context);
+    if (!place) {
+      callSafely(callback);
+      return;
+    }
+    const read = this.database.read(`SELECT data, params FROM ${place.table} WHERE id = ?`, [place.id]);
+    read
+      .then(([row]) => {
+        if (!row) return [];
+        const contents = isJson(place.id) ? JSON.parse(row.data) : row.data;
+        return [contents, row.params ? JSON.parse(row.params) : {}];
+      })
+      .catch(() => [])
+      .then((answer) => callSafely(callback, ...answer));
+  }
+
+  set(
+    service: string,
+    key: string,
+    contents: any,
+    context?: RequestParameters | null,
+    params?: CacheMarks,
+  ): void {
+    this.setBulk([{ service, key, contents, context, params }]);
+  }
+
+  /** Stores all entries or none, and then tells how that ended. */
+  setBulk(entries: CacheEntry[], done?: (failure?: Error) => void): void {
+    if (!Array.isArray(entries)) return;
+    this.transact((transaction) => {
+      for (const { service, key, contents, context, params = {} } of entries) {
+        const place = this.placeOf(service, key, context);
+        if (!place) continue;
+        const values: SqlValue[] = [place.id, storedText(place.id, contents), JSON.stringify(params)];
+        transaction.execute(`DELETE FROM ${place.table} WHERE id = ?`, [place.id]);
+        transaction.execute(`INSERT INTO ${place.table} VALUES (?, ?, ?)`, values, (result) =>
+          this.dbEvent._notify(result),
+        );
+      }
+    }, done);
+  }
+
+  /** Forgets a file, or all whose names begin like it, and the listings that it stands in. */
+  clear(
+    service: string,
+    key: string,
+    type: string = this.QUERY.EQUALS,
+    callback?: (counts: { cleared: 0 }) => void,
+  ): void {
+    if (!service || !key || !/^(getfile|putfile|browsepath)/i.test(service)) return;
+    const file = this.getKey(key);
+    const isBeginning = type?.toLowerCase() === this.QUERY.STARTS_WITH;
+    this.transact(
+      (transaction) => {
+        const { files } = KEPT_FILES;
+        if (isBeginning)
+          transaction.execute(`DELETE FROM ${files} WHERE id >= ? AND id < ?`, [file, file + LAST]);
+        else
+          transaction.execute(`DELETE FROM ${files} WHERE id IN (?, ?)`, [
+            file + JSON_FORM,
+            file + TEXT_FORM,
+          ]);
+        this.clearBrowsePath(transaction, file);
+      },
+      () => callSafely(callback, { cleared: 0 }),
+    );
+  }
+
+  private clearBrowsePath(transaction: Transaction, file: string): void {
+    const { listings } = KEPT_FILES;
+    const name = file.replace(/[\\/]/g, '.');
+    transaction.execute(`SELECT id FROM ${listings}`, [], ({ rows }) => {
+      const outdated = rows.filter(({ id }) => listingPattern(id.slice(0, -JSON_FORM.length)).test(name));
+      transaction.executeMany(
+        `DELETE FROM ${listings} WHERE id = ?`,
+        outdated.map(({ id }) => [id]),
+      );
+    });
+  }
+
+  /** "A/B/c.xml" and "A.B/c.xml" are one file, in any letter case. */
+  getKey(key: string): string {
+    let resolved = key;
+    while (this.isInitialised && resolved.includes('$(')) {
+      const next = resolveFolderAliases(resolved, this.connection, this.registry);
+      if (!next || next === resolved) break;
+      resolved = next;
+    }
+    const name = resolved.toLowerCase();
+    const end = name.lastIndexOf('/');
+    return end < 0 ? name : name.slice(0, end).replaceAll('/', '.') + name.slice(end);
+  }
+
+  private placeOf(
+    service: string,
+    key: string,
+    context: RequestParameters | null | undefined,
+  ): Place | undefined {
+    if (!service || !key) return undefined;
+    const page = service.toLowerCase();
+    if (page.startsWith('getfile'))
+      return { table: KEPT_FILES.files, id: this.getKey(key) + formOf(context) };
+    if (page.startsWith('browsepath'))
+      return { table: KEPT_FILES.listings, id: this.getKey(key) + JSON_FORM };
+    return undefined;
+  }
+}
+
+/** The one cache on this device. */
+export const deviceCache = new DeviceCache();

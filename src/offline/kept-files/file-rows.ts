@@ -1,0 +1,93 @@
+import { unzipSync } from 'fflate';
+import { error as logError } from '../../foundation/util/log.ts';
+import { getXmlDom, XML2JSON } from '../../foundation/util/xml.ts';
+import type { CacheEntry } from './device-cache.ts';
+
+/** A file of the data service, as the cache configuration names it: `App.Config/Toolbar.xml`. */
+export interface ListedFile {
+  key: string;
+  /** Its folder, with "/" between the steps. */
+  directory: string;
+  fileName: string;
+  filePath: string;
+  /** The ending of its name; of an answer, the content type. */
+  type: string;
+}
+
+export function listedFile(key: string): ListedFile {
+  const end = key.lastIndexOf('/');
+  const directory = end > 0 ? key.slice(0, end).replaceAll('.', '/') : '';
+  const fileName = key.slice(end + 1);
+  const dot = fileName.lastIndexOf('.');
+  return {
+    key,
+    directory,
+    fileName,
+    filePath: `${directory}/${fileName}`,
+    type: dot > 0 ? fileName.slice(dot + 1) : '',
+  };
+}
+
+const MARKS = { Method: 'FileDownloader' };
+
+/** What says that the file is there: the answer to a search for it. */
+function listingOf({ key, directory, fileName, filePath }: ListedFile): CacheEntry {
+  const File = { name: fileName, path: filePath, type: 'File' };
+  return {
+    service: 'browsepath',
+    key,
+    contents: { Files: { File, folder: directory, pattern: key } },
+    params: MARKS,
+  };
+}
+
+/** The forms in which the data service answers a file. One that is not what its type says is only listed. */
+export function rowsOfFile(file: ListedFile, text: string): CacheEntry[] {
+  const row = (outputformat: string, contents: unknown): CacheEntry => {
+    return { service: 'getfile', key: file.key, contents, context: { outputformat }, params: MARKS };
+  };
+  const rows = [listingOf(file)];
+  try {
+    if (/json/i.test(file.type)) rows.push(row('json', JSON.parse(text)));
+    else if (/xml/i.test(file.type)) {
+      const document = getXmlDom(text);
+      if (!document) throw new Error('it is no XML');
+      rows.push(row('json', XML2JSON(document)['#document']), row('string', text));
+    } else rows.push(row('string', text));
+  } catch (failure) {
+    logError(`The file ${file.key} can not be kept: ${(failure as Error).message}`);
+  }
+  return rows;
+}
+
+function textOf(data: ArrayBuffer | Uint8Array, type: string): string {
+  const charset = /charset="?([\w-]+)/i.exec(type)?.[1] ?? 'utf-8';
+  try {
+    return new TextDecoder(charset).decode(data);
+  } catch {
+    return new TextDecoder().decode(data);
+  }
+}
+
+/** A file of an archive. Its folders go on below that of the archive. */
+function packedFile(archive: ListedFile, name: string): ListedFile {
+  const key = `${archive.directory.toLowerCase().replaceAll('/', '.')}/${name.toLowerCase()}`;
+  return {
+    key,
+    directory: archive.directory,
+    fileName: key.slice(key.lastIndexOf('/') + 1),
+    filePath: key.replaceAll('/', '.'),
+    type: `text/${name.slice(name.lastIndexOf('.') + 1)}`,
+  };
+}
+
+/** What is stored of a downloaded file: itself, or all files of an archive. */
+export function rowsOfDownload(file: ListedFile, data: ArrayBuffer): CacheEntry[] {
+  if (!/zip/i.test(file.type)) return rowsOfFile(file, textOf(data, file.type));
+  // The archive is listed too: that says that its files are there.
+  const rows = [listingOf(file)];
+  for (const [name, content] of Object.entries(unzipSync(new Uint8Array(data)))) {
+    if (!name.endsWith('/')) rows.push(...rowsOfFile(packedFile(file, name), textOf(content, '')));
+  }
+  return rows;
+}

@@ -1,0 +1,157 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openWorld } from '../../../dev/service/test-world.ts';
+import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
+import { openDatabase } from '../../platform/database/database.ts';
+import { DeviceCache, deviceCache, KEPT_FILES } from './device-cache.ts';
+import { FileCacheManager } from './file-cache-manager.ts';
+import { IOFileManager } from './file-manager.ts';
+
+const database = openDatabase(KEPT_FILES.database);
+const connection: any = { account: 'Wrenford', login: 'ida', group: 'Field' };
+
+async function ids(): Promise<string[]> {
+  const tables = await Promise.all(
+    [KEPT_FILES.files, KEPT_FILES.listings].map((table) =>
+      database.read(`SELECT id FROM ${table} ORDER BY id`),
+    ),
+  );
+  return tables.flat().map(({ id }) => id);
+}
+
+const read = (service: string, key: string, context: object | null = null, cache = deviceCache) =>
+  new Promise<any>((heard) => cache.get(service, key, context, heard));
+
+const clear = (key: string, type?: string) =>
+  new Promise((heard) => deviceCache.clear('PutFile', key, type, heard));
+
+beforeEach(async () => {
+  deviceCache.init(connection, new ObjectRegistry());
+  for (const table of [KEPT_FILES.files, KEPT_FILES.listings]) {
+    await new Promise<void>((done, fail) =>
+      database.transaction((transaction) => transaction.execute(`DELETE FROM ${table}`), fail, done),
+    );
+  }
+});
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('a file is found in whichever way its path is written, and in the form that was asked for', async () => {
+  const path = '$(ACCOUNT_NAME)/Public/Config/Tools.xml';
+  deviceCache.set('GetFile.aspx', path, '<a>\n  <b>one two</b>\n</a>');
+  deviceCache.set('getfile', path, { a: { b: 'one two' } }, { OutputFormat: 'JSON' });
+  deviceCache.set('BrowsePath.aspx', 'Wrenford.Public.Config.Tools.xml', { Files: {} }, null, {
+    isError: true,
+  });
+  expect(await ids()).toEqual([
+    'wrenford.public.config/tools.xml_json',
+    'wrenford.public.config/tools.xml_string',
+    'wrenford.public.config.tools.xml_json',
+  ]);
+  expect(await read('getfile', 'WRENFORD.Public/Config/tools.xml')).toBe('<a><b>one two</b></a>');
+  expect(await read('getfile', path, { outputformat: 'json' })).toEqual({ a: { b: 'one two' } });
+  expect(await read('getfile', 'Wrenford.Public.Config/Other.xml')).toBe(undefined);
+  expect(await read('getquery', path)).toBe(undefined);
+  expect(await read('getfile', path, null, new DeviceCache())).toBe(undefined);
+});
+
+test('a changed file is forgotten with all that begins like it, and with the listings it stands in', async () => {
+  for (const name of ['a_c.xml', 'a_c.xml.bak', 'abc.xml'])
+    deviceCache.set('getfile', `Conf/${name}`, 'text');
+  for (const pattern of ['Conf.a*.xml', 'Conf.b*.xml']) deviceCache.set('browsepath', pattern, {});
+  await clear('Conf/a_c.xml');
+  expect(await ids()).toEqual(['conf/a_c.xml.bak_string', 'conf/abc.xml_string', 'conf.b*.xml_json']);
+  deviceCache.set('getfile', 'Conf/a_c.xml', 'text');
+  await clear('Conf/a_c', 'StartsWith');
+  expect(await ids()).toEqual(['conf/abc.xml_string', 'conf.b*.xml_json']);
+});
+
+test('what is kept on the device is what the data service answers', async () => {
+  const world = await openWorld();
+  const folders = { APP: 'App.Vantu', USER: 'Wrenford.ida', PRODUCTION: 'Wrenford.Public' };
+  const service: any = {
+    ...connection,
+    getFile: ({ file }: { file: string }, success: (answer: any) => void, error: () => void) =>
+      deviceCache.get('getfile', file, { outputformat: 'json' }, (answer) =>
+        answer ? success(answer) : error(),
+      ),
+  };
+  FileCacheManager._domainName = world.address('UserData/').replace(/\?.*/, '');
+  const stages: string[] = [];
+  FileCacheManager.executed.addCallback((state) => stages.push(Object.values(state).join(' ')));
+  await new Promise<void>((done, fail) =>
+    FileCacheManager.getMapComposition('$(APP).CacheConfig/OVVCacheConfig.xml', folders, service, done, fail),
+  );
+  await new Promise<void>((done, fail) =>
+    FileCacheManager.cacheMapConfigurations(folders, service, done, fail),
+  );
+  expect([stages[0], stages.at(-1)]).toEqual(['RUNNING WAITING WAITING', 'DONE DONE DONE']);
+
+  const kept = (await ids()).filter((id) => /\/.*_(json|string)$/.test(id));
+  expect(kept.length).toBeGreaterThan(100);
+  for (const file of [
+    'Wrenford.Public.Vantu/MapCompositions/Home.mc.v2.xml',
+    'Wrenford.Public.Vantu/AppConfig.json',
+    'Wrenford.Public/Cards/ParcelCard.binding.xml',
+    'Wrenford.Public.Property/Styles/Parcels/Default.sld.xml',
+    'Wrenford/Public/Cards/ParcelCard.html',
+  ]) {
+    const isText = file.endsWith('.html');
+    const answer = await fetch(
+      world.address('GetFile.aspx', { file, outputFormat: isText ? 'string' : 'json' }),
+    );
+    const expected = isText ? await answer.text() : await answer.json();
+    expect(await read('getfile', file, { outputformat: isText ? 'string' : 'json' }), file).toEqual(expected);
+    expect(await read('browsepath', file), file).toMatchObject({ Files: { File: { type: 'File' } } });
+  }
+});
+
+/** The phone's file system with one file, and a file server that counts what it sends. */
+function stubPhone() {
+  let log = '';
+  const file = {
+    file: (done: (blob: Blob) => void) => done(new Blob([log])),
+    createWriter: (done: (writer: object) => void) => {
+      const writer: any = {
+        truncate: () => setTimeout(() => writer.onwriteend()),
+        write: async (blob: Blob) => {
+          log = await blob.text();
+          writer.onwriteend();
+        },
+      };
+      done(writer);
+    },
+  };
+  vi.stubGlobal('cordova', { file: { dataDirectory: 'file:///data/' } });
+  vi.stubGlobal('resolveLocalFileSystemURL', (_address: string, done: (folder: object) => void) =>
+    done({ getFile: (_name: string, _options: object, found: (entry: object) => void) => found(file) }),
+  );
+  const sent: string[] = [];
+  vi.stubGlobal('fetch', async (address: string, { headers }: { headers?: Record<string, string> } = {}) => {
+    const name = address.split('/').at(-1)!;
+    if (name === 'gone.xml') return new Response('', { status: 404 });
+    if (headers?.['If-Modified-Since'] === 'Monday') return new Response(null, { status: 304 });
+    sent.push(name);
+    return new Response('<a/>', { headers: { 'Content-Type': 'text/xml', 'Last-Modified': 'Monday' } });
+  });
+  return { sent, log: () => log };
+}
+
+test('unchanged files are not sent again, unless the device has lost them', async () => {
+  const phone = stubPhone();
+  const download = (fileList: any = ['a', 'gone', 'b'].map((name) => ({ file: `Conf/${name}.xml` }))) =>
+    new Promise<void>((done) => {
+      const manager = new IOFileManager({ bucketSize: 2 });
+      manager.completeEvent.addCallback(() => done());
+      manager.download({ fileList, domainName: 'https://files.test/' });
+    });
+  await download();
+  expect(phone.sent.splice(0).sort()).toEqual(['a.xml', 'b.xml']);
+  await vi.waitFor(() => expect(Object.keys(JSON.parse(phone.log()))).toHaveLength(2));
+  await download();
+  expect(phone.sent).toEqual([]);
+  await clear('Conf/a.xml');
+  await download();
+  expect(phone.sent).toEqual(['a.xml']);
+  await download([]);
+  await download('no list');
+});

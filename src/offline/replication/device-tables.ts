@@ -1,0 +1,206 @@
+import type { Database, Row, SqlValue, Transaction } from '../../platform/database/database.ts';
+import { quoted } from '../../platform/database/quoted.ts';
+import { attributesOf, type LayerMetadata } from '../../resources/metadata.ts';
+import { declaredTypeOf } from '../tables/columns.ts';
+import type { ReplicatedTable } from './replicated-table.ts';
+
+/** One row per table: how far its rows have been exchanged with the data service. */
+const BOOKMARKS = 'LastSyncIdTable';
+
+export interface Bookmarks {
+  tableName: string;
+  lastRowId: number;
+  nextSyncId: number;
+  resourceName: string;
+  /** As JSON. */
+  metadata: string | null;
+  /** The first load has ended. Until then, the table holds a part of the resource and answers nothing. */
+  isLoaded: 0 | 1;
+}
+
+/** Numbers the rows in the order in which they were stored. */
+const ROW_NUMBER = '_SEQ_ID';
+
+/** Runs `work` in a transaction of its own; ends when that is committed, and fails with the database's error. */
+export function inTransaction(database: Database, work: (transaction: Transaction) => void): Promise<void> {
+  return new Promise((resolve, reject) => database.transaction(work, reject, resolve));
+}
+
+/** The names of the table's columns, without that of the row number, and how each is declared. */
+export function columnsOf(metadata: LayerMetadata | null | undefined): { name: string; type: string }[] {
+  return attributesOf(metadata ?? null)
+    .filter(({ name }) => name.toUpperCase() !== ROW_NUMBER)
+    .map(({ name, Datatype }) => ({ name, type: declaredTypeOf(Datatype?.type) }));
+}
+
+/** The table's bookmarks, which a page's rows need to be written with. */
+export function writeBookmarks(transaction: Transaction, table: ReplicatedTable): void {
+  transaction.execute(`UPDATE ${BOOKMARKS} SET lastRowId = ?, nextSyncId = ? WHERE tableName = ?`, [
+    table.lastRowId,
+    table.nextSyncId,
+    table.tableName,
+  ]);
+}
+
+/**
+ * Gives rows new numbers above all others, in their order. They are written anew, since the counter of row numbers doesn't
+ * follow a change of the numbers themselves, and would give them out a second time.
+ */
+export function raiseRows(
+  transaction: Transaction,
+  tableName: string,
+  condition: string,
+  values: SqlValue[],
+): void {
+  const name = quoted(tableName);
+  const sql = `SELECT * FROM ${name} WHERE ${condition} ORDER BY ${ROW_NUMBER}`;
+  transaction.execute(sql, values, ({ rows }) => {
+    if (rows.length === 0) return;
+    const columns = Object.keys(rows[0]).filter((column) => column !== ROW_NUMBER);
+    transaction.executeMany(
+      `DELETE FROM ${name} WHERE ${ROW_NUMBER} = ?`,
+      rows.map((row) => [row[ROW_NUMBER]]),
+    );
+    transaction.executeMany(
+      `INSERT INTO ${name} (${columns.map(quoted).join()}) VALUES (${columns.map(() => '?').join()})`,
+      rows.map((row) => columns.map((column) => row[column])),
+    );
+  });
+}
+
+/** The replicated tables in the application database, and their bookmarks. */
+export class DeviceTables {
+  constructor(readonly database: Database) {}
+
+  /** The bookmarks of all tables that the device has, also of those whose first load was broken off. */
+  async open(): Promise<Map<string, Bookmarks>> {
+    await inTransaction(this.database, (transaction) =>
+      transaction.execute(
+        `CREATE TABLE IF NOT EXISTS ${BOOKMARKS}
+           (tableName UNIQUE, lastRowId INTEGER, nextSyncId INTEGER, resourceName, metadata, isLoaded INTEGER)`,
+      ),
+    );
+    const rows = (await this.database.read(`SELECT * FROM ${BOOKMARKS}`)) as Bookmarks[];
+    return new Map(rows.map((row) => [row.tableName, row]));
+  }
+
+  /** Makes the table with the index by which a version of a record is stored once, and its bookmarks. */
+  async create(table: ReplicatedTable): Promise<void> {
+    const { tableName, metadata } = table;
+    const columns = columnsOf(metadata);
+    const declarations = columns.map(({ name, type }) => `${quoted(name)} ${type}`.trim());
+    await inTransaction(this.database, (transaction) => {
+      const number = `${ROW_NUMBER} INTEGER PRIMARY KEY AUTOINCREMENT`;
+      transaction.execute(
+        `CREATE TABLE IF NOT EXISTS ${quoted(tableName)} (${[...declarations, number].join()})`,
+      );
+      const version = ['_QEL_ID', '_CREATEDDATE', '_CREATEDBY'];
+      createIndex(transaction, tableName, version, 'UNIQUE');
+      transaction.execute(`DELETE FROM ${BOOKMARKS} WHERE tableName = ?`, [tableName]);
+      transaction.execute(
+        `INSERT INTO ${BOOKMARKS} (tableName, lastRowId, nextSyncId, resourceName, metadata, isLoaded)
+         VALUES (?, ?, ?, ?, ?, 0)`,
+        [
+          tableName,
+          table.lastRowId,
+          table.nextSyncId,
+          table.resource.toLowerCase(),
+          metadata ? JSON.stringify(metadata) : null,
+        ],
+      );
+    });
+    table.columns = declarations;
+    table.tableCreated = true;
+  }
+
+  /** Makes the indexes that the first load does without, where they are missing. */
+  async createIndexes({ tableName, metadata }: ReplicatedTable): Promise<void> {
+    const names = new Map(columnsOf(metadata).map(({ name }) => [name.toUpperCase(), name]));
+    const wanted = [['_STATUS'], ['_QEL_ID'], ['_CFTID'], ...indexedFieldsOf(metadata)];
+    const indexes = wanted
+      .map((fields) => fields.map((field) => names.get(field.toUpperCase())))
+      .filter((fields): fields is string[] => fields.length < 3 && fields.every(Boolean));
+    await inTransaction(this.database, (transaction) => {
+      for (const fields of indexes) createIndex(transaction, tableName, fields);
+      // With the numbers of their values, the database chooses the index that leaves the fewest rows.
+      transaction.execute(`ANALYZE ${quoted(tableName)}`);
+    });
+  }
+
+  async finishLoad({ tableName }: ReplicatedTable): Promise<void> {
+    await inTransaction(this.database, (transaction) =>
+      transaction.execute(`UPDATE ${BOOKMARKS} SET isLoaded = 1 WHERE tableName = ?`, [tableName]),
+    );
+  }
+
+  /** Takes away versions that are over, and that the data service has. */
+  async clearRetired({ tableName, lastRowId }: ReplicatedTable): Promise<void> {
+    await inTransaction(this.database, (transaction) =>
+      transaction.execute(
+        `DELETE FROM ${quoted(tableName)} WHERE _STATUS = 'Deleted' AND ${ROW_NUMBER} <= ?`,
+        [lastRowId],
+      ),
+    );
+  }
+
+  async countRows({ tableName }: ReplicatedTable): Promise<number> {
+    const [row] = await this.database.read(`SELECT count(*) AS total FROM ${quoted(tableName)}`);
+    return row.total;
+  }
+
+  /** How many rows wait to be sent, and the number of the last one. */
+  async countOutbox(table: ReplicatedTable): Promise<{ total: number; last: number }> {
+    const [{ total, last }] = await this.database.read(
+      `SELECT count(*) AS total, max(${ROW_NUMBER}) AS last FROM ${quoted(table.tableName)}
+       WHERE ${ROW_NUMBER} > coalesce(?, (SELECT lastRowId FROM ${BOOKMARKS} WHERE tableName = ?))`,
+      [table.lastRowId, table.tableName],
+    );
+    return { total, last: last ?? 0 };
+  }
+
+  /** The next rows to send, in their order, up to the one with that number: as many as the limits allow, and at least one. */
+  async readOutbox(
+    { tableName, lastRowId, metadata }: ReplicatedTable,
+    last: number,
+    maxRows: number,
+    maxCharacters: number,
+  ): Promise<Row[]> {
+    const name = quoted(tableName);
+    const waiting = `FROM ${name} WHERE ${ROW_NUMBER} > ? AND ${ROW_NUMBER} <= ? ORDER BY ${ROW_NUMBER} LIMIT ?`;
+    const length = columnsOf(metadata).map((column) => `coalesce(length(${quoted(column.name)}), 0)`);
+    const sizes = await this.database.read(`SELECT ${length.join(' + ') || 0} AS size ${waiting}`, [
+      ...[lastRowId, last, maxRows],
+    ]);
+    let characters = 0;
+    const tooMany = sizes.findIndex(({ size }) => {
+      characters += size;
+      return characters > maxCharacters;
+    });
+    const count = tooMany < 0 ? sizes.length : Math.max(tooMany, 1);
+    return count === 0 ? [] : this.database.read(`SELECT * ${waiting}`, [lastRowId, last, count]);
+  }
+
+  async drop(tables: ReplicatedTable[]): Promise<void> {
+    await inTransaction(this.database, (transaction) => {
+      for (const { tableName } of tables) {
+        transaction.execute(`DELETE FROM ${BOOKMARKS} WHERE tableName = ?`, [tableName]);
+        transaction.execute(`DROP TABLE IF EXISTS ${quoted(tableName)}`);
+      }
+    });
+  }
+}
+
+function createIndex(transaction: Transaction, tableName: string, fields: string[], kind = ''): void {
+  const name = `IDX_${tableName}_${fields.join('_')}`;
+  const columns = fields.map(quoted).join();
+  transaction.execute(
+    `CREATE ${kind} INDEX IF NOT EXISTS ${quoted(name)} ON ${quoted(tableName)} (${columns})`,
+  );
+}
+
+/** The resource's own wishes: fields, and pairs of them joined by ";". */
+function indexedFieldsOf(metadata: LayerMetadata | null | undefined): string[][] {
+  const wishes = metadata?.Schema?.ElementType?.IndexedFields ?? metadata?.IndexedFields;
+  const entries = String(wishes ?? '').split(',');
+  return entries.filter((entry) => entry.trim()).map((entry) => entry.split(';').map((name) => name.trim()));
+}

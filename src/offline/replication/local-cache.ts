@@ -1,0 +1,461 @@
+import type { ActionEntry } from '../../edits/edit-versions.ts';
+import { editQueue } from '../../edits/persistence.ts';
+import { findLogin } from '../../edits/queue/waiting-edits.ts';
+import { errorMessage, type IRemoteConnection, OFFLINE_MESSAGE } from '../../foundation/connection/types.ts';
+import { type EventCallback, QelEvent } from '../../foundation/events/event.ts';
+import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
+import { Connections, remoteConnectionWithId } from '../../foundation/registries/connections.ts';
+import { callSafely } from '../../foundation/util/call-safely.ts';
+import { clone } from '../../foundation/util/copies.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import { openDatabase } from '../../platform/database/database.ts';
+import { watchNetwork } from '../../platform/shell/network.ts';
+import { IGNORED_FIELDS } from './apply-page.ts';
+import { type Bookmarks, DeviceTables } from './device-tables.ts';
+import type { PullProgress } from './pull.ts';
+import type { ReplicatedTable } from './replicated-table.ts';
+import { StatusLogs, type TableStatusLog } from './status-log.ts';
+import { isForgiven, type Replication, TableRun } from './table-run.ts';
+
+export interface ReplicationParameters {
+  /** The first run begins with `init`. */
+  syncOnStartup?: boolean;
+  /** Kilobits per second below which a table does not count as synced. */
+  connectionSpeedThreshold?: number;
+  /** The smallest page that failures lead to, for tables without a wish of their own. */
+  minRecords?: number | string;
+  /** Milliseconds to wait for the description of a table, and for a silent line. */
+  requestTimeout?: number;
+  /** Its "appLogger" hears of all progress. */
+  applicationObjects?: ObjectRegistry;
+}
+
+const DEFAULTS = { syncOnStartup: true, connectionSpeedThreshold: 10, requestTimeout: 60_000 };
+
+export interface TableFailure {
+  table: ReplicatedTable;
+  error: unknown;
+}
+
+/** Hears of the tables that a run has failed for; nothing when there are none. */
+export type RunCallback = (failures?: TableFailure[]) => void;
+
+export type SyncResult = { Success: string } | { Error: unknown };
+
+/** Which tables have rows that are still to be sent. */
+export interface Outboxes {
+  tablesWithRecordsInOutbox: number;
+  [tableName: string]: number | { recordsInOutbox: boolean; error?: unknown };
+}
+
+/** A callback of an event, with the event's name. */
+type Handle = EventCallback & { eventName?: string };
+
+/** Members of a table's configuration that belong to the engine. */
+const RUN_STATE = ['lastRowId', 'nextSyncId', 'metadata', 'columns', 'tableCreated'];
+
+/**
+ * Keeps tables of the data service on the device, and in step with it. A run sends what was written here, then brings what has
+ * changed there. There is one engine in the app, which `init` sets up.
+ */
+export class LocalCacheEngine {
+  readonly SystemFields = { QEL_ID: '_QEL_ID', SEQUENCE_ID: '_SEQ_ID', STATUS: '_STATUS' };
+  readonly IgnoreFields = IGNORED_FIELDS;
+  /** Megabytes. */
+  readonly MAX_DB_SIZE = 40;
+
+  connectionObj: IRemoteConnection | undefined;
+  /** "onSyncStart", "onSyncEnd", and one event per table, by its name. */
+  readonly tableChangeEvents: { [name: string]: QelEvent } = Object.assign(Object.create(null), {
+    onSyncStart: new QelEvent(),
+    onSyncEnd: new QelEvent<SyncResult>(),
+  });
+  /** Hears how far the first load of a table is. */
+  readonly loading = new QelEvent<PullProgress & { table: ReplicatedTable }>();
+  /** Notified when rows have been written to the outbox, or have left it. */
+  readonly outboxChanged = new QelEvent<void>();
+
+  private connectionId = '';
+  private databaseName = '';
+  private tables: ReplicatedTable[] = [];
+  private configured: ReplicatedTable[] = [];
+  private readonly logs = new StatusLogs(this.tableChangeEvents, ({ tableName, status, debug }) =>
+    this.log(status === 'ERROR' ? 'Error' : 'Debug', `${tableName}: ${status}; ${debug}`),
+  );
+  private logger: { [level: string]: ((text: string, date: Date) => void) | undefined } | undefined;
+  private settings = { ...DEFAULTS, minRecords: 30 };
+  /** Seconds. */
+  private interval = 0;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private deviceTables: DeviceTables | null = null;
+  private runs: TableRun[] | null = null;
+  private hasStarted = false;
+  private isRunning = false;
+  private syncRequired = false;
+  private callback: RunCallback | undefined;
+  /** A run that was asked for during another one, with the callback for its end. */
+  private next: { callback?: RunCallback } | null = null;
+  private stopWatchingNetwork: (() => void) | undefined;
+  private waitingRows = 0;
+
+  // Setting up.
+
+  init(
+    connectionId: string,
+    databaseName: string,
+    size: number | null | undefined,
+    tables: ReplicatedTable[],
+    interval?: number,
+    callback?: RunCallback,
+    parameters?: ReplicationParameters,
+  ): void;
+  init(
+    connectionId: string,
+    databaseName: string,
+    tables: ReplicatedTable[],
+    interval?: number,
+    callback?: RunCallback,
+    parameters?: ReplicationParameters,
+  ): void;
+  init(connectionId: string, databaseName: string, ...rest: any[]): void {
+    // The databases that the app opens take the room they need.
+    const [tables, interval, callback, parameters] = Array.isArray(rest[0]) ? rest : rest.slice(1);
+    this.clearSyncCycleTimeout();
+    this.connectionId = connectionId;
+    this.connectionObj = remoteConnectionWithId(connectionId);
+    this.databaseName = databaseName;
+    this.deviceTables = null;
+    this.runs = null;
+    this.hasStarted = false;
+    this.isRunning = false;
+    this.syncRequired = false;
+    this.next = null;
+    this.callback = callback;
+    this.interval = Math.max(0, Number(interval) || 0);
+    this.takeParameters(parameters ?? {});
+    this.takeTables(tables ?? []);
+    this.stopWatchingNetwork ??= watchNetwork((isOnline) => isOnline && this.goOnline());
+    if (this.settings.syncOnStartup === true) this.startSyncing();
+  }
+
+  private takeParameters(parameters: ReplicationParameters): void {
+    const minRecords = Number.parseInt(String(parameters.minRecords), 10);
+    this.settings = {
+      ...DEFAULTS,
+      ...parameters,
+      requestTimeout: parameters.requestTimeout || DEFAULTS.requestTimeout,
+      minRecords: Number.isNaN(minRecords) ? this.settings.minRecords : minRecords,
+    };
+    this.logger = parameters.applicationObjects?.getObjectByName('appLogger');
+  }
+
+  private takeTables(tables: ReplicatedTable[]): void {
+    this.tables = tables;
+    this.logs.clear();
+    for (const table of tables) {
+      for (const name of RUN_STATE) delete table[name];
+      if (table.oneWaySync) table.oneWaySync = String(table.oneWaySync).toLowerCase();
+      if (typeof table.numRetries !== 'number') table.numRetries = 3;
+      this.logs.open(table);
+    }
+    this.configured = clone(tables);
+  }
+
+  private log(level: 'Info' | 'Debug' | 'Error', text: string): void {
+    callSafely(() => this.logger?.[level]?.(`Sync: ${text}`, new Date()));
+  }
+
+  // Runs.
+
+  /** Starts the first run. Only the first call after `init` does anything. */
+  startSyncing(): void {
+    if (this.hasStarted) return;
+    this.hasStarted = true;
+    if (this.tables.length > 0) this.tableChangeEvents.onSyncStart._notify();
+    this.startRun();
+  }
+
+  /** Asks for a run now, also while another one is under way, which may have passed what was written since. */
+  syncNow(callback?: RunCallback): void {
+    const given = typeof callback === 'function' ? callback : undefined;
+    if (this.isRunning) {
+      this.next = { callback: given ?? this.next?.callback };
+      return;
+    }
+    if (given) this.callback = given;
+    this.startRun();
+  }
+
+  private startRun(): void {
+    this.clearSyncCycleTimeout();
+    this.syncRequired = false;
+    this.isRunning = true;
+    const { tables } = this;
+    this.runTables()
+      .catch((failure): TableFailure[] => {
+        logError(failure);
+        return tables.map((table) => ({ table, error: failure }));
+      })
+      .then((failures) => {
+        // Otherwise `init` has begun anew.
+        if (tables === this.tables) this.endRun(failures);
+      });
+  }
+
+  private async runTables(): Promise<TableFailure[]> {
+    // Whoever listens right after `init` hears of the end too.
+    await null;
+    if (this.tables.length === 0) return [];
+    const runs = this.runs ?? (await this.openTables());
+    this.tableChangeEvents.onSyncStart._notify();
+    // Edits that wait in the queue and rows in the outbox have no common order: what is older goes first.
+    const isQueueSent = await sendQueue();
+    const failures: TableFailure[] = [];
+    await Promise.all(
+      runs.map(async (run) => {
+        const error = await (isQueueSent ? run.run() : Promise.reject(new Error(OFFLINE_MESSAGE))).then(
+          () => undefined,
+          (failure) => failure ?? new Error('No reason was given.'),
+        );
+        const isFailed = error !== undefined && !isForgiven(run.table, error);
+        if (isFailed) {
+          this.log('Error', `${run.table.tableName}: ${errorMessage(error)}`);
+          failures.push({ table: run.table, error });
+        }
+        if ((await this.isFastEnough()) && !isFailed) this.logs.record(run.table.tableName, 'SYNCED');
+      }),
+    );
+    return failures;
+  }
+
+  private async openTables(): Promise<TableRun[]> {
+    const tables = this.openDeviceTables();
+    let bookmarks: Map<string, Bookmarks>;
+    try {
+      bookmarks = await tables.open();
+    } catch (failure) {
+      logError('ERROR CREATING LastSyncIdTable');
+      this.log('Error', 'LastSyncIdTable: SQL error; Unable to create LastSyncIdTable ');
+      throw failure;
+    }
+    const shared: Replication = {
+      connectionId: this.connectionId,
+      connection: this.connectionObj!,
+      tables,
+      logs: this.logs,
+      settings: this.settings,
+      log: (level, text) => this.log(level, text),
+      loading: (table, progress) => this.loading._notify({ ...progress, table }),
+    };
+    this.runs = this.tables.map((table) => new TableRun(table, shared, bookmarks.get(table.tableName)));
+    this.watchCommits();
+    await this.countWaitingRows();
+    return this.runs;
+  }
+
+  private openDeviceTables(): DeviceTables {
+    this.deviceTables ??= new DeviceTables(openDatabase(this.databaseName));
+    return this.deviceTables;
+  }
+
+  private isFastEnough(): Promise<boolean> {
+    return new Promise((resolve) => {
+      this.connectionObj!.checkConnectionStatus(null, (speed, failure) => {
+        const isSlow = !failure && speed && speed.kbps < this.settings.connectionSpeedThreshold;
+        resolve(!isSlow);
+      });
+    });
+  }
+
+  private endRun(failures: TableFailure[]): void {
+    this.isRunning = false;
+    this.log('Info', 'Sync Complete');
+    for (const [index, table] of this.tables.entries()) Object.assign(table, clone(this.configured[index]));
+    if (failures.length > 0) {
+      this.syncRequired = true;
+      this.log('Info', 'SyncRequired = true');
+    }
+    if (this.interval > 0 && this.tables.length > 0) {
+      this.timer = setTimeout(() => this.runAgain(), this.interval * 1000);
+      this.log('Info', 'Sync timeout has been set');
+    }
+    const { callback, next } = this;
+    this.callback = undefined;
+    this.next = null;
+    this.countWaitingRows();
+    const success = this.tables.length > 0 ? 'All tables synced successfully' : 'No table is synced';
+    this.tableChangeEvents.onSyncEnd._notify(
+      failures.length > 0 ? { Error: failures[0].error } : { Success: success },
+    );
+    if (failures.length > 0) callSafely(callback, failures);
+    else callSafely(callback);
+    if (next) this.syncNow(next.callback);
+  }
+
+  /** While the user does without a session, each run would only ask for the login again. */
+  private runAgain(): void {
+    if (findLogin()) this.timer = setTimeout(() => this.runAgain(), this.interval * 1000);
+    else this.syncNow();
+  }
+
+  private goOnline(): void {
+    this.log('Info', 'Device online');
+    if (!this.syncRequired || findLogin()) return;
+    this.log('Info', 'Sync start after coming back online');
+    this.syncNow();
+  }
+
+  /** Ends the runs that come by themselves, until somebody asks for one. */
+  clearSyncCycleTimeout(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+  }
+
+  // Statuses.
+
+  getTableStatus(tableName: string): TableStatusLog | undefined {
+    return this.logs.of(tableName);
+  }
+
+  getAllTableStatuses(): { [tableName: string]: TableStatusLog } {
+    return this.logs.all();
+  }
+
+  /** Also hears "onSyncStart" and "onSyncEnd", by their names. */
+  addCallback(tableName: string, callback: EventCallback): Handle {
+    this.tableChangeEvents[tableName] ??= new QelEvent();
+    const handle: Handle = (event, properties) => callback(event, properties);
+    handle.eventName = tableName;
+    return this.tableChangeEvents[tableName].addCallback(handle);
+  }
+
+  removeCallback(handle: Handle): -1 | undefined {
+    const event = this.tableChangeEvents[handle?.eventName ?? ''];
+    if (!event) return -1;
+    event.removeCallback(handle);
+    return undefined;
+  }
+
+  // What was written here and is still to be sent.
+
+  private stopWatchingCommits: (() => void) | undefined;
+
+  private watchCommits(): void {
+    this.stopWatchingCommits?.();
+    const client = Connections.LOCAL?.getTransactionClient();
+    const id = client?.addCallback('transactionComplete', (actions) => this.noteCommit(actions));
+    this.stopWatchingCommits = () => id !== undefined && client?.removeCallback('transactionComplete', id);
+  }
+
+  private noteCommit(actions: ActionEntry[]): void {
+    for (const { resource, recordKeys = [] } of actions) {
+      for (const table of this.tables) {
+        if (table.resource.toLowerCase() !== resource.toLowerCase()) continue;
+        const count = recordKeys.length;
+        this.logs.record(table.tableName, 'RECORDS IN OUTBOX', {
+          debug: `${count} RECORDS IN OUTBOX`,
+          count,
+        });
+      }
+    }
+    this.countWaitingRows();
+  }
+
+  /** How many rows of the user wait to be sent, as far as that is known by now. */
+  countOutboxRows(): number {
+    return this.waitingRows;
+  }
+
+  private async countWaitingRows(): Promise<void> {
+    const counts = this.tables.map(async (table) => {
+      if (table.oneWaySync === 'pull') return 0;
+      return this.openDeviceTables()
+        .countOutbox(table)
+        .then(({ total }) => total)
+        .catch(() => 0);
+    });
+    const sum = (await Promise.all(counts)).reduce((total, count) => total + count, 0);
+    if (sum === this.waitingRows) return;
+    this.waitingRows = sum;
+    this.outboxChanged._notify();
+  }
+
+  /** Tells whether the table has rows that are still to be sent. */
+  checkOutbox(
+    table: ReplicatedTable,
+    callback: (tableName: string, hasRows: boolean, failure?: unknown) => void,
+  ): void {
+    const { tableName } = table;
+    if (!this.connectionId) {
+      logError('Qel.Core.LocalCache.init() has not been called.');
+      callSafely(callback, tableName, false);
+      return;
+    }
+    this.openDeviceTables()
+      .countOutbox(table)
+      .then(
+        ({ total }) => callSafely(callback, tableName, total > 0),
+        (failure) => {
+          const isMissing = errorMessage(failure).toLowerCase().includes('no such table');
+          if (table.optional && isMissing) callSafely(callback, tableName, false);
+          else callSafely(callback, tableName, false, failure);
+        },
+      );
+  }
+
+  checkOutboxes(callback: (outboxes: Outboxes) => void): void {
+    const outboxes: Outboxes = { tablesWithRecordsInOutbox: 0 };
+    let open = this.tables.length;
+    if (open === 0) {
+      callSafely(callback, outboxes);
+      return;
+    }
+    for (const table of this.tables) {
+      this.checkOutbox(table, (tableName, hasRows, error) => {
+        if (hasRows) outboxes.tablesWithRecordsInOutbox += 1;
+        if (hasRows) outboxes[tableName] = { recordsInOutbox: true };
+        else if (error) outboxes[tableName] = { recordsInOutbox: false, error };
+        open -= 1;
+        if (open === 0) callSafely(callback, outboxes);
+      });
+    }
+  }
+
+  /** Takes tables off the device. Whoever does so loads the page anew. */
+  dropTable(tables?: ReplicatedTable | ReplicatedTable[], callback?: (failure?: unknown) => void): void {
+    if (!tables) {
+      logError('Local Cache: No table provided to dropTable method');
+      return;
+    }
+    const wanted = [tables].flat();
+    if (wanted.length === 0 || !this.connectionId) {
+      if (wanted.length > 0) logError('Localcache has not been initialized');
+      callSafely(callback);
+      return;
+    }
+    this.openDeviceTables()
+      .drop(wanted)
+      .then(
+        () => callSafely(callback),
+        (failure) => {
+          logError(`Local Cache: Transaction failed while trying to drop table - ${errorMessage(failure)}`);
+          callSafely(callback, failure);
+        },
+      );
+  }
+}
+
+/** Sends what waits in the queue of edits. False when not all of it could be sent. */
+function sendQueue(): Promise<boolean> {
+  if (!editQueue.hasPendingTransactions()) return Promise.resolve(true);
+  return new Promise((resolve) => {
+    const { runEnded } = editQueue;
+    const end = runEnded.addCallback(({ isEmpty }) => {
+      runEnded.removeCallback(end);
+      resolve(isEmpty);
+    });
+    editQueue.send();
+  });
+}
+
+export const LocalCache = new LocalCacheEngine();

@@ -1,0 +1,155 @@
+import type {
+  IConnection,
+  RequestError,
+  ServerJSON,
+  ServerResult,
+} from '../../foundation/connection/types.ts';
+import { errorMessage, listOf, serviceErrorOf } from '../../foundation/connection/types.ts';
+import type { Database } from '../../platform/database/database.ts';
+import { type AppliedChanges, applyPage } from './apply-page.ts';
+import { directionOf, type ReplicatedTable } from './replicated-table.ts';
+import type { StatusLogs } from './status-log.ts';
+
+/** Rows of a page. */
+const PAGE_SIZE = 500;
+
+/** What concerns the device alone, and isn't sent with a request. */
+const OWN_KEYS = new Set([
+  ...['resource', 'tableName', 'id', 'query', 'optional', 'oneWaySync', 'numRetries', 'lastRowId'],
+  ...['nextSyncId', 'recordFrom', 'metadata', 'columns', 'errorReductionRate', 'minRecords', 'tableCreated'],
+]);
+
+export interface PullSettings {
+  /** Milliseconds for which the line may be silent. */
+  requestTimeout: number;
+  /** The smallest page that failures lead to, for tables without a wish of their own. */
+  minRecords: number;
+}
+
+export interface PullProgress {
+  /** Rows that this pull has brought so far. */
+  done: number;
+  /** Rows that it found at its start. */
+  total: number;
+}
+
+export interface PullTarget {
+  connection: IConnection;
+  database: Database;
+  logs: StatusLogs;
+  settings: PullSettings;
+  /** Called before the first page is applied. */
+  prepare?(): Promise<void>;
+  /** Hears what each page has changed, with its rows. */
+  applied?(changes: AppliedChanges, result: ServerResult, progress: PullProgress): void;
+}
+
+/** What is wanted of the data service: versions of records that hold now. */
+function filterOf({ query }: ReplicatedTable): string {
+  return `${query ? `${query} AND ` : ''}_RETIREDBY is NULL`;
+}
+
+/** One try to get a page. A further one may ask for fewer rows, and those after it begin with that size. */
+function requestPage(
+  table: ReplicatedTable,
+  recordFrom: number,
+  attempt: number,
+  isFirstLoad: boolean,
+  { connection, logs, settings }: PullTarget,
+): Promise<ServerJSON> {
+  const query = filterOf(table);
+  logs.record(table.tableName, 'PULL_START', {
+    debug: `ATTEMPTING TO PULL RECORDS FROM SERVER WHERE ${query}`,
+  });
+  const isEmptyLoad = isFirstLoad && directionOf(table) === 'push';
+  let size = Number(table.maxRecords ?? (isEmptyLoad ? 0 : PAGE_SIZE));
+  if (table.errorReductionRate && attempt > 0) {
+    const smaller = Math.ceil(size * table.errorReductionRate);
+    const least = typeof table.minRecords === 'number' ? table.minRecords : settings.minRecords;
+    if (smaller >= least) size = smaller;
+  }
+  if (size > 0) table.maxRecords = size;
+  const params = {
+    ...{ showSchema: false, datasource: table.resource, recordFrom, query, method: 'POST' },
+    timeout: settings.requestTimeout,
+    ...Object.fromEntries(Object.entries(table).filter(([name]) => !OWN_KEYS.has(name))),
+    maxRecords: size,
+    // A large page over a weak line takes its time; what matters is that it goes on.
+    timeoutCountsSilence: true,
+  };
+  return new Promise((resolve, reject) => {
+    connection.getJson(
+      'sync.aspx',
+      params,
+      (answer: ServerJSON) => {
+        // An answer without a result is that of somebody on the way.
+        if (!answer?.Response?.Results) {
+          fail('The data service did not say which records there are.');
+          return;
+        }
+        const count = listOf(answer.Response.Results.Data?.Row).length;
+        const debug = `${count} RECORD${count === 1 ? '' : 'S'} PULLED FROM SERVER`;
+        logs.record(table.tableName, 'PULL_END', { debug, count, json: answer });
+        resolve(answer);
+      },
+      (failure) => fail(failure),
+    );
+    const fail = (failure: RequestError) => {
+      const reason = serviceErrorOf(failure)?.message ?? (typeof failure === 'string' ? failure : '');
+      logs.record(table.tableName, 'ERROR', {
+        debug: `Request failed. Retrying: ${reason}`,
+        json: failure,
+      });
+      reject(failure);
+    };
+  });
+}
+
+async function getPage(
+  table: ReplicatedTable,
+  recordFrom: number,
+  isFirstLoad: boolean,
+  target: PullTarget,
+): Promise<ServerResult> {
+  for (let attempt = 0; ; attempt++) {
+    try {
+      const answer = await requestPage(table, recordFrom, attempt, isFirstLoad, target);
+      return answer.Response.Results!;
+    } catch (failure) {
+      if (attempt >= (table.numRetries ?? 0)) throw failure;
+    }
+  }
+}
+
+/**
+ * Brings what has changed on the data service since the last pull, page by page, and stores it. While a page is stored, the
+ * next one is on its way; no more of them are in memory. Fails with the error of the page that didn't come, after those before it
+ * have been stored.
+ */
+export async function pull(table: ReplicatedTable, isFirstLoad: boolean, target: PullTarget): Promise<void> {
+  const isEmptyLoad = isFirstLoad && directionOf(table) === 'push';
+  const progress: PullProgress = { done: 0, total: 0 };
+  let coming: Promise<ServerResult> | null = getPage(table, table.nextSyncId ?? 1, isFirstLoad, target);
+  for (let isFirst = true; coming; isFirst = false) {
+    const result: ServerResult = await coming;
+    const total = Number(result.totalRecords);
+    if (isFirst) progress.total = total;
+    if (!isFirstLoad && !(total > 0)) return;
+    const next = isEmptyLoad ? undefined : result.recordNext;
+    coming = next === undefined ? null : getPage(table, Number(next), isFirstLoad, target);
+    // Its failure is met above, once this page has been stored.
+    coming?.catch(() => {});
+
+    if (isFirst) await target.prepare?.();
+    const rows = listOf(result.Data?.Row);
+    const recordTo = Number.parseInt(String(result.recordTo), 10);
+    const changes = await applyPage(target.database, table, { rows, recordTo, isFirstLoad });
+    progress.done += rows.length;
+    target.applied?.(changes, result, progress);
+  }
+}
+
+/** The failure as an error whose message can be read. */
+export function asError(failure: unknown): Error {
+  return failure instanceof Error ? failure : new Error(errorMessage(failure));
+}

@@ -1,0 +1,214 @@
+import type { CommitReport } from '../../edits/edit-client.ts';
+import { detachMedia, holdsMedia, readMedia } from '../../edits/media/media.ts';
+import { editQueue } from '../../edits/persistence.ts';
+import { isVersionOpen, openVersion, sendRequest } from '../../edits/queue/service-questions.ts';
+import { RequestDraft } from '../../edits/request-draft.ts';
+import { requestRoot, rowsOf, type TransactionRequest } from '../../edits/request-rows.ts';
+import type { TransactionClient } from '../../edits/transaction-client.ts';
+import {
+  errorMessage,
+  type IRemoteConnection,
+  isRefusal,
+  isTooLarge,
+} from '../../foundation/connection/types.ts';
+import { NOT_IN_XML } from '../../foundation/util/xml.ts';
+import type { Row } from '../../platform/database/database.ts';
+import { columnTypesOf } from '../tables/columns.ts';
+import { type DeviceTables, inTransaction, raiseRows, writeBookmarks } from './device-tables.ts';
+import type { ReplicatedTable } from './replicated-table.ts';
+import type { StatusLogs } from './status-log.ts';
+
+/** What one request carries at most. A day's photos in one request would never arrive over a weak line. */
+const MAX_ROWS = 100;
+const MAX_CHARACTERS = 5_000_000;
+
+/** So often the service may refuse a row before it is shown among the edits that are not saved. */
+const TRIES = 3;
+
+export interface PushTarget {
+  connectionId: string;
+  connection: IRemoteConnection;
+  tables: DeviceTables;
+  logs: StatusLogs;
+}
+
+interface Refusal {
+  row: Row;
+  words: string;
+  /** There is no use in another try. */
+  isFinal?: boolean;
+}
+
+/** How often versions of records were refused in this run of the app, by table and version. */
+const refusals = new Map<string, number>();
+
+const versionOf = ({ tableName }: ReplicatedTable, { _QEL_ID, _CREATEDBY, _CREATEDDATE }: Row) =>
+  [tableName, _QEL_ID, _CREATEDBY, _CREATEDDATE].join(' ');
+
+/**
+ * Sends the rows that were written on the device since the last push, in their order and in portions. After each portion the
+ * bookmark moves: what has arrived is never sent again. Refused rows go back behind the others, and are tried again with the
+ * next push. Gives how many rows were taken; fails when a portion got no answer.
+ */
+export async function push(table: ReplicatedTable, target: PushTarget): Promise<number> {
+  const { tables, logs } = target;
+  const { total, last } = await tables.countOutbox(table);
+  if (total === 0) return 0;
+  logs.record(table.tableName, 'PUSH_START', {
+    debug: `${total} RECORDS BEING PREPARED FOR PUSH`,
+    count: total,
+  });
+  let answer: unknown;
+  let taken = 0;
+  try {
+    // Rows that are written meanwhile, and refused ones, stand above the last one.
+    for (let rows = await nextPortion(); rows.length > 0; rows = await nextPortion()) {
+      const sent = await sendPortion(table, rows, target);
+      answer = sent.answer;
+      taken += rows.length - sent.refused.length;
+      await settle(table, rows, sent.refused, target);
+    }
+  } catch (failure) {
+    logs.record(table.tableName, 'ERROR', { debug: errorMessage(failure), json: failure });
+    throw failure;
+  }
+  logs.record(table.tableName, 'PUSH_END', { debug: `${taken} RECORDS PUSHED`, count: taken, json: answer });
+  return taken;
+
+  function nextPortion(): Promise<Row[]> {
+    return tables.readOutbox(table, last, MAX_ROWS, MAX_CHARACTERS);
+  }
+}
+
+/** The request that carries the rows as they are stored: their times must come back letter for letter. */
+function requestFor(table: ReplicatedTable, rows: Row[], { connection }: PushTarget): TransactionRequest {
+  const fields = Object.keys(columnTypesOf(table.metadata ?? null));
+  const draft = new RequestDraft(connection, connection.getTransactionClient()?.getVersionId() ?? null);
+  for (const row of rows) {
+    const toXml = (document: Document) => {
+      const element = document.createElement('Row');
+      for (const name of fields) {
+        const value = row[name];
+        if (value != null) element.setAttribute(name, String(value).replace(NOT_IN_XML, ''));
+      }
+      return element;
+    };
+    draft.add('Replicate', { toXml }, table.resource);
+  }
+  return draft.toRequest();
+}
+
+/** The request with the contents of its photos and recordings, and the rows for which some are gone. */
+async function fillInMedia(
+  request: TransactionRequest,
+  rows: Row[],
+): Promise<{ request: TransactionRequest; incomplete: Refusal[] }> {
+  const { xml, media, contents } = detachMedia(request.xml);
+  const missing = new Map<string, string>();
+  for (const [id, source] of Object.entries(media)) {
+    if (contents.has(id)) continue;
+    try {
+      contents.set(id, await readMedia(source));
+    } catch (failure) {
+      missing.set(id, errorMessage(failure));
+    }
+  }
+  const incomplete: Refusal[] = [];
+  const elements = missing.size > 0 ? rowsOf(requestRoot(xml)!) : [];
+  elements.forEach(({ row }, index) => {
+    const id = [...missing.keys()].find((each) => holdsMedia(row, each));
+    if (id) incomplete.push({ row: rows[index], words: missing.get(id)!, isFinal: true });
+  });
+  return { request: { ...request, xml, contents }, incomplete };
+}
+
+/** So many rows that are refused each for itself, and none taken: then the fault is not theirs. */
+const HOPELESS = 3;
+
+/** Sends the rows until the service has named an outcome for each of them. */
+async function sendPortion(
+  table: ReplicatedTable,
+  rows: Row[],
+  target: PushTarget,
+  tally = { taken: 0, refusedAlone: 0 },
+): Promise<{ answer: unknown; refused: Refusal[] }> {
+  const client = target.connection.getTransactionClient()!;
+  const { request, incomplete } = await fillInMedia(requestFor(table, rows, target), rows);
+  if (incomplete.length > 0) {
+    const complete = rows.filter((row) => !incomplete.some((refusal) => refusal.row === row));
+    if (complete.length === 0) return { answer: null, refused: incomplete };
+    const rest = await sendPortion(table, complete, target, tally);
+    return { answer: rest.answer, refused: [...incomplete, ...rest.refused] };
+  }
+
+  const report = await sendInOpenVersion(client, request);
+  if ('outcomes' in report) {
+    tally.taken += rows.length;
+    const refused = rows
+      .map((row, index) => ({ row, words: report.outcomes[index] }))
+      .filter((refusal): refusal is Refusal => refusal.words !== null);
+    return { answer: report.answer, refused };
+  }
+  const { failure } = report;
+  if (!isRefusal(failure) && !isTooLarge(failure)) throw failure;
+  // One row may be the reason why the service doesn't take all of them.
+  if (rows.length === 1) {
+    if (++tally.refusedAlone >= HOPELESS && tally.taken === 0) throw failure;
+    const refusal = { row: rows[0], words: errorMessage(failure), isFinal: isTooLarge(failure) };
+    return { answer: null, refused: [refusal] };
+  }
+  const middle = Math.ceil(rows.length / 2);
+  const first = await sendPortion(table, rows.slice(0, middle), target, tally);
+  const second = await sendPortion(table, rows.slice(middle), target, tally);
+  return { answer: second.answer, refused: [...first.refused, ...second.refused] };
+}
+
+/** When the service has closed the edit version, the request goes into a new one. */
+async function sendInOpenVersion(
+  client: TransactionClient,
+  request: TransactionRequest,
+): Promise<CommitReport> {
+  if (!client.hasActiveVersion()) await needVersion(client);
+  const report = await sendRequest(client, request);
+  if (!('failure' in report) || !isRefusal(report.failure)) return report;
+  if ((await isVersionOpen(client)) !== false) return report;
+  await needVersion(client);
+  return sendRequest(client, request);
+}
+
+async function needVersion(client: TransactionClient): Promise<void> {
+  const failure = await openVersion(client);
+  if (failure !== undefined) throw failure;
+}
+
+/** Moves the bookmark behind the portion, after refused rows have got a place behind all others. */
+async function settle(
+  table: ReplicatedTable,
+  rows: Row[],
+  refused: Refusal[],
+  target: PushTarget,
+): Promise<void> {
+  const open: Refusal[] = [];
+  for (const refusal of refused) {
+    const version = versionOf(table, refusal.row);
+    const tries = (refusals.get(version) ?? 0) + 1;
+    refusals.set(version, tries);
+    if (tries < TRIES && !refusal.isFinal) open.push(refusal);
+    else handOver(table, refusal, target);
+  }
+  const next: ReplicatedTable = { ...table, lastRowId: rows.at(-1)!._SEQ_ID };
+  await inTransaction(target.tables.database, (transaction) => {
+    for (const { row } of open) raiseRows(transaction, table.tableName, '_SEQ_ID = ?', [row._SEQ_ID]);
+    writeBookmarks(transaction, next);
+  });
+  table.lastRowId = next.lastRowId;
+  if (refused.length === 0) return;
+  const words = [...new Set(refused.map((refusal) => refusal.words))].join(' ');
+  target.logs.record(table.tableName, 'ERROR', { debug: words, count: refused.length, json: refused });
+}
+
+/** The queue of edits tries it a last time, and then keeps it among those that are not saved, where the user finds it. */
+function handOver(table: ReplicatedTable, { row }: Refusal, target: PushTarget): void {
+  const { connectionId } = target;
+  editQueue.add({ connectionId, ...requestFor(table, [row], target), tries: TRIES - 1 });
+}

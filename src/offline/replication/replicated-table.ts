@@ -1,0 +1,53 @@
+import type { LayerMetadata } from '../../resources/metadata.ts';
+
+/**
+ * A table that is kept on the device, as the app's configuration names it. The engine keeps its own state in the same object,
+ * which the status log hands out.
+ */
+export interface ReplicatedTable extends RunState {
+  /** Name of the table on the device. */
+  tableName: string;
+  /** Folder path, "/", layer name. */
+  resource: string;
+  /** Key field of the resource; its first one, unless the configuration names another. */
+  id?: string;
+  /** A filter that every pull adds to its own. */
+  query?: string;
+  /** The data service may not have it. */
+  optional?: boolean;
+  /** "push": only what is written here is sent. "pull": it never is. */
+  oneWaySync?: string;
+  /** Further tries of a page that failed. */
+  numRetries?: number;
+  /** What each further try makes of the size of a page. */
+  errorReductionRate?: number;
+  /** The smallest page that this may lead to. */
+  minRecords?: number;
+  /** Rows of a page. */
+  maxRecords?: number;
+  ignoreSyncErrors?: boolean;
+  statusLogLength?: number;
+  /** Goes to the data service with each request. */
+  [parameter: string]: unknown;
+}
+
+interface RunState {
+  /**
+   * The highest row number that the data service has. All rows above it were written here and are still to be sent: they are
+   * the outbox.
+   */
+  lastRowId?: number;
+  /** The number of the first record version that the next pull asks for. */
+  nextSyncId?: number;
+  metadata?: LayerMetadata | null;
+  /** Declarations of the columns. */
+  columns?: string[];
+  /** The first load has made the table, and some of its indexes are still missing. */
+  tableCreated?: boolean;
+}
+
+export type Direction = 'push' | 'pull' | 'both';
+
+export function directionOf({ oneWaySync }: ReplicatedTable): Direction {
+  return oneWaySync === 'push' || oneWaySync === 'pull' ? oneWaySync : 'both';
+}

@@ -1,0 +1,136 @@
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
+import '../../records/names.ts';
+import '../../edits/names.ts';
+import { Connection } from '../../foundation/connection/remote-connection.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { Resources } from '../../foundation/registries/resources.ts';
+import { openDatabase } from '../../platform/database/database.ts';
+import { Resource } from '../../resources/resource.ts';
+import { type RecordValues, TeTransaction } from '../tables/versioned-rows.ts';
+import { LocalCacheEngine, type TableFailure } from './local-cache.ts';
+import type { ReplicatedTable } from './replicated-table.ts';
+
+const NOTES = 'Wrenford.ida/Notes';
+const ADDRESSES = 'Wrenford.Public.Property/Addresses';
+
+let world: TestWorld;
+let databaseName: string;
+let engine: LocalCacheEngine;
+
+beforeEach(async () => {
+  localStorage.clear();
+  world = await openWorld();
+  databaseName = `replication-${world.name}`;
+  await startApp();
+});
+
+afterEach(() => engine.clearSyncCycleTimeout());
+
+/** A start of the app: nothing is left but what the device keeps. */
+async function startApp(): Promise<void> {
+  for (const key of Object.keys(Resources)) delete Resources[key];
+  const connection = new Connection(world.address('InitSession.aspx').split('?')[0], null, { ID: 'MX' });
+  Connections.MX = connection;
+  const key = (await world.ask('admin/getsik.aspx', { secret: false })).Response.Success.message;
+  await new Promise<void>((done, fail) => connection.init(key, done, undefined, fail));
+  engine = new LocalCacheEngine();
+}
+
+const notes = (settings: Partial<ReplicatedTable> = {}) => ({
+  tableName: 'Notes',
+  resource: NOTES,
+  ...settings,
+});
+
+/** Gives the tables that the first run has failed for. */
+const sync = (...tables: ReplicatedTable[]): Promise<TableFailure[] | undefined> =>
+  new Promise((resolve) => engine.init('MX', databaseName, tables, 0, resolve, { requestTimeout: 5000 }));
+
+const syncAgain = (): Promise<TableFailure[] | undefined> =>
+  new Promise((resolve) => engine.syncNow(resolve));
+
+const read = (sql: string) => openDatabase(databaseName).read(sql);
+
+/** What holds now, by the records' ids. */
+const titlesHere = async () =>
+  Object.fromEntries(
+    (await read("SELECT _QEL_ID, TITLE FROM Notes WHERE _STATUS = 'Active'")).map((row) => [
+      row._QEL_ID,
+      row.TITLE,
+    ]),
+  );
+
+async function titlesThere(): Promise<Record<string, string>> {
+  const answer = await world.ask('GetQuery.aspx', {
+    datasource: NOTES,
+    fields: '_QEL_ID,TITLE',
+    maxRecords: -1,
+  });
+  return Object.fromEntries(answer.Response.Results.Data.Row.map((row: any) => [row._QEL_ID, row.TITLE]));
+}
+
+const write = (action: 'Insert' | 'Update' | 'Delete', values: RecordValues): Promise<Error | undefined> =>
+  new Promise((resolve) => new TeTransaction('7000_1', databaseName, 'Notes')[action](values, resolve));
+
+const newNote = (number: number, TITLE: string) => ({ _SESSIONID: '7000', _RECSEQ: number, TITLE });
+
+const change = (values: object, action = 'Update') =>
+  world.control({ change: { resource: NOTES, action, values } });
+
+describe('a table', () => {
+  test('comes to the device page by page, with its indexes, and is found there by the next start', async () => {
+    expect(await sync({ tableName: 'Addresses', resource: ADDRESSES, maxRecords: 2000 })).toBeUndefined();
+    const [{ total, records }] = await read(
+      'SELECT count(*) AS total, count(DISTINCT LOCATION_ID) AS records FROM Addresses',
+    );
+    const there = await world.ask('GetQuery.aspx', { datasource: ADDRESSES, fields: 'APN', maxRecords: 1 });
+    expect(total).toBe(Number(there.Response.Results.totalRecords));
+    expect(records).toBeLessThan(total);
+    const indexes = await read(
+      "SELECT name FROM sqlite_master WHERE type = 'index' AND tbl_name = 'Addresses'",
+    );
+    expect(indexes.map(({ name }) => name)).toEqual(
+      expect.arrayContaining(['IDX_Addresses__STATUS', 'IDX_Addresses__CFTID', 'IDX_Addresses_APN']),
+    );
+
+    await startApp();
+    const asked = (await world.state()).requests.length;
+    expect(await sync({ tableName: 'Addresses', resource: ADDRESSES })).toBeUndefined();
+    const pulls = (await world.state()).requests.slice(asked).filter(({ page }: any) => page === 'sync.aspx');
+    expect(pulls.map(({ params }: any) => params.recordfrom)).toEqual([String(total + 1)]);
+  });
+});
+
+describe('a change', () => {
+  beforeEach(async () => {
+    await sync(notes());
+  });
+
+  test('made here reaches the data service, once, and comes back as the same version', async () => {
+    expect(await write('Insert', newNote(1, 'New'))).toBeUndefined();
+    expect(await write('Update', { _QEL_ID: '0_2', TITLE: 'Corrected' })).toBeUndefined();
+    expect(await write('Delete', { _QEL_ID: '0_3' })).toBeUndefined();
+    expect(await syncAgain()).toBeUndefined();
+    expect(await titlesThere()).toEqual(await titlesHere());
+    expect(await titlesThere()).toMatchObject({ '7000_1': 'New', '0_2': 'Corrected' });
+    await syncAgain();
+    expect((await world.state()).transactions).toHaveLength(1);
+    expect(await read("SELECT count(*) AS total FROM Notes WHERE _QEL_ID = '7000_1'")).toEqual([
+      { total: 1 },
+    ]);
+  });
+
+  test('made there reaches the device, and whoever shows the records', async () => {
+    const heard: string[] = [];
+    Resource.getResource(NOTES, 'MX')!.addCallback('recordChanged', (records: any[], action: string) =>
+      heard.push(...records.map((record) => `${action} ${record.val('TITLE')}`)),
+    );
+    await change({ _QEL_ID: '0_1', TITLE: 'Office' });
+    await change({ _SESSIONID: '9', _RECSEQ: '1', TITLE: 'Brand new' }, 'Insert');
+    await change({ _QEL_ID: '0_4' }, 'Delete');
+    expect(await syncAgain()).toBeUndefined();
+    expect(await titlesHere()).toEqual(await titlesThere());
+    expect(heard).toEqual(['Insert Brand new', 'Update Office', expect.stringMatching(/^Delete /)]);
+  });
+});

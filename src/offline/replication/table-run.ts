@@ -1,0 +1,200 @@
+import {
+  errorMessage,
+  type IRemoteConnection,
+  type ServerResult,
+  serviceErrorOf,
+} from '../../foundation/connection/types.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { callSafely } from '../../foundation/util/call-safely.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import { within } from '../../foundation/util/within.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
+import type { LayerMetadata } from '../../resources/metadata.ts';
+import { Resource } from '../../resources/resource.ts';
+import type { AppliedChanges } from './apply-page.ts';
+import type { Bookmarks, DeviceTables } from './device-tables.ts';
+import { type PullProgress, type PullSettings, pull } from './pull.ts';
+import { push } from './push.ts';
+import { directionOf, type ReplicatedTable } from './replicated-table.ts';
+import type { StatusLogs } from './status-log.ts';
+
+/** The connection that answers from the tables on the device. */
+const LOCAL = 'LOCAL';
+
+/** What the runs of all tables share. */
+export interface Replication {
+  connectionId: string;
+  connection: IRemoteConnection;
+  tables: DeviceTables;
+  logs: StatusLogs;
+  settings: PullSettings;
+  log(level: 'Info' | 'Debug' | 'Error', text: string): void;
+  /** Hears how far a first load is. */
+  loading(table: ReplicatedTable, progress: PullProgress): void;
+}
+
+/** Exchanges one table with the data service, run by run. */
+export class TableRun {
+  /** The device has the whole table: its resource is answered from there. */
+  isLoaded = false;
+  /** The table is there, in part at least. */
+  private isMade = false;
+  private isTidy = false;
+
+  constructor(
+    readonly table: ReplicatedTable,
+    private readonly shared: Replication,
+    bookmarks: Bookmarks | undefined,
+  ) {
+    table.lastRowId = bookmarks?.lastRowId ?? 0;
+    table.nextSyncId = bookmarks?.nextSyncId ?? 1;
+    if (!bookmarks) return;
+    if (bookmarks.metadata) table.metadata = JSON.parse(bookmarks.metadata);
+    this.isMade = true;
+    this.isLoaded = bookmarks.isLoaded === 1;
+    if (this.isLoaded) this.useTable();
+    else table.tableCreated = true;
+  }
+
+  private get resource(): Resource {
+    return Resource.getResource(this.table.resource, this.shared.connectionId)!;
+  }
+
+  /** From now on, the resource is answered from the device, and its edits are written there. */
+  private useTable(): void {
+    const { resource, table } = this;
+    if (!resource.isReady() && table.metadata) resource.loadResourceMetadata(table.metadata);
+    this.takeKeyField();
+    if (Connections[LOCAL]) resource.setConnectionId(LOCAL);
+  }
+
+  private takeKeyField(): void {
+    const [keyField] = this.resource.keyFields ?? [];
+    if (keyField) this.table.id = keyField;
+  }
+
+  /** Sends what was written here, then brings what has changed there. A table that isn't whole yet is loaded first. */
+  async run(): Promise<void> {
+    if (!this.isLoaded) {
+      await this.load();
+      return;
+    }
+    const failure = await this.exchange().catch((reason) => reason ?? new Error('No reason was given.'));
+    await this.tidy().catch((reason) => {
+      throw failure ?? reason;
+    });
+    if (failure) throw failure;
+  }
+
+  private async exchange(): Promise<void> {
+    const { table, shared } = this;
+    const direction = directionOf(table);
+    if (direction !== 'pull' && (await push(table, shared)) === 0) {
+      shared.log('Debug', `${table.tableName}: No records to push`);
+    }
+    if (direction === 'push') return;
+    await pull(table, false, {
+      ...{ connection: shared.connection, database: shared.tables.database },
+      ...{ logs: shared.logs, settings: shared.settings },
+      applied: (changes, result) => this.announce(changes, result),
+    });
+  }
+
+  /** Once in each start of the app. What fails here does no harm. */
+  private async tidy(): Promise<void> {
+    if (this.isTidy) return;
+    this.isTidy = true;
+    const { table, shared } = this;
+    await shared.tables.clearRetired(table).catch((failure) => {
+      logError(`ERROR CLEARING DELETED RECORDS FROM ${table.tableName}`);
+      shared.log('Error', `${table.tableName}: SQL error; Unable to clear deleted records`);
+      throw failure;
+    });
+    await this.createIndexes();
+  }
+
+  // The first load.
+
+  private async load(): Promise<void> {
+    const { table, shared } = this;
+    if (!table.metadata) table.metadata = await this.requestMetadata();
+    this.takeKeyField();
+    const rowsBefore = this.isMade ? await shared.tables.countRows(table) : 0;
+    await pull(table, true, {
+      ...{ connection: shared.connection, database: shared.tables.database },
+      ...{ logs: shared.logs, settings: shared.settings },
+      prepare: () => this.makeTable(),
+      applied: (_changes, _result, { done, total }) =>
+        shared.loading(table, { done: rowsBefore + done, total: rowsBefore + total }),
+    });
+    await shared.tables.finishLoad(table);
+    this.isLoaded = true;
+    this.isTidy = true;
+    // Whoever asks the device from now on waits for them.
+    this.createIndexes();
+    this.useTable();
+    this.resource.notify('recordChanged', [], 'Insert', true);
+  }
+
+  private async requestMetadata(): Promise<LayerMetadata> {
+    const { resource, shared } = this;
+    const metadata = await within(
+      shared.settings.requestTimeout,
+      new Promise<LayerMetadata | null>((resolve) => resource.loadResourceMetadata(resolve)),
+    );
+    if (!metadata) throw new Error('Unable to request metadata');
+    return metadata;
+  }
+
+  private async makeTable(): Promise<void> {
+    if (this.isMade) return;
+    const { table, shared } = this;
+    await shared.tables.create(table).catch((failure) => {
+      logError(`ERROR CREATING TABLE ${table.tableName}`);
+      shared.log('Error', `${table.tableName}: SQL error; Unable to create table`);
+      throw failure;
+    });
+    this.isMade = true;
+  }
+
+  private async createIndexes(): Promise<void> {
+    const { table, shared } = this;
+    try {
+      await shared.tables.createIndexes(table);
+      table.tableCreated = false;
+    } catch {
+      logError(`ERROR CREATING INDICES FOR ${table.tableName}`);
+      shared.log('Error', `${table.tableName}: SQL error; Unable to create indices`);
+    }
+  }
+
+  /** Tells whoever shows records of this resource what others have changed. */
+  private announce(changes: AppliedChanges, result: ServerResult): void {
+    const actions = new Map<string, string>();
+    for (const [action, ids] of Object.entries(changes)) for (const id of ids) actions.set(id, action);
+    if (actions.size === 0) return;
+    const { resource, table } = this;
+    const rows = [result.Data?.Row ?? []].flat().filter((row) => actions.has(row._QEL_ID));
+    const answer = { Response: { Results: { ...result, Data: { Row: rows } } } };
+    const [records] = JSON2RecordSet(answer, resource.keyFields, table.resource, table.metadata?.Schema);
+    for (const action of Object.keys(changes)) {
+      const changed = (records?.toArray() ?? []).filter(
+        (record) => actions.get(record.val('_QEL_ID')) === action,
+      );
+      if (changed.length > 0) callSafely(() => resource.notify('recordChanged', changed, action, true));
+    }
+  }
+}
+
+/** Whether a table may do without what is missing. */
+export function isForgiven(table: ReplicatedTable, failure: unknown): boolean {
+  if (table.ignoreSyncErrors) return true;
+  if (!table.optional) return false;
+  const serviceWords = String(serviceErrorOf(failure)?.message ?? '').toLowerCase();
+  const words = errorMessage(failure).toLowerCase();
+  return (
+    serviceWords.includes('resource name does not exist') ||
+    words.includes('no such table') ||
+    words.includes('unable to request metadata')
+  );
+}
