@@ -1,7 +1,12 @@
 import '../src/edits/names.ts';
 import { BrowserPictureStore } from '../src/edits/media/picture-store.ts';
 import { isNotYetSafe } from '../src/edits/queue/edit-waits.ts';
-import { OfflineQueue, type OfflineQueueOptions, type SendReport } from '../src/edits/queue/offline-queue.ts';
+import {
+  OfflineQueue,
+  type OfflineQueueOptions,
+  type SendReport,
+  type StorageChange,
+} from '../src/edits/queue/offline-queue.ts';
 import type { TransactionClient } from '../src/edits/transaction-client.ts';
 import type { Connection } from '../src/foundation/connection/remote-connection.ts';
 import { errorMessage } from '../src/foundation/connection/types.ts';
@@ -26,6 +31,28 @@ function whileOpen<Target extends object>(
   });
 }
 
+/** What the open pages hear when another one of them changes the storage. */
+const listeners = new Map<object, (change: StorageChange) => void>();
+
+function tellOthers(page: object, storage: Storage): Storage {
+  const tell = (key: string, newValue: string | null) => {
+    const others = [...listeners].filter(([other]) => other !== page);
+    for (const [, heard] of others) setTimeout(heard, 0, { key, newValue });
+  };
+  return new Proxy(storage, {
+    get(target, name) {
+      const member = Reflect.get(target, name);
+      if (typeof member !== 'function') return member;
+      return (...values: [string, string]) => {
+        const answer = member.apply(target, values);
+        if (name === 'setItem') tell(...values);
+        if (name === 'removeItem') tell(values[0], null);
+        return answer;
+      };
+    },
+  });
+}
+
 /** One page of the app. The next one finds what it has left on the device. */
 export class EditApp {
   private constructor(
@@ -44,12 +71,14 @@ export class EditApp {
       claim: (granted) => granted(),
       pauses: [0, 0],
       ...options,
-      storage: whileOpen(page, options.storage ?? localStorage, null),
+      storage: whileOpen(page, tellOthers(page, options.storage ?? localStorage), null),
+      watchOthers: (heard) => listeners.set(page, heard),
       pictures: whileOpen(page, new BrowserPictureStore(), new Promise(() => {})),
     });
     return new EditApp(service, queue, connection, () => {
       close();
       page.isOpen = false;
+      listeners.delete(page);
       delete connections.MX;
     });
   }

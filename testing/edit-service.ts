@@ -22,7 +22,7 @@ export class EditService {
   /** Everything that was written, in order: the action and the record's id. */
   readonly written: string[] = [];
   /** Asked for each request; nothing means that all goes well. */
-  trouble: (page: string) => Trouble | undefined = () => undefined;
+  trouble: (page: string, params: Record<string, string>) => Trouble | undefined = () => undefined;
   private version = 0;
   private isVersionOpen = false;
   private readonly closedPages = new Set<string>();
@@ -52,7 +52,7 @@ export class EditService {
     const hang = () => new Promise<never>(() => {});
     if (this.closedPages.has(url.host)) return hang();
     const name = page.replace('.aspx', '');
-    const trouble = this.trouble(name);
+    const trouble = this.trouble(name, params);
     if (trouble === 'silence') return hang();
     const answer = this.answerWith(trouble, name, params);
     await new Promise((done) => setTimeout(done, trouble === 'late' ? 5 : 0));
@@ -115,7 +115,7 @@ export class EditService {
     const id = `${row.getAttribute('_SESSIONID')}_${row.getAttribute('_RECSEQ')}`;
     const record = this.records.get(id);
     if (action === 'Insert' && record) return 'The record exists already';
-    if (action !== 'Insert' && !record) return 'The record does not exist';
+    if (!['Insert', 'Replicate'].includes(action) && !record) return 'The record does not exist';
     this.written.push(`${action} ${id}`);
     if (action === 'Delete') this.records.delete(id);
     else {

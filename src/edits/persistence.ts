@@ -13,6 +13,7 @@ import { error as logError } from '../foundation/util/log.ts';
 import { showAlert } from '../platform/widgets/alert.ts';
 import { type EditClient, tellCallbacks } from './edit-client.ts';
 import { OfflineQueue } from './queue/offline-queue.ts';
+import { countInOutboxes, sendOutboxes } from './queue/outboxes.ts';
 import { TransactionClient } from './transaction-client.ts';
 
 interface Change {
@@ -34,11 +35,13 @@ export class Persistence implements EditOutlet {
   ) {}
 
   send(callback?: (isEmpty: boolean, notAccepted: number) => void): void {
-    this.queue.send(({ isEmpty, notAccepted }) => callback?.(isEmpty, notAccepted));
+    this.queue.send((report) =>
+      sendOutboxes(report, ({ isEmpty, notAccepted }) => callback?.(isEmpty, notAccepted)),
+    );
   }
 
   hasPendingTransactions(): boolean {
-    return this.queue.hasPendingTransactions();
+    return this.queue.hasPendingTransactions() || countInOutboxes() > 0;
   }
 
   persist(group: OperationGroup, onSuccess?: PersistSuccess, onError?: PersistError): void {

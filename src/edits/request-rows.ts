@@ -61,6 +61,29 @@ export function requestWith(
   return root.childElementCount > 0 ? getNodeXml(root) : null;
 }
 
+/** Names a row's record among those of all layers. Null for one that the service will name. */
+function keyOf({ resource, row }: RequestRow): string | null {
+  const id = recordIdOf(row);
+  return id && `${resource} ${id}`.toUpperCase();
+}
+
+const known = new WeakMap<{ xml: string }, { xml: string; keys: Set<string> }>();
+
+/** The records that an edit is about. They are read from its text once: hundreds of edits may be compared with each other. */
+export function recordsOf(edit: { xml: string }): ReadonlySet<string> {
+  const kept = known.get(edit);
+  if (kept?.xml === edit.xml) return kept.keys;
+  const root = requestRoot(edit.xml);
+  const keys = new Set((root ? rowsOf(root) : []).map(keyOf).filter((key) => key !== null));
+  known.set(edit, { xml: edit.xml, keys });
+  return keys;
+}
+
+export function shareRecords(edit: { xml: string }, other: { xml: string }): boolean {
+  const keys = recordsOf(other);
+  return [...recordsOf(edit)].some((key) => keys.has(key));
+}
+
 interface Outcome {
   /** The member of the answer that it stands in: the action, as far as the service names it. */
   action: string;
@@ -158,10 +181,6 @@ export function joinRequests(
 ): { xml: string; rest: string | null } | undefined {
   const [root, earlier] = [requestRoot(xml), requestRoot(earlierXml)];
   if (!root || !earlier) return undefined;
-  const keyOf = ({ resource, row }: RequestRow) => {
-    const id = recordIdOf(row);
-    return id && `${resource} ${id}`.toUpperCase();
-  };
   const open = new Map(rowsOf(earlier).map((entry) => [keyOf(entry), entry]));
   const taken = new Set<string>();
   for (const entry of rowsOf(root)) {

@@ -130,6 +130,11 @@ export function mediaIdsIn(text: string, media: MediaSources = {}): string[] {
   return Object.keys(media).filter((id) => text.includes(`"${KEPT}${id}"`));
 }
 
+/** All ids that stand in a text of any form. */
+export function mediaIdsNamedIn(text: string): string[] {
+  return [...text.matchAll(/kept:(\d+)/g)].map(([, id]) => id);
+}
+
 /** Whether the row holds one of the photos and recordings that are kept beside its request. */
 export function holdsMedia(row: Element, id: string): boolean {
   return [...row.attributes].some(({ value }) => value === KEPT + id);

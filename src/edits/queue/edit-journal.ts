@@ -1,5 +1,6 @@
+import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
-import type { MediaSources } from '../media/media.ts';
+import { type MediaSources, mediaIdsNamedIn } from '../media/media.ts';
 import type { TransactionRequest } from '../request-rows.ts';
 
 /** An edit on its way to the data service, as it is kept on the device. */
@@ -31,7 +32,8 @@ export interface SetAsideEdit extends StoredEdit {
 }
 
 export interface JournalEntry {
-  number: number;
+  /** Its name in local storage. */
+  key: string;
   edit: StoredEdit;
 }
 
@@ -41,13 +43,18 @@ const START = 'tqStart';
 const END = 'tqEnd';
 const ITEM = 'tqItem';
 const SET_ASIDE = 'tqSetAside';
+/** Edits of windows that don't hold the lock stand under names of their own, which no other window writes. */
+const LEFT = 'tqLeft';
+/** Written by a window without the lock when its user wants to send. */
+const WISH = 'tqWish';
 /** Items that can't be read are kept under this name, out of the way of the others. */
 const UNREADABLE = 'tqUnreadable';
 
 /**
  * The edits in local storage: what waits under growing numbers from "tqStart" to "tqEnd", what is set aside under ids. An
  * item is written before the counters count it, and they stop counting it before it is deleted, so a page that ends in
- * between loses nothing. Only the page that holds the lock of the edits may write.
+ * between loses nothing. Only the page that holds the lock of the edits changes what is kept. Others leave their own edits
+ * for it, and take away what their user throws away.
  */
 export class EditJournal {
   constructor(private readonly storage: Storage | undefined) {}
@@ -75,18 +82,27 @@ export class EditJournal {
   private keysWith(prefix: string): string[] {
     const { storage } = this;
     const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage!.key(index)!);
-    return keys.filter((key) => key.startsWith(prefix));
+    return keys.filter((key) => key?.startsWith(prefix));
+  }
+
+  private read(keys: string[]): JournalEntry[] {
+    return keys
+      .map((key) => ({ key, edit: readEdit(this.storage!.getItem(key)) }))
+      .filter((entry): entry is JournalEntry => entry.edit !== null)
+      .sort((one, other) => (one.edit.savedAt ?? 0) - (other.edit.savedAt ?? 0));
   }
 
   /** What waits, the oldest first. */
   waiting(): JournalEntry[] {
-    const entries: JournalEntry[] = [];
-    const end = this.counter(END);
-    for (let number = this.counter(START); number < end; number++) {
-      const edit = readEdit(this.storage!.getItem(ITEM + number));
-      if (edit) entries.push({ number, edit });
-    }
-    return entries.sort((one, other) => (one.edit.savedAt ?? 0) - (other.edit.savedAt ?? 0));
+    const start = this.counter(START);
+    const count = Math.max(0, this.counter(END) - start);
+    const items = Array.from({ length: count }, (_, index) => `${ITEM}${start + index}`);
+    return this.read([...items, ...this.keysWith(LEFT)]);
+  }
+
+  /** What windows without the lock have left, the oldest first. */
+  left(): JournalEntry[] {
+    return this.read(this.keysWith(LEFT));
   }
 
   /** Begins to count anew when nothing waits, and moves out of the way what can't be read. */
@@ -108,32 +124,49 @@ export class EditJournal {
     this.write(END, '0');
   }
 
-  /** The number under which the edit is kept; undefined when the storage doesn't take it. */
-  add(edit: StoredEdit): number | undefined {
+  /** The name under which the edit is kept; undefined when the storage doesn't take it. */
+  add(edit: StoredEdit): string | undefined {
     const number = this.counter(END);
-    if (!this.writeEdit(ITEM + number, edit)) return undefined;
+    const key = ITEM + number;
+    if (!this.writeEdit(key, edit)) return undefined;
     if (this.storage!.getItem(START) === null) this.write(START, '0');
-    if (this.write(END, String(number + 1))) return number;
-    this.storage!.removeItem(ITEM + number);
+    if (this.write(END, String(number + 1))) return key;
+    this.storage!.removeItem(key);
     return undefined;
   }
 
-  replace(number: number, edit: StoredEdit): boolean {
-    return this.writeEdit(ITEM + number, edit);
+  /** Keeps an edit for the window with the lock, with all that it needs. */
+  leave(edit: StoredEdit): string | undefined {
+    const key = LEFT + getGuid();
+    return this.write(key, JSON.stringify(edit)) ? key : undefined;
+  }
+
+  /** Asks the window with the lock to send what waits. */
+  wish(): void {
+    this.write(WISH, getGuid());
+  }
+
+  replace(key: string, edit: StoredEdit): boolean {
+    return this.writeEdit(key, edit);
+  }
+
+  holds(key: string): boolean {
+    return this.storage?.getItem(key) != null;
   }
 
   /** Whether all that the edit needs is on the device, its photos included. */
-  holdsAll(number: number | undefined, { unkept }: StoredEdit): boolean {
-    if (number === undefined) return false;
-    return !unkept || Boolean(this.storage?.getItem(ITEM + number)?.includes('"unkept":'));
+  holdsAll(key: string | undefined, { unkept }: StoredEdit): boolean {
+    if (key === undefined) return false;
+    return !unkept || Boolean(this.storage?.getItem(key)?.includes('"unkept":'));
   }
 
-  remove(number: number): void {
+  remove(key: string): void {
     const { storage } = this;
     if (!storage) return;
     // Numbers without an item are passed over.
-    if (number === this.counter(START)) this.write(START, String(number + 1));
-    storage.removeItem(ITEM + number);
+    const start = this.counter(START);
+    if (key === ITEM + start) this.write(START, String(start + 1));
+    storage.removeItem(key);
   }
 
   setAside(): SetAsideEdit[] {
@@ -144,22 +177,22 @@ export class EditJournal {
   }
 
   /**
-   * Keeps the edit among those set aside, where it stood before or in the place of the waiting item. False when there is no
-   * room: then the waiting item stays.
+   * Keeps the edit among those set aside, where it stood before or in the place of a waiting one. False when there is no
+   * room: then the waiting one stays.
    */
-  keepAside(edit: SetAsideEdit, number?: number): boolean {
+  keepAside(edit: SetAsideEdit, waitingKey?: string): boolean {
     const key = SET_ASIDE + edit.id;
     const texts = textsOf(edit);
     if (!this.write(key, texts[0])) {
       // There may be room for one of the two.
-      const former = number === undefined ? null : this.storage!.getItem(ITEM + number);
-      if (former !== null) this.storage!.removeItem(ITEM + number);
+      const former = waitingKey === undefined ? null : this.storage!.getItem(waitingKey);
+      if (former !== null) this.storage!.removeItem(waitingKey!);
       if (!texts.some((text) => this.write(key, text))) {
-        if (former !== null) this.write(ITEM + number, former);
+        if (former !== null) this.write(waitingKey!, former);
         return false;
       }
     }
-    if (number !== undefined) this.remove(number);
+    if (waitingKey !== undefined) this.remove(waitingKey);
     return true;
   }
 
@@ -167,10 +200,19 @@ export class EditJournal {
     this.storage?.removeItem(SET_ASIDE + id);
   }
 
-  /** Whether anything that is kept mentions the text. */
-  mentions(text: string): boolean {
-    return this.keysWith(EDIT_KEYS).some((key) => this.storage!.getItem(key)!.includes(text));
+  /** All photos and recordings that anything kept needs, also what can't be read. */
+  mediaIds(): Set<string> {
+    const texts = this.keysWith(EDIT_KEYS).map((key) => this.storage!.getItem(key) ?? '');
+    return new Set(texts.flatMap((text) => mediaIdsNamedIn(text)));
   }
+}
+
+/** What a change of local storage by another window is about. */
+export function changeIn(key: string | null): 'left' | 'wish' | 'waiting' | 'set aside' | undefined {
+  if (key?.startsWith(LEFT)) return 'left';
+  if (key === WISH) return 'wish';
+  if (key?.startsWith(ITEM)) return 'waiting';
+  return key?.startsWith(SET_ASIDE) ? 'set aside' : undefined;
 }
 
 /** The whole edit and, when it has photos of its own, the edit without them. */

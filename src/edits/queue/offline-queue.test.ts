@@ -77,8 +77,7 @@ test.each<Trouble>([{}, { error: 'busy' }, { Response: { versionId: '1' } }])(
     fail('transaction', answer, 2);
     expect(await app.addNote(1)).toBe('offline');
     expect(texts()).toEqual([]);
-    // The first run is still on its way, the second is the service's last failure.
-    for (const isEmpty of [false, false, true]) expect((await app.send()).isEmpty).toBe(isEmpty);
+    expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
     expect(texts()).toEqual(['note 1']);
   },
 );
@@ -135,18 +134,54 @@ test('a refused note that is corrected goes out as the new note that it still is
   expect([texts(), app.queue.setAside()]).toEqual([['short'], []]);
 });
 
-test.each([
-  ['too large', new Response('', { status: 413 }), 1],
-  ['never taken', new Response('', { status: 500 }), 3],
-])('an edit that is %s does not hold up those behind it', async (_what, answer, tries) => {
+test('an edit that is too large does not hold up those behind it', async () => {
   service.trouble = () => 'cut before';
   for (const number of [1, 2]) await app.addNote(number);
   await app.send();
-  let asked = 0;
-  service.trouble = (page) => (page === 'transaction' && asked++ < tries ? answer.clone() : undefined);
+  fail('transaction', new Response('', { status: 413 }), 1);
   expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 1 });
   expect(texts()).toEqual(['note 2']);
-  expect(notices().join()).toContain(String(answer.status));
+  expect(notices().join()).toContain('413');
+});
+
+test('an edit on which the service breaks lets the others pass, and goes on trying', async () => {
+  service.trouble = () => 'cut before';
+  for (const number of [1, 2, 3]) await app.addNote(number);
+  await app.send();
+  service.trouble = (page, params) =>
+    page === 'transaction' && params.xml.includes('note 1') ? new Response('', { status: 500 }) : undefined;
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 1 });
+  expect(texts()).toEqual(['note 2', 'note 3']);
+  mend();
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
+  expect(texts()).toEqual(['note 2', 'note 3', 'note 1']);
+});
+
+test.each<[string, () => Trouble]>([
+  ['a gateway that is out of order', () => new Response('busy', { status: 503 })],
+  ['a read-only database', () => 'rows refused'],
+])('%s sets nothing aside', async (_what, trouble) => {
+  service.trouble = () => 'cut before';
+  for (let number = 1; number <= 7; number++) await app.addNote(number);
+  await app.send();
+  service.trouble = (page) =>
+    page === 'transaction' || trouble() !== 'rows refused' ? trouble() : undefined;
+  for (let run = 0; run < 4; run++) expect(await app.send()).toEqual({ isEmpty: false, notAccepted: 0 });
+  expect(app.queue.getTrouble()).toMatch(/^503|The record is locked/);
+  mend();
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
+  expect(service.written).toHaveLength(7);
+});
+
+test('what is refused on its own account is set aside as soon as the service takes another edit', async () => {
+  service.trouble = () => 'cut before';
+  for (let number = 1; number <= 4; number++) await app.save('update', { _RECSEQ: String(number) });
+  await app.send();
+  mend();
+  expect(await app.send()).toEqual({ isEmpty: false, notAccepted: 0 });
+  await app.addNote(9);
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 4 });
+  expect(texts()).toEqual(['note 9']);
 });
 
 test('a version that is over is replaced by a new one', async () => {
@@ -254,31 +289,64 @@ test('what is refused while the storage is full is still there after a new start
 
 test('a refused row of which the service never tells whether it is there does not hold up what follows', async () => {
   service.trouble = (page) => (page === 'getbykey' ? {} : undefined);
-  const rows = { _RECSEQ: '9', TEXT: 'gone' };
-  app.save('remove', rows);
+  app.save('remove', { _RECSEQ: '9' });
   await app.addNote(1);
-  await app.send();
   await vi.waitFor(() => expect(texts()).toEqual(['note 1']));
 });
 
-test('a second window sends nothing until the first is closed, and says so', async () => {
-  let closeFirst = () => {};
+test('hundreds of edits that were set aside are taken up again at once', async () => {
+  const edit = (number: number) => ({
+    connectionId: 'MX',
+    xml: `<Request versionId="1"><Insert resource="Notes"><Row _SESSIONID="s" _RECSEQ="${number}" TEXT="${'long '.repeat(200)}"/></Insert></Request>`,
+    temporaryResourceName: '',
+    id: String(number),
+    words: '503',
+    isUnsent: true,
+    savedAt: number,
+  });
+  app.close();
+  for (let number = 1; number <= 900; number++)
+    localStorage.setItem(`tqSetAside${number}`, JSON.stringify(edit(number)));
+  app = await app.restart();
   service.trouble = () => 'cut before';
-  await app.addNote(1);
-  mend();
+  await app.send();
+  expect(app.queue.waitingEdits()).toHaveLength(900);
+});
+
+test('what is entered in a second window goes out from the first, and outlives both', async () => {
+  let closeFirst = () => {};
   const claim = (granted: () => void) => {
     closeFirst = granted;
   };
-  const second = await EditApp.open(service, { claim, patience: 100 });
-  second.queue.send();
-  await new Promise((done) => setTimeout(done, 200));
-  expect(document.querySelector('[role=alertdialog]')).toBeNull();
-  expect(await second.addNote(2)).toBe('not yet safe');
-  await vi.waitFor(() => expect(document.body.textContent).toContain('in use by another window'));
-  expect(texts()).toEqual([]);
-  app.close();
+  const second = await EditApp.open(service, { claim, patience: 1000 });
+  const photo = { PHOTO: 'data:image/png;base64,AAAA' };
+  expect(await second.save('insert', { _RECSEQ: '1', ...photo })).toBe('offline');
+  await vi.waitFor(() => expect(service.records.get('s_1')).toMatchObject(photo));
+  expect(await second.send()).toEqual({ isEmpty: true, notAccepted: 0 });
+
+  service.trouble = () => 'cut before';
+  expect(await second.addNote(2)).toBe('offline');
+  second.close();
+  app = await app.restart();
+  mend();
+  await app.send();
+  expect(service.written).toEqual(['Insert s_1', 'Insert s_2']);
   closeFirst();
-  await vi.waitFor(() => expect(texts()).toEqual(['note 1', 'note 2']));
+});
+
+test('the second window sends what it has when the first is closed', async () => {
+  let closeFirst = () => {};
+  const claim = (granted: () => void) => {
+    closeFirst = granted;
+  };
+  service.trouble = () => 'cut before';
+  const second = await EditApp.open(service, { claim });
+  await Promise.all([app.addNote(1), second.addNote(2)]);
+  app.close();
+  mend();
+  closeFirst();
+  expect(await second.send()).toEqual({ isEmpty: true, notAccepted: 0 });
+  expect(service.written).toEqual(['Insert s_1', 'Insert s_2']);
   second.close();
 });
 

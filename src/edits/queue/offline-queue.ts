@@ -1,9 +1,9 @@
 import {
   errorMessage,
-  type IConnection,
+  type IRemoteConnection,
   isOffline,
-  isRefusal,
   isSessionExpired,
+  isTimeout,
   isTooLarge,
 } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
@@ -13,36 +13,41 @@ import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
 import { within } from '../../foundation/util/within.ts';
-import { IN_USE_ELSEWHERE } from '../../platform/database/messages.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
+import { type Delivery, deliver, type RowFate } from '../delivery.ts';
 import { type RowOutcome, tellCallbacks } from '../edit-client.ts';
-import { detachMedia, holdsMedia, mediaIdsIn, readMedia } from '../media/media.ts';
+import { detachMedia, readMedia } from '../media/media.ts';
 import { BrowserPictureStore, type PictureStore } from '../media/picture-store.ts';
 import {
   insertsAsUpdates,
-  joinRequests,
-  type RequestRow,
   requestRoot,
   requestWith,
-  rowsOf,
+  shareRecords,
   type TransactionRequest,
-  UNCLEAR_ANSWER,
 } from '../request-rows.ts';
-import type { TransactionClient } from '../transaction-client.ts';
-import { EditJournal, type SetAsideEdit, type StoredEdit } from './edit-journal.ts';
+import { changeIn, EditJournal, type SetAsideEdit, type StoredEdit } from './edit-journal.ts';
 import { EditWaits } from './edit-waits.ts';
 import { claimEdits } from './page-lock.ts';
-import { hasArrived, isVersionOpen, openVersion, sendRequest } from './service-questions.ts';
 import { SetAsideEdits } from './set-aside.ts';
 
-/** How often the service may fail to take an edit while it answers everything else. */
+/** How often the service may refuse an edit, or fail on it alone while it answers everything else. */
 const TRIES = 3;
+
+/** So many edits, refused one after the other in the same words, say that the service takes none at the moment. */
+const ALIKE = 3;
 
 /** Milliseconds before the second and the third try. */
 const PAUSES = [300, 1500];
 
-/** Milliseconds until whoever waits for a silent service, or for another window, is told. */
+/** Milliseconds until whoever waits for a silent service is told. */
 const PATIENCE = 8000;
+
+/** Milliseconds until a page that doesn't get the lock takes itself for a second window. */
+const GRACE = 300;
+
+/** Milliseconds until pictures that nobody needs are thrown away: another window may be about to write down what needs them. */
+const CLEANING_PAUSE = 10_000;
 
 const NOT_KEPT =
   'The storage of this device is full. Your last edits wait to be sent, but they are lost if you close the app before: ' +
@@ -50,8 +55,8 @@ const NOT_KEPT =
 
 interface Entry {
   edit: StoredEdit;
-  /** Its number in the journal; none as long as the storage doesn't take it. */
-  number?: number;
+  /** Its name in the journal; none as long as the storage doesn't take it. */
+  key?: string;
   /** Under way while the photos are being kept. */
   keeping?: Promise<void>;
   /** Its photos have been copied, as far as that is possible. */
@@ -60,9 +65,29 @@ interface Entry {
   onError?: PersistError;
   /** Whoever saved it knows that it waits. */
   isTold: boolean;
+  /** Rows that the service has by now. */
   written: number;
-  /** It was sent again because its edit version was over. */
-  isInNewVersion?: boolean;
+  /** Why rows are set aside that can't be sent at all. */
+  complaints: string[];
+  /** The service's words about each row that it refused in the last try. */
+  refusals: string[];
+  /** How often it failed on its way, though the service was there. */
+  faults: number;
+  /** It failed too often: the others go first. */
+  isPassedOver?: boolean;
+}
+
+function entryOf(edit: StoredEdit, key?: string): Entry {
+  return {
+    edit,
+    key,
+    hasCopies: !edit.unkept,
+    isTold: true,
+    written: 0,
+    complaints: [],
+    refusals: [],
+    faults: 0,
+  };
 }
 
 /** What a run of the queue ends with. */
@@ -73,12 +98,19 @@ export interface SendReport {
   notAccepted: number;
 }
 
+export type StorageChange = Pick<StorageEvent, 'key' | 'newValue'>;
+
+const watchStorage = (heard: (change: StorageChange) => void) =>
+  globalThis.addEventListener?.('storage', heard);
+
 export interface OfflineQueueOptions {
   connections?: { [id: string]: any };
   storage?: Storage;
   pictures?: PictureStore;
-  /** Calls back once this page may write what is kept. */
+  /** Calls back once this page may change what is kept. */
   claim?: (granted: () => void) => void;
+  /** Hears of each item that another window has written or removed. */
+  watchOthers?: (heard: (change: StorageChange) => void) => void;
   pauses?: number[];
   patience?: number;
 }
@@ -87,13 +119,15 @@ export interface OfflineQueueOptions {
  * The way of all edits to the data service: one request after the other, in the order in which they were made. Each is kept
  * on the device from before it is sent until the service has named an outcome for each of its rows. When the service
  * can't be reached, it and all later ones wait; what the service doesn't take is set aside, and the user is told.
+ *
+ * Of several windows only one sends. The others leave their edits to it, by way of the storage.
  */
 export class OfflineQueue {
   private readonly connections: { [id: string]: any };
-  /** Notified when a run has ended. */
+  /** Notified when a run has ended, and when another window has changed what waits. */
   readonly runEnded = new QelEvent<SendReport>();
   /** Notified when the user has thrown edits away. */
-  readonly discarded = new QelEvent<void>();
+  readonly discarded = new QelEvent<StoredEdit[]>();
   private readonly journal: EditJournal;
   private readonly aside: SetAsideEdits;
   private readonly pictures: PictureStore;
@@ -106,12 +140,20 @@ export class OfflineQueue {
   private isRunning = false;
   private waiting: ((report: SendReport) => void)[] = [];
   private isWarned = false;
+  /** Refused in this run, one after the other in the same words. What comes next tells whether that was about them. */
+  private doubtful: Entry[] = [];
+  /** The service has taken an edit in this run. */
+  private hasWritten = false;
+  /** An edit has failed in this run, though the service was there. */
+  private hasFaults = false;
+  private trouble: string | null = null;
 
   constructor({
     connections = Connections,
     storage = pageStorage(),
     pictures = new BrowserPictureStore(),
     claim = claimEdits,
+    watchOthers = watchStorage,
     pauses = PAUSES,
     patience = PATIENCE,
   }: OfflineQueueOptions = {}) {
@@ -127,39 +169,90 @@ export class OfflineQueue {
         resolve();
       });
     });
+    watchOthers((change) => this.hearOtherWindow(change));
   }
 
-  /** From here on, no other page writes what is kept. */
+  // Several windows.
+
+  /** From here on, no other page changes what is kept. */
   private takeOver(): void {
     this.journal.tidy();
-    const kept = this.journal.waiting().map(
-      ({ number, edit }): Entry => ({
-        edit,
-        number,
-        hasCopies: !edit.unkept,
-        isTold: true,
-        written: 0,
-      }),
-    );
+    const own = new Map(this.entries.map((entry) => [entry.key, entry]));
+    const kept = this.journal.waiting().map(({ key, edit }) => own.get(key) ?? entryOf(edit, key));
     this.aside.load();
     this.isOwner = true;
-    const own = this.entries;
+    // What this page had left, and is no longer there, has been sent by the window before it.
+    const added = this.entries.filter(({ key }) => key === undefined);
     this.entries = kept;
     // They come after what was kept, whatever the device's clock has done since.
-    for (const entry of own) {
+    for (const entry of added) {
       entry.edit.savedAt = Math.max(entry.edit.savedAt ?? 0, this.nextTime());
       this.entries.push(entry);
     }
-    for (const entry of own) this.keep(entry);
+    for (const entry of this.entries) this.keep(entry);
     this.forgetOldPictures().catch(logError);
-    if (own.length > 0) this.run();
+    if (own.size > 0) this.run();
+  }
+
+  private hearOtherWindow({ key, newValue }: StorageChange): void {
+    const change = changeIn(key);
+    if (!change) return;
+    if (this.isOwner) {
+      if (change === 'wish') this.send();
+      else if (change === 'set aside') this.aside.load();
+      else if (newValue === null) {
+        // Its user has thrown it away there.
+        for (const entry of this.entries.filter((other) => other.key === key)) this.remove(entry);
+      } else if (change === 'left') {
+        this.takeIn();
+        this.run();
+      }
+    }
+    this.runEnded._notify(this.report(!this.hasPendingTransactions()));
+  }
+
+  /** Takes in what other windows have left. */
+  private takeIn(): void {
+    const known = new Set(this.entries.map(({ key }) => key));
+    const left = this.journal.left().filter(({ key }) => !known.has(key));
+    if (left.length === 0) return;
+    const entries = left.map(({ key, edit }) => entryOf(edit, key));
+    this.entries.push(...entries);
+    this.entries.sort((one, other) => (one.edit.savedAt ?? 0) - (other.edit.savedAt ?? 0));
+    for (const entry of entries) this.keep(entry);
+  }
+
+  /**
+   * Leaves an edit to the window that sends. Whoever saved it here hears that it waits, since the answer comes there; but this
+   * page may only be about to get the lock.
+   */
+  private async leave(entry: Entry): Promise<void> {
+    entry.key = this.journal.leave(entry.edit);
+    if (entry.key === undefined && entry.edit.unkept) {
+      // There is more room in the picture store.
+      entry.keeping = this.keepMedia(entry);
+      await entry.keeping;
+      entry.keeping = undefined;
+      if (this.isOwner || !this.entries.includes(entry)) {
+        if (this.isOwner) this.keep(entry);
+        return;
+      }
+      if (!entry.edit.unkept) entry.key = this.journal.leave(entry.edit);
+    }
+    await within(GRACE, this.owned);
+    if (this.isOwner && this.entries.includes(entry)) return;
+    const { key } = entry;
+    this.tellThatItWaits(entry);
+    if (key !== undefined) this.entries = this.entries.filter((other) => other !== entry);
   }
 
   private async forgetOldPictures(): Promise<void> {
-    for (const id of await this.pictures.ids()) {
-      const isOpen = this.entries.some(({ edit }) => edit.media?.[id]) || this.journal.mentions(id);
-      if (!isOpen) await this.pictures.remove(id);
-    }
+    const ids = await this.pictures.ids();
+    if (ids.length === 0) return;
+    await pause(CLEANING_PAUSE);
+    const needed = this.journal.mediaIds();
+    const isOpen = (id: string) => needed.has(id) || this.entries.some(({ edit }) => edit.media?.[id]);
+    for (const id of ids) if (!isOpen(id)) await this.pictures.remove(id);
   }
 
   // Whose edits they are.
@@ -169,14 +262,20 @@ export class OfflineQueue {
     return !user || !current || user === current;
   }
 
+  /** What to send next. What was passed over comes last, and with it what was changed in the same records since. */
   private next(): Entry | undefined {
-    return this.entries.find(({ edit }) => this.isOwn(edit));
+    const own = this.entries.filter((entry) => this.isOwn(entry.edit) && !this.doubtful.includes(entry));
+    const passedOver = own.filter((entry) => entry.isPassedOver);
+    if (passedOver.length === 0) return own[0];
+    const mustWait = ({ edit }: Entry) => passedOver.some((other) => shareRecords(other.edit, edit));
+    return own.find((entry) => !entry.isPassedOver && !mustWait(entry)) ?? own[0];
   }
 
   /** All that waits on the device, whoever made it. */
   waitingEdits(): StoredEdit[] {
-    const edits = this.entries.map(({ edit }) => edit);
-    return this.isOwner ? edits : [...this.journal.waiting().map(({ edit }) => edit), ...edits];
+    if (this.isOwner) return this.entries.map(({ edit }) => edit);
+    const inPage = this.entries.filter(({ key }) => key === undefined);
+    return [...this.journal.waiting(), ...inPage].map(({ edit }) => edit);
   }
 
   /** What the user has made and the service doesn't have, the oldest first: what waits, and what it didn't take. */
@@ -187,6 +286,11 @@ export class OfflineQueue {
 
   hasPendingTransactions(): boolean {
     return this.waitingEdits().some((edit) => this.isOwn(edit));
+  }
+
+  /** Why the service takes nothing, though it can be reached, in its own words. */
+  getTrouble(): string | null {
+    return this.trouble;
   }
 
   // Taking new edits.
@@ -203,12 +307,17 @@ export class OfflineQueue {
     const connection = this.connections[request.connectionId];
     const edit: StoredEdit = { ...request, savedAt: this.nextTime() };
     if (connection?.userId) edit.user = connection.userId;
-    const entry: Entry = { edit, onSuccess, onError, isTold: false, written: 0 };
+    const entry: Entry = { ...entryOf(edit), onSuccess, onError, isTold: false };
     if (connection?.getTransactionClient?.()?.params?.resolveLocalFileURIs) this.detachMedia(entry);
 
+    if (!this.isOwner) {
+      this.entries.push(entry);
+      this.leave(entry);
+      return;
+    }
     const mustWait = this.entries.some((other) => other.isTold && this.isOwn(other.edit));
     this.entries.push(entry);
-    if (this.isOwner) for (const each of this.entries) this.keep(each);
+    for (const each of this.entries) this.keep(each);
     if (mustWait) this.tellThatItWaits(entry);
     else setTimeout(() => this.entries.includes(entry) && this.tellThatItWaits(entry), this.patience);
     this.run();
@@ -226,11 +335,12 @@ export class OfflineQueue {
     entry.edit.media = { ...entry.edit.media, ...media };
     if (contents.size > 0) entry.edit.unkept = { ...entry.edit.unkept, ...Object.fromEntries(contents) };
     entry.edit.xml = xml;
+    entry.hasCopies = false;
   }
 
   /** Writes down what isn't kept yet, each edit by itself: where a large one finds no room, a small one may. */
   private keep(entry: Entry): void {
-    entry.number ??= this.journal.add(entry.edit);
+    entry.key ??= this.journal.add(entry.edit);
     if (entry.keeping || !entry.edit.media || entry.hasCopies) return;
     entry.keeping = this.keepMedia(entry).finally(() => {
       entry.keeping = undefined;
@@ -256,7 +366,7 @@ export class OfflineQueue {
       if (!content) continue;
       const { [id]: _kept, ...unkept } = edit.unkept ?? {};
       edit.unkept = Object.keys(unkept).length > 0 ? unkept : undefined;
-      this.change(entry, edit.xml);
+      if (this.isOwner) this.change(entry, edit.xml);
     }
   }
 
@@ -267,9 +377,10 @@ export class OfflineQueue {
     entry.onSuccess = undefined;
     entry.onError = undefined;
     if (entry.keeping) await entry.keeping;
-    const isSafe = this.journal.holdsAll(entry.number, entry.edit);
+    // Another window may have sent it by now.
+    const isSafe = this.isOwner ? this.journal.holdsAll(entry.key, entry.edit) : entry.key !== undefined;
     if (isSafe) this.isWarned = false;
-    else if (this.isOwner && !this.isWarned) {
+    else if (!this.isWarned) {
       this.isWarned = true;
       showAlert(NOT_KEPT);
     }
@@ -280,7 +391,7 @@ export class OfflineQueue {
 
   /** Sends all that waits, and once more what failed on its way. Calls made during a run are answered by that run. */
   send(callback?: (report: SendReport) => void): void {
-    for (const { id, isUnsent } of this.setAside()) if (isUnsent) this.retry(id, true);
+    if (this.isOwner) for (const { id, isUnsent } of this.setAside()) if (isUnsent) this.retry(id, true);
     if (!this.isRunning && !this.hasPendingTransactions()) {
       callSafely(callback, this.report(true));
       return;
@@ -298,13 +409,13 @@ export class OfflineQueue {
     this.isRunning = true;
     let isEmpty = false;
     try {
-      isEmpty = await this.sendAll();
+      isEmpty = this.isOwner ? await this.sendAll() : await this.letOtherWindowSend();
     } catch (failure) {
       logError(failure);
     }
     this.isRunning = false;
     if (!isEmpty) this.letAllWait();
-    else if (this.next()) {
+    else if (this.isOwner && this.next()) {
       this.run();
       return;
     }
@@ -318,58 +429,79 @@ export class OfflineQueue {
     for (const entry of [...this.entries]) this.tellThatItWaits(entry);
   }
 
+  /** True when nothing waits any more. When that window is closed meanwhile, this one sends. */
+  private async letOtherWindowSend(): Promise<boolean> {
+    for (const entry of this.entries.filter(({ key }) => key === undefined)) this.leave(entry);
+    this.journal.wish();
+    for (let waited = 0; waited < this.patience; waited += GRACE) {
+      if (
+        await within(
+          GRACE,
+          this.owned.then(() => true),
+        )
+      )
+        return this.sendAll();
+      if (!this.hasPendingTransactions()) return true;
+    }
+    return false;
+  }
+
   /** False when the run has to stop before all is sent. */
   private async sendAll(): Promise<boolean> {
-    if (!this.isOwner) {
-      const isOwner = await within(
-        this.patience,
-        this.owned.then(() => true),
-      );
-      if (!isOwner) {
-        // Whoever only has a second window open, and no edits in it, need not care.
-        if (this.waiting.length > 0 || (this.entries.length > 0 && !this.isWarned)) {
-          this.isWarned = true;
-          showAlert(`${IN_USE_ELSEWHERE} Close that window: until then, your edits wait in this one.`);
-        }
-        return false;
-      }
+    this.hasWritten = false;
+    this.hasFaults = false;
+    this.takeIn();
+    let isGoingOn = true;
+    for (let entry = this.next(); entry && isGoingOn; entry = this.next()) {
+      isGoingOn = await this.sendEntry(entry);
     }
-    for (let entry = this.next(); entry; entry = this.next()) {
-      if (!(await this.deliver(entry))) return false;
-    }
-    return true;
+    if (isGoingOn) this.putDoubtfulAside();
+    else this.letDoubtfulWait();
+    return isGoingOn;
   }
 
   /** One try. False when the run has to stop; the entry is still there unless it is done with. */
-  private async deliver(entry: Entry): Promise<boolean> {
+  private async sendEntry(entry: Entry): Promise<boolean> {
     const { connectionId } = entry.edit;
-    const connection = this.connections[connectionId];
-    const client: TransactionClient | undefined = connection?.getTransactionClient?.();
-    if (!client || connection.isReady?.() === false) {
+    const connection: IRemoteConnection | undefined = this.connections[connectionId];
+    const client = connection?.getTransactionClient?.();
+    if (!client || connection?.isReady?.() === false) {
       logError(`OfflineQueue: the connection "${connectionId}" is not there; its edits go on waiting`);
       return false;
     }
+    // It takes in an earlier edit of the same record.
+    if (this.doubtful.some(({ edit }) => shareRecords(edit, entry.edit))) this.putDoubtfulAside();
     this.aside.joinTo(
       entry.edit,
       (edit) => this.isOwn(edit),
       () => this.change(entry, entry.edit.xml),
     );
-    const root = requestRoot(entry.edit.xml);
-    if (!root)
+    if (!requestRoot(entry.edit.xml)) {
       return this.giveUp(entry, new Error(`The edit can not be read: ${entry.edit.xml.slice(0, 60)}`));
-    if (!client.hasActiveVersion() && !(await this.openVersion(client))) return false;
-    const request = await this.withMedia(entry, client);
-    if (!request) return true;
-
-    const report = await sendRequest(client, request);
-    if ('failure' in report) return this.weigh(entry, client, report.failure);
-    return this.settle(entry, client, connection, report.answer, report.outcomes);
+    }
+    if (client.params.resolveLocalFileURIs) this.detachMedia(entry);
+    const delivery = await deliver(entry.edit, connection!, (id) => this.contentOf(entry.edit, id));
+    // Meanwhile the user may have thrown the edit away.
+    if (!this.entries.includes(entry)) return true;
+    return 'failure' in delivery ? this.weigh(entry, delivery) : this.settle(entry, delivery);
   }
 
-  private async openVersion(client: TransactionClient): Promise<boolean> {
-    const failure = await openVersion(client);
-    if (failure === undefined) return true;
-    if (!isOffline(failure)) {
+  private async contentOf({ unkept, media }: StoredEdit, id: string): Promise<string> {
+    return (
+      unkept?.[id] ?? (await this.pictures.get(id).catch(logError)) ?? (await readMedia(media?.[id] ?? {}))
+    );
+  }
+
+  /**
+   * A fault on the way is no refusal: the run stops, and the edit waits. Only when others get through and this one never
+   * does, the fault lies with it.
+   */
+  private async weigh(entry: Entry, delivery: Extract<Delivery, { failure: unknown }>): Promise<boolean> {
+    const { failure, isOnlyThis, isWithoutVersion } = delivery;
+    if (isTooLarge(failure)) return this.giveUp(entry, failure);
+    const isOutOfReach = isOffline(failure) || isTimeout(failure) || isSessionExpired(failure);
+    this.trouble = isOutOfReach ? null : errorMessage(failure);
+    if (isWithoutVersion && !isOutOfReach) {
       logError(failure);
       if (this.waiting.length > 0) {
         showAlert(
@@ -377,62 +509,100 @@ export class OfflineQueue {
         );
       }
     }
-    return false;
+    if (!isOnlyThis) return false;
+    this.letAllWait();
+    entry.faults += 1;
+    if (entry.faults < TRIES) {
+      await this.rest(entry.faults);
+      return true;
+    }
+    if (entry.isPassedOver && this.hasWritten) return this.giveUp(entry, failure, true);
+    entry.isPassedOver = true;
+    // One of the others may show whether it is only this edit.
+    const isFirst = !this.hasFaults;
+    this.hasFaults = true;
+    return isFirst && this.next() !== entry;
   }
 
-  /** The request with its photos. Rows whose photo is gone are set aside; null when the rest has to be tried anew. */
-  private async withMedia(entry: Entry, client: TransactionClient): Promise<TransactionRequest | null> {
+  /** The service has named an outcome for each row: only those that it refused stay. */
+  private async settle(
+    entry: Entry,
+    { answer, fates }: { answer: unknown; fates: RowFate[] },
+  ): Promise<boolean> {
     const { edit } = entry;
-    if (client.params.resolveLocalFileURIs) this.detachMedia(entry);
-    const ids = mediaIdsIn(edit.xml, edit.media);
-    if (ids.length === 0) return this.entries.includes(entry) ? edit : null;
-    const contents = new Map<string, string>();
-    let failure: unknown;
-    for (const id of ids) {
-      try {
-        const kept = edit.unkept?.[id] ?? (await this.pictures.get(id).catch(logError));
-        contents.set(id, kept ?? (await readMedia(edit.media?.[id] ?? {})));
-      } catch (reason) {
-        logError(reason);
-        failure = reason;
-      }
+    if (fates.some(({ refusal, wasThere }) => refusal === null && !wasThere)) {
+      this.hasWritten = true;
+      this.trouble = null;
+      this.putDoubtfulAside();
     }
-    // Meanwhile the user may have thrown the edit away.
-    if (!this.entries.includes(entry)) return null;
-    if (failure === undefined) return { ...edit, contents };
-
-    const missing = ids.filter((id) => !contents.has(id));
-    const isComplete = ({ row }: RequestRow) => !missing.some((id) => holdsMedia(row, id));
-    const complete = requestWith(edit.xml, isComplete);
-    if (complete === null) this.giveUp(entry, failure);
-    else {
-      const incomplete = requestWith(edit.xml, (row) => !isComplete(row))!;
-      this.aside.add({ ...edit, xml: incomplete }, errorMessage(failure));
-      this.change(entry, complete);
-      this.aside.keepAll();
+    if (edit.hasTakenIn && fates.some(({ wasThere }) => wasThere)) {
+      // The earlier edit had arrived after all, but not what was corrected since.
+      edit.hasTakenIn = false;
+      const isWritten = ({ refusal, wasThere }: RowFate) => refusal === null && !wasThere;
+      const open = requestWith(edit.xml, (_row, index) => !isWritten(fates[index]))!;
+      const areThere = fates.filter((fate) => !isWritten(fate)).map(({ wasThere }) => wasThere === true);
+      entry.written += fates.filter(isWritten).length;
+      this.change(entry, insertsAsUpdates(open, areThere));
+      return true;
     }
-    return null;
+    entry.written += fates.filter(({ refusal }) => refusal === null).length;
+    const refused = fates.filter(({ refusal }) => refusal !== null);
+    const incomplete = requestWith(edit.xml, (_row, index) => fates[index].isIncomplete === true);
+    const open = requestWith(
+      edit.xml,
+      (_row, index) => fates[index].refusal !== null && !fates[index].isIncomplete,
+    );
+    entry.refusals = wordsOf(refused.filter(({ isIncomplete }) => !isIncomplete));
+    if (incomplete !== null) {
+      const complaints = wordsOf(refused.filter(({ isIncomplete }) => isIncomplete));
+      entry.complaints.push(...complaints);
+      if (open === null) {
+        this.change(entry, incomplete);
+        this.putAside(entry, joined(complaints));
+      } else this.aside.add({ ...edit, xml: incomplete }, joined(complaints));
+    }
+    if (open === null) return this.complete(entry, answer);
+    this.change(entry, open);
+    this.aside.keepAll();
+    if (this.countTry(entry) < TRIES) {
+      await this.rest(edit.tries ?? 1);
+      return true;
+    }
+    return this.refuse(entry);
   }
 
   /**
-   * After a failure: does the service answer at all? Then the fault may lie with the edit, and it gets two more tries.
-   * Nothing is ever given up on the word of a line that is down.
+   * An edit was refused for good, or the service takes none at all: a database that is read-only for a while refuses
+   * whatever comes. What the next edits hear tells one from the other.
    */
-  private async weigh(entry: Entry, client: TransactionClient, failure: unknown): Promise<boolean> {
-    if (isSessionExpired(failure)) return false;
-    if (!isRefusal(failure) && !isTooLarge(failure)) this.letAllWait();
-    const isOpen = await isVersionOpen(client);
-    if (isOpen === null) return false;
-    if (!isOpen && !entry.isInNewVersion) {
-      entry.isInNewVersion = true;
-      return this.openVersion(client);
+  private refuse(entry: Entry): boolean {
+    const words = joined(entry.refusals);
+    if (this.doubtful.some(({ refusals }) => joined(refusals) !== words)) this.putDoubtfulAside();
+    this.doubtful.push(entry);
+    if (entry.isPassedOver && this.hasWritten) this.putDoubtfulAside();
+    if (this.doubtful.length < ALIKE) return true;
+    if (this.trouble !== words) {
+      showToast(`The data service takes no changes now: ${words} Yours wait on this device.`, {
+        header: 'Not saved yet',
+      });
     }
-    if (this.countTry(entry) >= TRIES || isTooLarge(failure)) {
-      return this.giveUp(entry, failure, !isRefusal(failure) && !isTooLarge(failure));
+    this.trouble = words;
+    return false;
+  }
+
+  private putDoubtfulAside(): void {
+    for (const entry of this.doubtful.splice(0)) {
+      this.putAside(entry, joined(entry.refusals));
+      this.complete(entry, null);
     }
-    if (errorMessage(failure) === UNCLEAR_ANSWER) return false;
-    await this.rest(entry);
-    return true;
+  }
+
+  private letDoubtfulWait(): void {
+    for (const entry of this.doubtful.splice(0)) {
+      entry.isPassedOver = true;
+      entry.edit.tries = undefined;
+      this.change(entry, entry.edit.xml);
+    }
   }
 
   private countTry(entry: Entry): number {
@@ -441,74 +611,28 @@ export class OfflineQueue {
     return entry.edit.tries;
   }
 
-  private rest({ edit }: Entry): Promise<void> {
-    return pause(this.pauses[Math.min(edit.tries ?? 1, this.pauses.length) - 1] ?? 0);
-  }
-
-  /** The service has named an outcome for each row: only those that it refused stay. */
-  private async settle(
-    entry: Entry,
-    client: TransactionClient,
-    connection: IConnection,
-    answer: unknown,
-    outcomes: RowOutcome[],
-  ): Promise<boolean> {
-    entry.written += outcomes.filter((words) => words === null).length;
-    const refused = requestWith(entry.edit.xml, (_row, index) => outcomes[index] !== null);
-    if (refused === null) return this.complete(entry, answer);
-    this.change(entry, refused);
-
-    const rows = rowsOf(requestRoot(refused)!);
-    const areDone: boolean[] = [];
-    for (const row of rows) {
-      const isDone = await hasArrived(row, connection, entry.edit.temporaryResourceName);
-      // Whoever never answers this question must not hold up what follows.
-      if (isDone === null)
-        return this.weigh(
-          entry,
-          client,
-          outcomes.find((words) => words !== null),
-        );
-      areDone.push(isDone);
-    }
-    if (entry.edit.hasTakenIn && areDone.includes(true)) {
-      // The earlier edit had arrived after all, but not what was corrected since.
-      entry.edit.hasTakenIn = false;
-      this.change(entry, insertsAsUpdates(refused, areDone));
-      return true;
-    }
-    entry.written += areDone.filter(Boolean).length;
-    const arrived = requestWith(refused, (_row, index) => areDone[index]);
-    if (arrived !== null) client.announceWritten(arrived);
-    const open = requestWith(refused, (_row, index) => !areDone[index]);
-    if (open === null) return this.complete(entry, answer);
-    this.change(entry, open);
-    if (this.countTry(entry) < TRIES) {
-      await this.rest(entry);
-      return true;
-    }
-    const refusals = outcomes.filter((words) => words !== null).filter((_words, index) => !areDone[index]);
-    this.putAside(entry, [...new Set(refusals)].join(' '));
-    return this.complete(entry, answer, refusals);
+  private rest(tries: number): Promise<void> {
+    return pause(this.pauses[Math.min(tries, this.pauses.length) - 1] ?? 0);
   }
 
   /** False when the change finds no room on the device. Somebody may have thrown the edit away while it was sent. */
   private change(entry: Entry, xml: string): boolean {
     entry.edit.xml = xml;
     if (!this.entries.includes(entry)) return false;
-    return entry.number !== undefined && this.journal.replace(entry.number, entry.edit);
+    return entry.key !== undefined && this.journal.replace(entry.key, entry.edit);
   }
 
-  private complete(entry: Entry, answer: unknown, refusals: RowOutcome[] = []): true {
+  private complete(entry: Entry, answer: unknown): true {
     this.remove(entry);
     const written: RowOutcome[] = Array(entry.written).fill(null);
-    tellCallbacks({ answer, outcomes: [...written, ...refusals] }, entry.onSuccess, entry.onError);
+    const outcomes = [...written, ...entry.complaints, ...entry.refusals];
+    tellCallbacks({ answer, outcomes }, entry.onSuccess, entry.onError);
     return true;
   }
 
   private async remove(entry: Entry): Promise<void> {
     this.entries = this.entries.filter((other) => other !== entry);
-    if (entry.number !== undefined) this.journal.remove(entry.number);
+    if (entry.key !== undefined) this.journal.remove(entry.key);
     await entry.keeping;
     this.forgetPictures(entry.edit);
   }
@@ -525,9 +649,9 @@ export class OfflineQueue {
 
   private putAside(entry: Entry, words: string, isUnsent = false): void {
     if (!this.entries.includes(entry)) return;
-    this.aside.add(entry.edit, words, isUnsent, entry.number);
+    this.aside.add(entry.edit, words, isUnsent, entry.key);
     // What is written there belongs to the edit that is set aside.
-    entry.number = undefined;
+    entry.key = undefined;
   }
 
   private giveUp(entry: Entry, failure: unknown, isUnsent = false): true {
@@ -548,32 +672,34 @@ export class OfflineQueue {
 
   /** Edits that only this page has: they are lost when it goes. */
   notKept(): StoredEdit[] {
-    const waiting = this.entries.map(({ number, edit }) => ({
-      isKept: this.journal.holdsAll(number, edit),
-      edit,
-    }));
-    return [...waiting.filter(({ isKept }) => !isKept).map(({ edit }) => edit), ...this.aside.ofPageAlone()];
+    const lost = this.entries.filter(({ key, edit }) =>
+      this.isOwner ? !this.journal.holdsAll(key, edit) : key === undefined,
+    );
+    return [...lost.map(({ edit }) => edit), ...this.aside.ofPageAlone()];
   }
 
   /** Throws away all that the user has made and the service has not taken, for good. */
   discardAll(): void {
+    const discarded = this.unsent();
     for (const entry of this.entries.filter(({ edit }) => this.isOwn(edit))) this.remove(entry);
+    if (!this.isOwner) {
+      for (const { key, edit } of this.journal.waiting()) if (this.isOwn(edit)) this.journal.remove(key);
+    }
     for (const edit of this.setAside()) this.throwAway(edit);
-    this.discarded._notify();
+    this.discarded._notify(discarded);
   }
 
   /** Puts an edit that was set aside behind those that wait. `isKnown`: the user need not hear of it a second time. */
   retry(id: string, isKnown = false): void {
-    const edit = this.aside.find(id);
+    const edit = this.allSetAside().find((other) => other.id === id);
     // A later edit of the same record will take it in; behind that one it would bring back the former values.
-    if (!edit || this.entries.some((entry) => joinRequests(entry.edit.xml, edit.xml))) return;
+    if (!edit || this.waitingEdits().some((later) => shareRecords(later, edit))) return;
     const { id: _id, words: _words, isUnsent: _isUnsent, ...stored } = edit;
-    const entry: Entry = {
-      edit: { ...stored, savedAt: this.nextTime(), ...(isKnown && { isKnown }) },
-      hasCopies: !stored.unkept,
-      isTold: true,
-      written: 0,
-    };
+    const entry = entryOf({ ...stored, savedAt: this.nextTime(), ...(isKnown && { isKnown }) });
+    if (!this.isOwner) {
+      if (this.journal.leave(entry.edit)) this.journal.forgetAside(id);
+      return;
+    }
     this.entries.push(entry);
     this.keep(entry);
     this.aside.forget(edit);
@@ -583,17 +709,22 @@ export class OfflineQueue {
 
   /** Throws an edit away that was set aside, for good. */
   discard(id: string): void {
-    const edit = this.aside.find(id);
+    const edit = this.allSetAside().find((other) => other.id === id);
     if (!edit) return;
     this.throwAway(edit);
-    this.discarded._notify();
+    this.discarded._notify([edit]);
   }
 
   private throwAway(edit: SetAsideEdit): void {
     this.aside.forget(edit);
-    this.forgetPictures(edit);
+    if (this.isOwner) this.forgetPictures(edit);
   }
 }
+
+const wordsOf = (fates: RowFate[]): string[] => fates.map(({ refusal }) => refusal ?? '');
+
+/** Each of the words once. */
+const joined = (words: string[]): string => [...new Set(words)].join(' ');
 
 function pause(milliseconds: number): Promise<void> {
   return new Promise((done) => setTimeout(done, milliseconds));

@@ -1,21 +1,21 @@
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
-import { joinRequests } from '../request-rows.ts';
+import { joinRequests, shareRecords } from '../request-rows.ts';
 import type { EditJournal, SetAsideEdit, StoredEdit } from './edit-journal.ts';
 
 /** The edits that the data service doesn't take. They stay on the device, and the user is told once. */
 export class SetAsideEdits {
   private edits: SetAsideEdit[] = [];
   private news: SetAsideEdit[] = [];
-  /** Those that found no room among the ones set aside, with the number of the waiting item that may still hold them. */
-  private readonly unkept = new Map<SetAsideEdit, number | undefined>();
+  /** Those that found no room among the ones set aside, with the name of the waiting one that may still hold them. */
+  private readonly unkept = new Map<SetAsideEdit, string | undefined>();
 
   constructor(private readonly journal: EditJournal) {}
 
-  /** Reads what is kept; from here on, no other page changes it. */
+  /** Reads what is kept. Other pages only take something away. */
   load(): void {
-    this.edits = this.journal.setAside();
+    this.edits = [...this.journal.setAside(), ...this.unkept.keys()];
   }
 
   all(): SetAsideEdit[] {
@@ -26,12 +26,12 @@ export class SetAsideEdits {
     return this.edits.find((edit) => edit.id === id);
   }
 
-  /** Keeps an edit, in the place of the waiting item with that number. `isUnsent`: it failed on its way. */
-  add(edit: StoredEdit, words: string, isUnsent = false, number?: number): void {
+  /** Keeps an edit, in the place of the waiting one of that name. `isUnsent`: it failed on its way. */
+  add(edit: StoredEdit, words: string, isUnsent = false, waitingKey?: string): void {
     const { tries: _tries, isKnown, ...rest } = edit;
     const setAside: SetAsideEdit = { ...rest, id: getGuid(), words, ...(isUnsent && { isUnsent }) };
     this.edits.push(setAside);
-    this.unkept.set(setAside, number);
+    this.unkept.set(setAside, waitingKey);
     this.keepAll();
     if (!isKnown || !isUnsent) this.news.push(setAside);
     logError(`An edit is set aside. ${words}\n${edit.xml.slice(0, 2000)}`);
@@ -39,8 +39,8 @@ export class SetAsideEdits {
 
   /** Writes down what has found no room so far. */
   keepAll(): void {
-    for (const [edit, number] of this.unkept) {
-      if (this.journal.keepAside(edit, number)) this.unkept.delete(edit);
+    for (const [edit, waitingKey] of this.unkept) {
+      if (this.journal.keepAside(edit, waitingKey)) this.unkept.delete(edit);
     }
   }
 
@@ -50,8 +50,8 @@ export class SetAsideEdits {
   }
 
   forget(edit: SetAsideEdit): void {
-    const number = this.unkept.get(edit);
-    if (number !== undefined) this.journal.remove(number);
+    const waitingKey = this.unkept.get(edit);
+    if (waitingKey !== undefined) this.journal.remove(waitingKey);
     this.unkept.delete(edit);
     this.edits = this.edits.filter((other) => other !== edit);
     this.journal.forgetAside(edit.id);
@@ -63,7 +63,7 @@ export class SetAsideEdits {
    */
   joinTo(edit: StoredEdit, isOwn: (edit: StoredEdit) => boolean, keep: () => boolean): void {
     for (const older of this.edits) {
-      if (older.connectionId !== edit.connectionId || !isOwn(older)) continue;
+      if (older.connectionId !== edit.connectionId || !isOwn(older) || !shareRecords(older, edit)) continue;
       const joined = joinRequests(edit.xml, older.xml);
       if (!joined) continue;
       edit.xml = joined.xml;

@@ -7,23 +7,23 @@ import { editQueue } from '../persistence.ts';
 import { recordIdOf, requestRoot, rowsOf } from '../request-rows.ts';
 import { EDIT_KEYS, type SetAsideEdit } from './edit-journal.ts';
 import type { SendReport } from './offline-queue.ts';
+import {
+  countInOutboxes,
+  outboxChanged,
+  outboxWith,
+  sendOutboxes,
+  type UnacceptedEdit,
+  unacceptedInOutboxes,
+} from './outboxes.ts';
 
-/** An edit that the data service did not accept. It stays on the device until it is sent or thrown away. */
-export interface UnacceptedEdit {
-  id: string;
-  /** Milliseconds since 1970. */
-  savedAt: number;
-  /** Why, in the words of the service. */
-  words: string;
-  rows: { action: string; resource: string; values: Record<string, string> }[];
-}
+export { addOutbox, type Outbox, type UnacceptedEdit } from './outboxes.ts';
 
 /** How many edits lie on this device: those of one user, or of all. Whoever clears the storage or logs out asks first. */
 export function countEdits(user?: string | null): { waiting: number; setAside: number } {
   const isWanted = (edit: { user?: string | null }) => !user || !edit.user || edit.user === user;
   return {
-    waiting: editQueue.waitingEdits().filter(isWanted).length,
-    setAside: editQueue.allSetAside().filter(isWanted).length,
+    waiting: editQueue.waitingEdits().filter(isWanted).length + countInOutboxes(user),
+    setAside: editQueue.allSetAside().filter(isWanted).length + unacceptedInOutboxes(user).length,
   };
 }
 
@@ -84,7 +84,7 @@ export function watchDiscards(callback: () => void): () => void {
  * end that.
  */
 export function watchSending(callback: () => void): () => void {
-  const events = [editQueue.runEnded, held];
+  const events = [editQueue.runEnded, held, outboxChanged];
   const handle = () => callback();
   for (const event of events) event.addCallback(handle);
   return () => {
@@ -94,8 +94,17 @@ export function watchSending(callback: () => void): () => void {
 
 /** Sends what waits, without publishing it. */
 export function sendEdits(): Promise<SendReport> {
-  return new Promise((resolve) => editQueue.send(resolve));
+  return new Promise((resolve) => editQueue.send((report) => sendOutboxes(report, resolve)));
 }
+
+/** What the edits wait for, as the user is told. */
+export function whatEditsWaitFor(): 'a login' | 'the data service' | 'the network' {
+  if (logIn) return 'a login';
+  return editQueue.getTrouble() === null ? 'the network' : 'the data service';
+}
+
+/** Why the data service takes no edits though it can be reached, in its own words. */
+export const findTrouble = (): string | null => editQueue.getTrouble();
 
 function describe({ id, savedAt, words, xml }: SetAsideEdit): UnacceptedEdit {
   const root = requestRoot(xml);
@@ -107,18 +116,22 @@ function describe({ id, savedAt, words, xml }: SetAsideEdit): UnacceptedEdit {
   return { id, savedAt: savedAt ?? 0, words, rows };
 }
 
-export function listUnacceptedEdits(): UnacceptedEdit[] {
-  return editQueue.setAside().map(describe);
+export function listUnacceptedEdits(user?: string | null): UnacceptedEdit[] {
+  return [...editQueue.setAside().map(describe), ...unacceptedInOutboxes(user)];
 }
 
-export function retryUnacceptedEdit(id: string): Promise<SendReport> {
-  editQueue.retry(id);
+export async function retryUnacceptedEdit(id: string): Promise<SendReport> {
+  const outbox = outboxWith(id);
+  if (outbox) await outbox.retry(id);
+  else editQueue.retry(id);
   return sendEdits();
 }
 
 /** For good: ask the user before. */
-export function discardUnacceptedEdit(id: string): void {
-  editQueue.discard(id);
+export async function discardUnacceptedEdit(id: string): Promise<void> {
+  const outbox = outboxWith(id);
+  if (outbox) await outbox.discard(id);
+  else editQueue.discard(id);
 }
 
 let stopSending = () => {};

@@ -1,16 +1,8 @@
-import type { CommitReport } from '../../edits/edit-client.ts';
-import { detachMedia, holdsMedia, readMedia } from '../../edits/media/media.ts';
+import { deliverRequest } from '../../edits/delivery.ts';
 import { editQueue } from '../../edits/persistence.ts';
-import { isVersionOpen, openVersion, sendRequest } from '../../edits/queue/service-questions.ts';
 import { RequestDraft } from '../../edits/request-draft.ts';
-import { requestRoot, rowsOf, type TransactionRequest } from '../../edits/request-rows.ts';
-import type { TransactionClient } from '../../edits/transaction-client.ts';
-import {
-  errorMessage,
-  type IRemoteConnection,
-  isRefusal,
-  isTooLarge,
-} from '../../foundation/connection/types.ts';
+import type { TransactionRequest } from '../../edits/request-rows.ts';
+import { errorMessage, type IRemoteConnection, isTooLarge } from '../../foundation/connection/types.ts';
 import { NOT_IN_XML } from '../../foundation/util/xml.ts';
 import type { Row } from '../../platform/database/database.ts';
 import { columnTypesOf } from '../tables/columns.ts';
@@ -98,30 +90,6 @@ function requestFor(table: ReplicatedTable, rows: Row[], { connection }: PushTar
   return draft.toRequest();
 }
 
-/** The request with the contents of its photos and recordings, and the rows for which some are gone. */
-async function fillInMedia(
-  request: TransactionRequest,
-  rows: Row[],
-): Promise<{ request: TransactionRequest; incomplete: Refusal[] }> {
-  const { xml, media, contents } = detachMedia(request.xml);
-  const missing = new Map<string, string>();
-  for (const [id, source] of Object.entries(media)) {
-    if (contents.has(id)) continue;
-    try {
-      contents.set(id, await readMedia(source));
-    } catch (failure) {
-      missing.set(id, errorMessage(failure));
-    }
-  }
-  const incomplete: Refusal[] = [];
-  const elements = missing.size > 0 ? rowsOf(requestRoot(xml)!) : [];
-  elements.forEach(({ row }, index) => {
-    const id = [...missing.keys()].find((each) => holdsMedia(row, each));
-    if (id) incomplete.push({ row: rows[index], words: missing.get(id)!, isFinal: true });
-  });
-  return { request: { ...request, xml, contents }, incomplete };
-}
-
 /** So many rows that are refused each for itself, and none taken: then the fault is not theirs. */
 const HOPELESS = 3;
 
@@ -132,53 +100,27 @@ async function sendPortion(
   target: PushTarget,
   tally = { taken: 0, refusedAlone: 0 },
 ): Promise<{ answer: unknown; refused: Refusal[] }> {
-  const client = target.connection.getTransactionClient()!;
-  const { request, incomplete } = await fillInMedia(requestFor(table, rows, target), rows);
-  if (incomplete.length > 0) {
-    const complete = rows.filter((row) => !incomplete.some((refusal) => refusal.row === row));
-    if (complete.length === 0) return { answer: null, refused: incomplete };
-    const rest = await sendPortion(table, complete, target, tally);
-    return { answer: rest.answer, refused: [...incomplete, ...rest.refused] };
+  const delivery = await deliverRequest(requestFor(table, rows, target), target.connection);
+  const isTooMuch = 'failure' in delivery && isTooLarge(delivery.failure);
+  if ('failure' in delivery && !isTooMuch) throw delivery.failure;
+  if ('fates' in delivery && !delivery.isRefusedAsWhole) {
+    tally.taken += delivery.fates.filter((fate) => !fate.isIncomplete).length;
+    const refused = delivery.fates.flatMap(({ refusal, isIncomplete }, index) =>
+      refusal === null ? [] : [{ row: rows[index], words: refusal, isFinal: isIncomplete }],
+    );
+    return { answer: delivery.answer, refused };
   }
-
-  const report = await sendInOpenVersion(client, request);
-  if ('outcomes' in report) {
-    tally.taken += rows.length;
-    const refused = rows
-      .map((row, index) => ({ row, words: report.outcomes[index] }))
-      .filter((refusal): refusal is Refusal => refusal.words !== null);
-    return { answer: report.answer, refused };
-  }
-  const { failure } = report;
-  if (!isRefusal(failure) && !isTooLarge(failure)) throw failure;
+  const failure = 'failure' in delivery ? delivery.failure : delivery.answer;
   // One row may be the reason why the service doesn't take all of them.
   if (rows.length === 1) {
     if (++tally.refusedAlone >= HOPELESS && tally.taken === 0) throw failure;
-    const refusal = { row: rows[0], words: errorMessage(failure), isFinal: isTooLarge(failure) };
+    const refusal = { row: rows[0], words: errorMessage(failure), isFinal: isTooMuch };
     return { answer: null, refused: [refusal] };
   }
   const middle = Math.ceil(rows.length / 2);
   const first = await sendPortion(table, rows.slice(0, middle), target, tally);
   const second = await sendPortion(table, rows.slice(middle), target, tally);
   return { answer: second.answer, refused: [...first.refused, ...second.refused] };
-}
-
-/** When the service has closed the edit version, the request goes into a new one. */
-async function sendInOpenVersion(
-  client: TransactionClient,
-  request: TransactionRequest,
-): Promise<CommitReport> {
-  if (!client.hasActiveVersion()) await needVersion(client);
-  const report = await sendRequest(client, request);
-  if (!('failure' in report) || !isRefusal(report.failure)) return report;
-  if ((await isVersionOpen(client)) !== false) return report;
-  await needVersion(client);
-  return sendRequest(client, request);
-}
-
-async function needVersion(client: TransactionClient): Promise<void> {
-  const failure = await openVersion(client);
-  if (failure !== undefined) throw failure;
 }
 
 /** Moves the bookmark behind the portion, after refused rows have got a place behind all others. */

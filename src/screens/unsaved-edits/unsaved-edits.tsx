@@ -6,11 +6,13 @@ import {
   countEdits,
   discardUnacceptedEdit,
   findLogin,
+  findTrouble,
   listUnacceptedEdits,
   retryUnacceptedEdit,
   sendEdits,
   type UnacceptedEdit,
   watchSending,
+  whatEditsWaitFor,
 } from '../../edits/queue/waiting-edits.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { showConfirm } from '../../platform/widgets/alert.ts';
@@ -76,9 +78,10 @@ function Edit({ edit, isBusy, onRetry, onDiscard }: EditProps) {
 function UnsavedEdits() {
   const [message, setMessage] = useState('');
   const [isBusy, setBusy] = useState(false);
-  const edits = listUnacceptedEdits();
+  const edits = listUnacceptedEdits(currentUser());
   const { waiting } = countEdits(currentUser());
   const logIn = findLogin();
+  const trouble = findTrouble();
   // What was said of the last try is over, whatever comes of the next one.
   const [, drawAgain] = useReducer((times: number) => times + 1, 0);
   useEffect(
@@ -95,7 +98,10 @@ function UnsavedEdits() {
     setMessage('Sending…');
     try {
       const { isEmpty } = await start();
-      setMessage(isEmpty ? '' : 'The data service can not be reached. What waits goes out by itself.');
+      const problem = findTrouble()
+        ? 'The data service takes no changes now.'
+        : 'The data service can not be reached.';
+      setMessage(isEmpty ? '' : `${problem} What waits goes out by itself.`);
     } catch (failure) {
       logError(failure);
       setMessage('Sending has failed. Your edits stay on this device.');
@@ -106,7 +112,7 @@ function UnsavedEdits() {
     const question = 'This edit is then gone for good. The data service never had it.';
     const answer = await showConfirm(question, { title: 'Throw away?', buttons: ['Throw away', 'Keep'] });
     if (answer !== 1) return;
-    discardUnacceptedEdit(id);
+    await discardUnacceptedEdit(id);
     setMessage('The edit was thrown away.');
   };
   return (
@@ -123,7 +129,8 @@ function UnsavedEdits() {
             </>
           ) : (
             <>
-              <p>{`Waiting for the network: ${waiting}. They go out by themselves.`}</p>
+              {trouble && <p>{`The data service takes no changes now: ${trouble}`}</p>}
+              <p>{`Waiting for ${whatEditsWaitFor()}: ${waiting}. They go out by themselves.`}</p>
               <button type="button" class="button" disabled={isBusy} onClick={() => send(sendEdits)}>
                 Send now
               </button>

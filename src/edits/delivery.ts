@@ -1,0 +1,154 @@
+/**
+ * One try to bring changes to the data service: in an open edit version, with their photos and recordings, until each row has
+ * an outcome. The queue of edits goes this way, and so does whoever has a queue of their own.
+ */
+import {
+  errorMessage,
+  type IRemoteConnection,
+  isRefusal,
+  isSessionExpired,
+  isTooLarge,
+} from '../foundation/connection/types.ts';
+import { error as logError } from '../foundation/util/log.ts';
+import type { RowOutcome } from './edit-client.ts';
+import { detachMedia, holdsMedia, type MediaSources, mediaIdsIn, readMedia } from './media/media.ts';
+import { hasArrived, isVersionOpen, openVersion, sendRequest } from './queue/service-questions.ts';
+import {
+  type RequestRow,
+  requestRoot,
+  requestWith,
+  rowsOf,
+  type TransactionRequest,
+} from './request-rows.ts';
+import type { TransactionClient } from './transaction-client.ts';
+
+/** What has become of a row. */
+export interface RowFate {
+  /** Why it was not written; null when the service has it. */
+  refusal: RowOutcome;
+  /** The service has it from an earlier try, whose answer was lost. */
+  wasThere?: boolean;
+  /** Its photo or recording can't be read any more: it was not sent. */
+  isIncomplete?: boolean;
+}
+
+/**
+ * Either every row has its fate, or nothing is known of any: then it has to be sent again. With `isOnlyThis` the service
+ * answers everything else, so that the request itself may be what breaks its way.
+ */
+export type Delivery = Delivered | Undelivered;
+
+interface Delivered {
+  answer: unknown;
+  fates: RowFate[];
+  /** The service has refused the request as a whole; a single row may be the reason. */
+  isRefusedAsWhole?: boolean;
+}
+
+interface Undelivered {
+  failure: unknown;
+  isOnlyThis: boolean;
+  /** There is no edit version, and the service gives none. */
+  isWithoutVersion?: boolean;
+}
+
+/** An outcome for each row, or one refusal for all of them. */
+type Sent = { answer: unknown; outcomes: RowOutcome[] } | { answer: unknown; refusal: string } | Undelivered;
+
+export interface DeliveredRequest extends TransactionRequest {
+  /** Photos and recordings for which ids stand in the text. */
+  media?: MediaSources;
+}
+
+const NO_ANSWER = 'The service does not say whether it has the record.';
+
+async function findVersion(client: TransactionClient): Promise<Undelivered | undefined> {
+  if (client.hasActiveVersion()) return undefined;
+  const failure = await openVersion(client);
+  return failure === undefined ? undefined : { failure, isOnlyThis: false, isWithoutVersion: true };
+}
+
+/** Sends the request in a version that is open, and asks what a failure means. */
+async function sendInVersion(client: TransactionClient, request: TransactionRequest): Promise<Sent> {
+  for (let isRenewed = false; ; isRenewed = true) {
+    const missing = await findVersion(client);
+    if (missing) return missing;
+    const report = await sendRequest(client, request);
+    if (!('failure' in report)) return report;
+    const { failure } = report;
+    if (isSessionExpired(failure) || isTooLarge(failure)) return { failure, isOnlyThis: isTooLarge(failure) };
+    // Nothing is ever given up on the word of a line that is down, or of a version that is over.
+    const isOpen = await isVersionOpen(client);
+    if (isOpen && isRefusal(failure)) return { answer: failure, refusal: errorMessage(failure) };
+    if (isOpen !== false || isRenewed) return { failure, isOnlyThis: isOpen === true };
+  }
+}
+
+/** Why a row can't be sent: its photo or recording is gone. Undefined when all is there. */
+type Complaint = (row: RequestRow) => string | undefined;
+
+async function readContents(
+  { xml, media }: DeliveredRequest,
+  contentOf: (id: string) => Promise<string>,
+): Promise<{ contents: Map<string, string>; complaintOf: Complaint }> {
+  const contents = new Map<string, string>();
+  const missing = new Map<string, string>();
+  for (const id of mediaIdsIn(xml, media)) {
+    try {
+      contents.set(id, await contentOf(id));
+    } catch (failure) {
+      logError(failure);
+      missing.set(id, errorMessage(failure));
+    }
+  }
+  const complaintOf: Complaint = ({ row }) => [...missing].find(([id]) => holdsMedia(row, id))?.[1];
+  return { contents, complaintOf };
+}
+
+/** `contentOf` gives the content of a photo or recording by its id. */
+export async function deliver(
+  request: DeliveredRequest,
+  connection: IRemoteConnection,
+  contentOf: (id: string) => Promise<string>,
+): Promise<Delivery> {
+  const client = connection.getTransactionClient()!;
+  // Out of reach, nobody has to know whether the photos are there.
+  const missing = await findVersion(client);
+  if (missing) return missing;
+  const { contents, complaintOf } = await readContents(request, contentOf);
+  const rows = rowsOf(requestRoot(request.xml)!);
+  const fates = rows.map((row): RowFate => {
+    const refusal = complaintOf(row);
+    return refusal === undefined ? { refusal: null } : { refusal, isIncomplete: true };
+  });
+  const xml = requestWith(request.xml, (_row, index) => !fates[index].isIncomplete);
+  if (xml === null) return { answer: null, fates };
+
+  const sent = await sendInVersion(client, { ...request, xml, contents });
+  if ('failure' in sent) return sent;
+  const outcomes = 'outcomes' in sent ? [...sent.outcomes] : [];
+  for (const [index, fate] of fates.entries()) {
+    if (fate.isIncomplete) continue;
+    fate.refusal = 'refusal' in sent ? sent.refusal : (outcomes.shift() ?? null);
+    if (fate.refusal === null) continue;
+    const isThere = await hasArrived(rows[index], connection, request.temporaryResourceName);
+    if (isThere === null) return { failure: new Error(NO_ANSWER), isOnlyThis: true };
+    if (isThere) fates[index] = { refusal: null, wasThere: true };
+  }
+  const there = requestWith(request.xml, (_row, index) => fates[index].wasThere === true);
+  if (there !== null) client.announceWritten(there);
+  return { answer: sent.answer, fates, ...('refusal' in sent && { isRefusedAsWhole: true }) };
+}
+
+/** Delivers a request that stands for itself: its photos and recordings are read from where they lie. */
+export function deliverRequest(
+  request: TransactionRequest,
+  connection: IRemoteConnection,
+): Promise<Delivery> {
+  const { xml, media, contents } = detachMedia(request.xml);
+  return deliver(
+    { ...request, xml, media },
+    connection,
+    async (id) => contents.get(id) ?? readMedia(media[id]),
+  );
+}
