@@ -139,6 +139,27 @@ describe('a query', () => {
     expect(tapped.Response.Results.Data.Row[0]).toEqual({ APN: parcel.APN, _QEL_ID: '0_900' });
   });
 
+  test('a link table joins records by their ids, and tells of each link', async () => {
+    const RTABLE = {
+      Class: 'Qel.Sorbel.Links.Rlink',
+      RTABLE: 'Wrenford.ida/InspectionContacts',
+      To: 'Wrenford.ida/Contacts',
+      RTYPE: '1=1',
+    };
+    const answer = await world.ask('getQuery.aspx', {
+      dataSource: 'Wrenford.ida/Inspections',
+      fields: '_QEL_ID,RTABLE(_QEL_ID,RL._QEL_ID,RL.KEY2,RL.DESCRIPTION)',
+      query: "_QEL_ID='0_1'",
+      links: JSON.stringify({ RTABLE }),
+    });
+    const [inspections, contacts] = answer.Response.Results.RecordSet;
+    expect(inspections.Data.Row.Link.value).toBe('0,1');
+    expect(contacts.Data.Row).toMatchObject([
+      { _QEL_ID: '0_3', 'RL._QEL_ID': '0_1', 'RL.KEY2': '0_3', 'RL.DESCRIPTION': 'Has the keys' },
+      { _QEL_ID: '0_5', 'RL.KEY2': '0_5' },
+    ]);
+  });
+
   test('links records, chained by position or nested in their rows', async () => {
     const links = JSON.stringify({
       Owners: {
@@ -396,6 +417,15 @@ describe('on request', () => {
       'Out of order',
     );
     expect(await world.ask('BrowsePath.aspx', { search_pattern: 'x' })).toEqual({ Files: {} });
+  });
+
+  test('one file fails, and the others come', async () => {
+    await world.control({ fail: { page: 'GetFile', file: 'Notes.xml', message: 'Gone' } });
+    const read = (name: string) =>
+      world.ask('GetFile.aspx', { file: `App/Vantu/LayerDefinitions/${name}.xml`, outputFormat: 'json' });
+    expect([(await read('Sites')).Response, (await read('Notes')).Response.Error.message]).toEqual([
+      ...[undefined, 'Gone'],
+    ]);
   });
 
   test('a later page fails, and answers trickle', async () => {

@@ -143,9 +143,10 @@ function worldOf(
 const errorAnswer = (message: string, code = 'ERROR') =>
   jsonAnswer({ Response: { status: 'error', Error: { message, code, id: '-1' } } });
 
-function takeBreakdown(world: World, page: string): Breakdown | undefined {
+function takeBreakdown(world: World, page: string, file = ''): Breakdown | undefined {
   for (const wanted of world.breakdowns) {
     if (wanted.times <= 0 || !page.includes(wanted.page.toLowerCase())) continue;
+    if (wanted.file && !file.toLowerCase().endsWith(wanted.file.toLowerCase())) continue;
     if (wanted.nth && wanted.nth > 1) {
       wanted.nth--;
       continue;
@@ -257,7 +258,7 @@ export async function serve(message: IncomingMessage, response: ServerResponse):
   }
   world.requests.push({ page, params: Object.fromEntries(params) });
   if (world.requests.length > 1000) world.requests.splice(0, 500);
-  const breakdown = takeBreakdown(world, page);
+  const breakdown = takeBreakdown(world, page, params.get('file'));
   if (world.isOffline || breakdown?.cut === 'before') {
     message.socket.destroy();
     return;

@@ -33,6 +33,8 @@ export interface Refusal {
 /** Pages to fail: with an error answer, with an HTTP status, or by closing the line before or after the work. */
 export interface Breakdown {
   page: string;
+  /** Only requests for files whose path ends like this. */
+  file?: string;
   message?: string;
   status?: number;
   cut?: 'before' | 'after';

@@ -422,6 +422,91 @@ export const SEEDED_RESOURCES: SeededResource[] = [
     },
   },
   {
+    name: `${USER}/Inspections`,
+    description: 'My inspections',
+    geometryType: 'NONE',
+    keyFields: '_QEL_ID',
+    permissions: 'RWS',
+    fields: [
+      text('APN', 'Parcel number', 12),
+      text('MET', 'Who let you in', 120),
+      date('VISIT_DATE', 'Date'),
+      { name: 'RETURN_AT', label: 'Next visit', type: 'datetime' },
+      text('ARRIVED', 'Time of arrival', 40),
+      number('STOREYS', 'Storeys'),
+      number('YEAR_BUILT', 'Year built'),
+      number('HEIGHT', 'Height in metres', 'double'),
+      text('REMARKS', 'What was noticed', 4000),
+      { name: 'PHOTOS_ALLOWED', label: 'Photos are allowed', type: 'bool' },
+      text('HEATING', 'Heating', 20),
+      text('GROUND_FLOOR', 'Use of the ground floor', 20),
+      text('WALLS', 'Materials of the walls', 200),
+      text('USE_CODE', 'Use code', 10),
+      text('NEIGHBOUR', 'Neighbour to be told', 120),
+      text('METER', 'Meter', 40),
+      text('PHOTO', 'Photo', 4_000_000),
+      text('RECORDING', 'Recording', 4_000_000),
+      text('ROOF', 'Roof', 20),
+      text('DRAINS', 'Drains', 400),
+      text('CHIMNEY', 'Chimney', 400),
+      { name: 'PEOPLE', label: 'People met', type: 'json' },
+    ],
+    *rows(county) {
+      const random = randomFrom(34);
+      for (const met of ['Ines Elldottir', 'Joost Ellerbeck']) {
+        const parcel = somewhere(county, random);
+        yield {
+          APN: parcel.number,
+          MET: met,
+          VISIT_DATE: '2025-10-12 00:00:00.0',
+          STOREYS: 2,
+          YEAR_BUILT: 1983,
+          PEOPLE: JSON.stringify([{ NAME: met, PHONE: '555-0162' }]),
+          LABEL: met,
+          _DESCRIPTOR: `Inspection, ${addressOf(parcel)}`,
+        };
+      }
+    },
+  },
+  {
+    name: `${PUBLIC}.Property/UseCodes`,
+    description: 'Use codes',
+    geometryType: 'NONE',
+    keyFields: '_QEL_ID',
+    permissions: 'R',
+    fields: [text('CODE', 'Code', 10), text('NAME', 'Name', 60), text('LAND_USE', 'Land use', 20)],
+    *rows() {
+      const uses = Object.values(LAND_USES);
+      for (let i = 0; i < 5000; i++) {
+        const use = uses[i % uses.length];
+        yield {
+          CODE: String(1000 + i),
+          NAME: `${use}, class ${1 + Math.floor(i / uses.length)}`,
+          LAND_USE: use,
+        };
+      }
+    },
+  },
+  {
+    // Who is to be asked about an inspected parcel: joins inspections and contacts.
+    name: `${USER}/InspectionContacts`,
+    description: 'People of inspections',
+    geometryType: 'NONE',
+    keyFields: '_QEL_ID',
+    permissions: 'RWS',
+    fields: [
+      text('KEY1', 'Inspection', 64),
+      text('KEY2', 'Contact', 64),
+      text('RTYPE', 'Kind', 20),
+      text('DESCRIPTION', 'Part they play', 120),
+    ],
+    *rows() {
+      yield { KEY1: '0_1', KEY2: '0_3', RTYPE: 'person', DESCRIPTION: 'Has the keys' };
+      yield { KEY1: '0_1', KEY2: '0_5', RTYPE: 'person', DESCRIPTION: 'Knows the garden' };
+      yield { KEY1: '0_2', KEY2: '0_3', RTYPE: 'person', DESCRIPTION: 'Neighbour' };
+    },
+  },
+  {
     name: `${USER}/Contacts`,
     description: 'My contacts',
     geometryType: 'NONE',

@@ -99,6 +99,7 @@ interface LinkDefinition {
   tokey: string;
   rtable?: string;
   rquery?: string;
+  rtype?: string;
   query?: string;
   maxrecords?: string | number;
   orderby?: string;
@@ -123,6 +124,12 @@ function readLinks(text: string, request: ServiceRequest): Map<string, LinkDefin
       const link = Object.fromEntries(
         Object.entries(members).map(([key, value]) => [key.toLowerCase(), value]),
       );
+      // Records that a link table joins are known by their ids.
+      if (link.rtable) {
+        link.fromkey ??= '_QEL_ID';
+        link.tokey ??= '_QEL_ID';
+        link.rtable = request.path(String(link.rtable));
+      }
       if (!link.class || !link.to || !link.fromkey || !link.tokey)
         throw new Failure('Missing required params!');
       return [
@@ -153,6 +160,29 @@ const valuesOf = (rows: Row[], field: string) => [
   ...new Set(rows.map((row) => asText(row[field], 'string')).filter(Boolean)),
 ];
 
+/** Fields of the link table itself have this before their names. */
+const OF_RELATION = 'RL.';
+
+const relationFields = (fields: string) =>
+  splitOutsideBrackets(fields)
+    .filter((field) => field.startsWith(OF_RELATION))
+    .map((field) => field.slice(OF_RELATION.length));
+
+/** One row for each link, with what the link table says of it. Gives the key of the record that each belongs to. */
+function joinRelations(found: FoundRecords, relations: FoundRecords, toKey: string): string[] {
+  const partners = new Map(found.rows.map((row) => [asText(row[toKey], 'string'), row]));
+  const linked = relations.rows.filter((relation) => partners.has(String(relation.KEY2)));
+  const own = relations.fields.map((field) => ({ ...field, name: `${OF_RELATION}${field.name}` }));
+  found.rows = linked.map((relation) => {
+    const row: Row = { ...partners.get(String(relation.KEY2)) };
+    for (const { name } of relations.fields) row[`${OF_RELATION}${name}`] = relation[name];
+    return row;
+  });
+  found.fields = [...found.fields, ...own];
+  found.total = found.rows.length;
+  return linked.map((relation) => String(relation.KEY1));
+}
+
 function follow(
   database: Database,
   query: RecordQuery,
@@ -175,14 +205,15 @@ function follow(
     const fromKey = column(root.found.table, link.fromkey);
     let pairs = valuesOf(root.found.rows, fromKey).map((value) => [value, value]);
     const kind = link.class.toUpperCase();
+    let relations: FoundRecords | undefined;
     if (kind === 'QEL.SORBEL.LINKS.RLINK') {
       if (!link.rtable) throw new Failure('Missing RTable!');
-      const relations = findRecords(database, {
+      relations = findRecords(database, {
         resource: link.rtable,
-        fields: 'KEY1,KEY2',
+        fields: `KEY1,KEY2,${relationFields(group.fields).join(',')}`,
         keyName: 'KEY1',
         keyValue: pairs.map(([key]) => key).join(','),
-        filters: [link.rquery],
+        filters: [link.rquery, link.rtype],
         maxRecords: -1,
       });
       pairs = relations.rows.map((row) => [String(row.KEY1), String(row.KEY2)]);
@@ -206,6 +237,14 @@ function follow(
       definitions,
     );
     all.push(...below.all);
+    if (relations && relationFields(group.fields).length) {
+      const keys = joinRelations(below.root.found, relations, toKey);
+      root.found.rows.forEach((row, i) => {
+        const positions = keys.flatMap((key, k) => (key === asText(row[fromKey], 'string') ? [k] : []));
+        if (positions.length) root.links.set(i, [{ name: group.name, to: below.root, positions }]);
+      });
+      continue;
+    }
     root.found.rows.forEach((row, i) => {
       const partners = new Set(
         pairs.filter(([from]) => from === asText(row[fromKey], 'string')).map(([, to]) => to),

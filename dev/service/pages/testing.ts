@@ -6,7 +6,7 @@ import { changeAsSomebodyElse } from './edits.ts';
 /**
  * Asks for trouble, so that tests can see how the client copes. Each wish is a parameter, an object as JSON:
  * `offline` true or false, `delay` in milliseconds, `bytesPerSecond`, `expire` (ends all sessions), `oneSession` true or
- * false, `storeVersion`, `refuse` {resource, action, recseq, message, times}, `fail` {page, message, status, cut, nth, times},
+ * false, `storeVersion`, `refuse` {resource, action, recseq, message, times}, `fail` {page, file, message, status, cut, nth, times},
  * `change` {resource, action, values} (as somebody else), `mend` (ends all trouble) and `reset` (the data as on the first day).
  */
 export const setTrouble: Page = async (request) => {
