@@ -1,7 +1,15 @@
+/** A date by itself stands for midnight, which nobody needs to read. */
+function dateText(date: Date): string {
+  if (Number.isNaN(date.getTime())) return '';
+  const isWholeDay = date.getHours() + date.getMinutes() + date.getSeconds() === 0;
+  return date.toLocaleString(undefined, { dateStyle: 'long', ...(!isWholeDay && { timeStyle: 'short' }) });
+}
+
 /** A value as a form shows it in words. Nothing, and what is no number, is the empty text. */
 export function valueText(value: unknown): string {
   if (value == null || Number.isNaN(value)) return '';
   if (typeof value !== 'object') return String(value);
+  if (value instanceof Date) return dateText(value);
   const hasOwnText = value.toString !== Object.prototype.toString;
   return hasOwnText ? String(value) : JSON.stringify(value);
 }
