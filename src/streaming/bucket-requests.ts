@@ -63,7 +63,7 @@ export const quotedKey = (key: string) => `'${key}'`;
 /** The query text of the records that belong to these very quadkeys. */
 export const queryOfKeys = (keys: string[]) => `_CFTID IN (${keys.map(quotedKey).join(',')})`;
 
-function limitedQuery(params: ViewRequest, query: string, isLocal: boolean): string {
+function limitedQuery(params: ViewRequest, query: string): string {
   const lowest = numberOf(params.minQueryLevel);
   const highest = numberOf(params.maxQueryLevel);
   let text = query;
@@ -71,7 +71,7 @@ function limitedQuery(params: ViewRequest, query: string, isLocal: boolean): str
     const from = lowest === null ? LOWEST_RECORD_LEVEL : lowest + LEVELS_BELOW_LOWEST;
     text += ` and len(_CFTID) between ${from} and ${highest ?? HIGHEST_RECORD_LEVEL}`;
   }
-  if (params.filter && !isLocal) text += ` and (${params.filter})`;
+  if (params.filter) text += ` and (${params.filter})`;
   return text;
 }
 
@@ -85,7 +85,7 @@ export function bucketParameters(
   return {
     datasource: params.resourceName,
     maxRecords: -1,
-    query: limitedQuery(params, query, isLocal),
+    query: limitedQuery(params, query),
     ...(cftid !== null && { cftid }),
     ...(params.returnFullWkt && { returnFullWkt: true }),
     ...(params.nested && { nested: true }),

@@ -55,7 +55,7 @@ export class BucketSource {
     this.requests = new AbortController();
   }
 
-  private get isLocal(): boolean {
+  get readsDevice(): boolean {
     return String(this.connectionId).toUpperCase() === 'LOCAL';
   }
 
@@ -65,7 +65,7 @@ export class BucketSource {
     success: (answer: any) => void,
     failure: () => void,
   ): void {
-    const limits = this.isLocal ? {} : { timeout: PATIENCE, signal: this.requests.signal };
+    const limits = this.readsDevice ? {} : { timeout: PATIENCE, signal: this.requests.signal };
     if (this.connection) this.connection.getJson(address, { ...parameters, ...limits }, success, failure);
     else failure();
   }
@@ -88,8 +88,9 @@ export class BucketSource {
   }
 
   fetchBucket(params: ViewRequest, bucket: BucketName, take: TakeOutcome): void {
-    if (params.metadata?.Pmx) this.publishedLayer ??= this.describePublished(params);
-    if (this.publishedLayer) this.fetchPublished(params, bucket, this.publishedLayer, take);
+    if (params.metadata?.Pmx && !this.readsDevice) this.publishedLayer ??= this.describePublished(params);
+    if (this.publishedLayer && !this.readsDevice)
+      this.fetchPublished(params, bucket, this.publishedLayer, take);
     else this.query(params, bucket.query ?? '', bucket, null, take);
   }
 
@@ -115,7 +116,7 @@ export class BucketSource {
     };
     this.ask(
       `${this.connection?.getDomainUrl(resourceName) ?? ''}GetQuery.aspx`,
-      bucketParameters(params, query, bucket?.cftid ?? null, this.isLocal),
+      bucketParameters(params, query, bucket?.cftid ?? null, this.readsDevice),
       read,
       () => take('failed'),
     );

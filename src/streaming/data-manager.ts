@@ -116,6 +116,10 @@ export class StreamingDataManager {
     return this.drawn.byKey;
   }
 
+  get readsDevice(): boolean {
+    return this.source.readsDevice;
+  }
+
   setConnectionId(id: string): void {
     this.source.connectionId = id;
   }

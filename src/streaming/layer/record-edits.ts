@@ -67,7 +67,11 @@ export class RecordEdits implements KnownEdits {
   private editHandles: EventCallback[] = [];
   /** What was drawn of the record whose geometry is being edited: the editing tool shows that itself. */
   private lent: { key: string; row: BucketRow } | null = null;
-  private transactionHandle?: string | number;
+  /** The layer is about to be drawn from what the device holds by now. */
+  private isStale = false;
+  private stopHearingCommits: (() => void) | null = null;
+  /** Whose commits are heard. */
+  private heardClient: EditClient | null = null;
   private stopWatching: (() => void) | null = null;
   /** The edited records by key. The cache of buckets doesn't outlive a change of the filter; they do. */
   private readonly edits = new Map<string, Edit>();
@@ -88,7 +92,9 @@ export class RecordEdits implements KnownEdits {
   }
 
   private get client(): EditClient | null {
-    return this.reference?.connectionObj?.getTransactionClient?.() ?? null;
+    const { reference } = this;
+    const connection = reference?.getResource()?.connectionObj ?? reference?.connectionObj;
+    return connection?.getTransactionClient?.() ?? null;
   }
 
   /** Listens as long as the layer is drawn. */
@@ -97,8 +103,15 @@ export class RecordEdits implements KnownEdits {
     if (!reference) return;
     if (!this.resource && !reference.disableResourceListener) {
       this.resource = reference.getResource();
-      const change = ([record]: Record[], action: RecordAction) => {
-        if (this.isShownHere(record)) this.take(record, action);
+      const change = (records: Record[], action: RecordAction, isPulled = false) => {
+        if (isPulled && !reference.disableServerCalls) {
+          this.readAgain(records);
+          return;
+        }
+        // With the user's own edit comes the record as it was before.
+        for (const record of isPulled ? records : records.slice(0, 1)) {
+          if (this.isShownHere(record)) this.take(record, action, isPulled);
+        }
       };
       this.changeHandle = this.resource?.addCallback('recordChanged', change) ?? null;
       reference.getDataManager().edits = this;
@@ -167,15 +180,20 @@ export class RecordEdits implements KnownEdits {
 
   private stopListening(): void {
     if (this.incomplete.size > 0 || [...this.edits.values()].some(({ isQueued }) => !isQueued)) return;
-    if (this.transactionHandle !== undefined)
-      this.client?.removeCallback('transactionComplete', this.transactionHandle);
-    this.transactionHandle = undefined;
+    this.stopHearingCommits?.();
+    this.stopHearingCommits = null;
+    this.heardClient = null;
   }
 
   private listenToCommits(): void {
-    this.transactionHandle ??= this.client?.addCallback('transactionComplete', (items) =>
-      this.takeCommitted(items),
-    );
+    const { client } = this;
+    if (!client || client === this.heardClient) return;
+    this.stopHearingCommits?.();
+    const handle = client.addCallback('transactionComplete', (items) => this.takeCommitted(items));
+    this.stopHearingCommits = () => {
+      if (handle !== undefined) client.removeCallback('transactionComplete', handle);
+    };
+    this.heardClient = client;
   }
 
   /** Puts the edits that the service doesn't have into a new cache. */
@@ -221,6 +239,20 @@ export class RecordEdits implements KnownEdits {
     this.deleted.clear();
     this.reference?.clearCache();
     this.layer.redraw();
+  }
+
+  /** Others' changes lie in the tables of the device. They come by the page, and are drawn together. */
+  private readAgain(records: Record[]): void {
+    const field = this.reference!.getKeyField();
+    for (const record of records) this.deleted.delete(String(record.val(field)));
+    if (this.isStale) return;
+    this.isStale = true;
+    queueMicrotask(() => {
+      this.isStale = false;
+      if (!this.resource) return;
+      this.reference?.clearCache();
+      this.layer.redraw();
+    });
   }
 
   /** A layer that shows what the app gives it, such as a highlight, takes no other records on its own. */

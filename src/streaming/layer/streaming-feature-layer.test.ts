@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
+import { copyToDevice } from '../../../testing/device-copy.ts';
+import { transact } from '../../../testing/device-tables.ts';
 import { elementOf, removeMap, sampleMap } from '../../../testing/sample-map.ts';
 import { inOperationGroup } from '../../edits/operation-groups.ts';
 import { discardEdits, sendEdits } from '../../edits/queue/waiting-edits.ts';
@@ -9,6 +11,8 @@ import { Resources } from '../../foundation/registries/resources.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import type { Hit } from '../../map/selection/hits.ts';
+import { LocalConnection } from '../../offline/connection/local-connection.ts';
+import { openDatabase } from '../../platform/database/database.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { StringRowAction } from '../../records/row-actions.ts';
@@ -45,6 +49,7 @@ afterEach(() => {
   removeMap(map);
   discardEdits();
   delete Connections.MX;
+  delete Connections.LOCAL;
   vi.restoreAllMocks();
 });
 
@@ -126,6 +131,34 @@ test('parcels are drawn, stay on their ground while the map moves, and answer a 
   expect(layer.getCanvas()).not.toBe(drawn);
   expect(hitsAt(layer, ...middleOf(hit))[0].record).toBe(hit.record);
   expect(requests.mock.calls.filter(([page]) => !/GetDD|GetQuery/.test(String(page)))).toEqual([]);
+});
+
+test('once the device holds the parcels, they are drawn from there, with what has changed', async () => {
+  const database = openDatabase('streamed');
+  await copyToDevice(Connections.MX, PARCELS, database, 'parcels');
+  const { layer, endings } = parcels();
+  layer.getResourceReferences()[0].attr('filter', "LAND_USE <> 'Park'");
+  map.addEntity(layer);
+  await vi.waitFor(() => expect(endings).toHaveLength(1), PATIENCE);
+  const [x, y] = middleOf(anyHit(layer));
+
+  const local = new LocalConnection({ name: 'streamed' }, Connections.MX);
+  Connections.LOCAL = local;
+  await vi.waitFor(() => expect(local.isReady()).toBe(true));
+  await world.control({ offline: true });
+  const resource = layer._resourceReferences[0].getResource()!;
+  resource.setConnectionId('LOCAL');
+  await transact(database, (transaction) => transaction.execute("UPDATE parcels SET LABEL = 'new'"));
+  resource.notify('recordChanged', [], 'Insert', true);
+  await vi.waitFor(() => expect(endings.at(-1)).toEqual({ success: true, error: null }), PATIENCE);
+  await vi.waitFor(() => expect(hitsAt(layer, x, y)[0]?.record).toMatchObject({ LABEL: 'new' }), PATIENCE);
+  await vi.waitFor(() => expect(opacityAt(layer, x, y)).toBe(64), PATIENCE);
+
+  const { record } = hitsAt(layer, x, y)[0];
+  inOperationGroup('Edit', () => resource.removeRecord(recordWith({ _QEL_ID: record._QEL_ID })));
+  await vi.waitFor(() => expect(hitsAt(layer, x, y)).toEqual([]), PATIENCE);
+  const isActive = "SELECT _QEL_ID FROM parcels WHERE _QEL_ID = ? AND _STATUS = 'Active'";
+  await vi.waitFor(async () => expect(await database.read(isActive, [record._QEL_ID as string])).toEqual([]));
 });
 
 test('a bucket that is lost leaves the others on show, and is asked for again', async () => {

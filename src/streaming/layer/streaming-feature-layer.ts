@@ -418,6 +418,7 @@ export class StreamingFeatureLayer extends WmsLayer {
     const isHeatmap = reference._ldr?.Type === 'HEATPOINT';
     if (reference._ldr?.Type && Boolean(reference.heatmap) !== isHeatmap)
       reference.attr('heatmap', isHeatmap);
+    if (!reference.disableServerCalls) reference.followResource();
     reference.clearCache(true);
     this._clean();
     reference.recordsInView = [];

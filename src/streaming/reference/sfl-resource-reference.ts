@@ -207,12 +207,29 @@ export class SFLResourceReference extends ManagedReference {
   }
 
   _takeLocalConnection(connectionId: string): void {
-    const connection = getConnectionObject(connectionId) as IConnection | null;
     this.connectionId = connectionId;
-    this.connectionObj = connection;
+    this.connectionObj = getConnectionObject(connectionId) as IConnection | null;
+    this._readDevice();
+  }
+
+  /** The records come from the device. Styles and pictures are still asked for where the layer is at home. */
+  _readDevice(): void {
+    const connection = getConnectionObject('LOCAL');
     this.output = 'json';
-    this.sDataManager.setConnectionId(connectionId);
+    this.sDataManager.setConnectionId('LOCAL');
     if (connection) this.sDataManager.setConnectionObj(connection);
+  }
+
+  /**
+   * Reads the records from the device as soon as it holds them. Other hosts have records of their own, and only the data
+   * service looks up geometries elsewhere.
+   */
+  followResource(): void {
+    const isOnDevice = this.getResource(this.resourceName)?.getConnectionId() === 'LOCAL';
+    const isBound = this.connectionUrl || this.inclusionGeoSource || this.exclusionGeoSource;
+    if (!isOnDevice || isBound || this.sDataManager.readsDevice) return;
+    this._readDevice();
+    this.sDataManager.isDirty = true;
   }
 
   startSync(_callback?: () => void): void {
