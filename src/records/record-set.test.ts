@@ -23,10 +23,10 @@ function setOf(ids: unknown[], limit?: number): RecordSet {
 /** What observers and followers of the set hear, in order. */
 function listenTo(set: RecordSet): string[] {
   const heard: string[] = [];
-  const types = ['Added', 'Updated', 'Removed', 'CollectionAdded', 'CollectionRemoved', 'sCleared'];
+  const types = ['Added', 'Updated', 'Removed', 'CollectionAdded', 'CollectionRemoved', 'sCleared'] as const;
   const describeEvent = ({ eventType, subType, index, data }: any) =>
     `${eventType}${subType ?? ''} ${index ?? data.length}`;
-  for (const type of [...types.map((name) => `record${name}`), 'onChange']) {
+  for (const type of [...types.map((name) => `record${name}` as const), 'onChange' as const]) {
     set.addCallback(type, (event) => heard.push(`observer: ${describeEvent(event)}`));
   }
   set.onChange.addCallback((event) => heard.push(`follower: ${describeEvent(event)}`));

@@ -19,11 +19,23 @@ import {
 
 const DEFAULT_LIMIT = 2000;
 
+/** The changes of membership. */
+export type RecordSetEvents = {
+  [Name in
+    | 'recordAdded'
+    | 'recordUpdated'
+    | 'recordRemoved'
+    | 'recordCollectionAdded'
+    | 'recordCollectionRemoved'
+    | 'recordsCleared'
+    | 'onChange']: (event: any) => void;
+};
+
 /**
  * Records by key, in the order in which their keys first arrived, up to a limit. Keys are texts: 5 and "5" are one.
  * Every change of membership is announced to the observers of its type and then through `onChange`.
  */
-export class RecordSet extends EventManager {
+export class RecordSet extends EventManager<RecordSetEvents> {
   readonly className = 'RecordSet';
   _records = new OrderedHashtable<Record>();
   /** Shared with the records that this set makes. */
@@ -274,7 +286,7 @@ export class RecordSet extends EventManager {
   }
 
   /** To the observers of the event's type first, then to everyone who follows the set. */
-  private announce(event: { eventType: string; [member: string]: unknown }): void {
+  private announce(event: { eventType: keyof RecordSetEvents; [member: string]: unknown }): void {
     this.notify(event);
     this.onChange._notify(event);
   }

@@ -47,13 +47,18 @@ export interface OuterZoomRange extends Partial<ZoomRange> {
 
 /** What "onPropertyChange" tells. `val` and `newValue` are the same. */
 export interface PropertyChange {
-  sender: ResourceReference;
+  sender: any;
   property: string;
   val: any;
   oldValue?: any;
   newValue?: any;
   /** The style document was written on the data service; the style itself is as before. */
   isNotClientUpdate?: boolean;
+}
+
+/** What the references of a layer tell of themselves. */
+export interface ReferenceEvents {
+  onPropertyChange(change: PropertyChange): void;
 }
 
 /** A calculated tooltip field: its label, the fields that it reads (joined by ",") and its expression. */
@@ -221,7 +226,7 @@ export class ResourceReference {
   declare _lastKey: { name: string; id: string; key: string } | undefined;
   /** The layer is to be identified as soon as its metadata is there. */
   declare _awaitsIdentify: boolean | undefined;
-  declare _observers: IndexedCallbacks;
+  declare _observers: IndexedCallbacks<ReferenceEvents>;
   declare _observerHandles: (number | null)[];
   /** The element of a reference whose connection isn't there. It is saved as it was. */
   declare _unreadElement: Element | undefined;
@@ -532,12 +537,15 @@ export class ResourceReference {
   }
 
   /** Gives the callback's index, by which it is removed; null for what is no event name or no function. */
-  addCallback(eventName: string, callback: (...args: any[]) => void): number | null {
+  addCallback<Name extends keyof ReferenceEvents>(
+    eventName: Name,
+    callback: ReferenceEvents[Name],
+  ): number | null {
     return this._observers.addCallback(eventName, callback);
   }
 
   /** Without an index, removes all callbacks of the event. */
-  removeCallback(eventName: string, id?: number | string | null): void {
+  removeCallback(eventName: keyof ReferenceEvents, id?: number | string | null): void {
     this._observers.removeCallback(eventName, id);
   }
 

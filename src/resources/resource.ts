@@ -2,6 +2,7 @@ import { EditedRecords, type RecordAction, TRANSACTION_FIELDS } from '../edits/e
 import type { IConnection, RequestParameters, ServerAttribute } from '../foundation/connection/types.ts';
 import { errorMessage, isUnanswered, listOf } from '../foundation/connection/types.ts';
 import { QelEvent } from '../foundation/events/event.ts';
+import type { EventValues } from '../foundation/events/event-table.ts';
 import { IndexedCallbacks } from '../foundation/events/indexed-callbacks.ts';
 import { Connections, getConnectionObject } from '../foundation/registries/connections.ts';
 import { Resources, resourceKey } from '../foundation/registries/resources.ts';
@@ -30,6 +31,12 @@ const READS_LINKED_RECORD = "record.Link[0].Row[0].val('";
 export interface RecordChangedEvent {
   records: Record[];
   action: RecordAction;
+}
+
+/** What a resource tells of itself. */
+export interface ResourceEvents {
+  metadataLoaded(metadata: LayerMetadata | null): void;
+  recordChanged(records: Record[], action: RecordAction): void;
 }
 
 /** A field as lists of fields show it. */
@@ -84,7 +91,7 @@ export class Resource implements IStateful {
   private calculatedFields = new Map<string, ServerAttribute>();
   private isLoading = false;
   private waitingForMetadata: MetadataCallback[] = [];
-  private observers = new IndexedCallbacks();
+  private observers = new IndexedCallbacks<ResourceEvents>();
   private readonly edits = new EditedRecords(this, (records, action) => {
     this.recordChanged._notify({ records, action });
     this.observers.notify('recordChanged', records, action);
@@ -416,19 +423,25 @@ export class Resource implements IStateful {
     for (const receiver of waiting) answer(receiver);
   }
 
-  // Observers: "metadataLoaded" with the metadata, "recordChanged" with the records and the action.
+  // Observers.
 
   /** Gives the id of the observer, its position; null for what is no event name or no function. */
-  addCallback(eventName: string, callback: (...args: any[]) => void): number | null {
+  addCallback<Name extends keyof ResourceEvents>(
+    eventName: Name,
+    callback: ResourceEvents[Name],
+  ): number | null {
     return this.observers.addCallback(eventName, callback);
   }
 
   /** Without an id, removes all observers of the event. */
-  removeCallback(eventName: string, id?: number | string | null): void {
+  removeCallback(eventName: keyof ResourceEvents, id?: number | string | null): void {
     this.observers.removeCallback(eventName, id);
   }
 
-  notify(eventName: string, ...args: any[]): void {
+  notify<Name extends keyof ResourceEvents>(
+    eventName: Name,
+    ...args: EventValues<ResourceEvents, Name>
+  ): void {
     this.observers.notify(eventName, ...args);
   }
 

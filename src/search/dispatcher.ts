@@ -45,11 +45,15 @@ export interface DispatcherParameters {
   geoBufferUnit?: string;
 }
 
+interface DispatcherEvents {
+  locatesLoaded(event: { locates: LocateTable; editEnabled: boolean }): void;
+}
+
 /**
  * Turns the search files that the map composition names into a table of searches, and each text that is entered into one
  * search: "keyword: text", "datasource:field:value", and everything else as an address.
  */
-export class Locate extends NamedEvents {
+export class Locate extends NamedEvents<DispatcherEvents> {
   private locates: LocateTable = Object.create(null);
   private readonly defaultZoomParams: ZoomSettings = {};
   private editEnabled = false;

@@ -22,7 +22,7 @@ import { completeRecord } from './located-record.ts';
 import { askNewest, followNewest } from './newest-question.ts';
 import { tellFailure } from './notices.ts';
 import { isSearchingParcelNumbers } from './search-filter.ts';
-import type { LocateOutcome, LocateResult } from './types.ts';
+import type { LocateOutcome, LocateResult, SearchBoxEvents } from './types.ts';
 import { readOut, showWaiting } from './waiting.ts';
 
 interface FoundRecord {
@@ -31,7 +31,7 @@ interface FoundRecord {
 }
 
 /** Joins the search bar and the search: what is entered becomes a request, what is found moves the map and opens a card. */
-export class VantuLocateUI extends NamedEvents {
+export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
   readonly params = { locateBoxId: '', locateButtonId: '' };
   editEnabled = false;
   private readonly genericName: string = ApplicationObjectNames.GENERIC_LOCATE_RESOURCE_NAME ?? '';

@@ -117,6 +117,19 @@ export interface LocateOutcome {
   isOvertaken?: boolean;
 }
 
+/** What every search raises. */
+export interface LocateEvents {
+  locateStarted(event: object): void;
+  locateCompleted(outcome: LocateOutcome): void;
+  locateCancelled(outcome: LocateOutcome): void;
+}
+
+/** What a search box raises. */
+export interface SearchBoxEvents {
+  locateRequested(event: { userInput: string }): void;
+  autocompleteloaded(): void;
+}
+
 /** An entry of the list under the search box. */
 export interface Suggestion {
   /** The text that is shown. */

@@ -43,7 +43,7 @@ test('a pin follows the view, its location and its anchor, until it is removed',
 test('what happens on a pin reaches the map as its own events, from its centre', () => {
   const map = layer.parentMap;
   const heard: [string, number, number][] = [];
-  for (const name of ['mousedown', 'mousemove', 'mouseup']) {
+  for (const name of ['mousedown', 'mousemove', 'mouseup'] as const) {
     addCallback(map, name, (event: MapPointerEvent) => heard.push([name, event.getX(), event.getY()]));
   }
   const { left, top } = map.getRootElement().getBoundingClientRect();
@@ -71,7 +71,7 @@ test('what happens on a pin reaches the map as its own events, from its centre',
 test('a drag that leaves its pin goes on, and the map hears of its end', () => {
   const map = layer.parentMap;
   const heard: [string, number, number][] = [];
-  for (const name of ['mousedown', 'mousemove', 'mouseup', 'click']) {
+  for (const name of ['mousedown', 'mousemove', 'mouseup', 'click'] as const) {
     addCallback(map, name, (event: MapPointerEvent) => heard.push([name, event.getX(), event.getY()]));
   }
   const { left, top } = map.getRootElement().getBoundingClientRect();

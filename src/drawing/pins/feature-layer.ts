@@ -121,7 +121,7 @@ function makeFeatureLayerClass() {
       const map = this.getMap();
       if (!map) return;
       const update = () => this.updatePositions();
-      this.handlers = ['viewchange', 'mapresize', 'viewchangeend'].map((name) =>
+      this.handlers = (['viewchange', 'mapresize', 'viewchangeend'] as const).map((name) =>
         addCallback(map, name, update),
       );
       update();

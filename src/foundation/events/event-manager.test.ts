@@ -1,12 +1,14 @@
 import { expect, test, vi } from 'vitest';
-import { EventManager } from './event-manager.ts';
+import { EventManager, type TypedEvent } from './event-manager.ts';
 
-function listen(manager: EventManager, calls: string[], name: string, priority?: number) {
+type Events = Record<string, (event: TypedEvent) => void>;
+
+function listen(manager: EventManager<Events>, calls: string[], name: string, priority?: number) {
   return manager.addCallback('tap', () => calls.push(name), priority);
 }
 
 test('observers are called by priority, equal ones in the order of registration', () => {
-  const manager = new EventManager();
+  const manager = new EventManager<Events>();
   const calls: string[] = [];
   listen(manager, calls, 'medium', 3);
   listen(manager, calls, 'high', 9000);
@@ -17,7 +19,7 @@ test('observers are called by priority, equal ones in the order of registration'
 });
 
 test('an observer that cancels is the last one; one that fails is passed over', () => {
-  const manager = new EventManager();
+  const manager = new EventManager<Events>();
   const calls: string[] = [];
   manager.addCallback('tap', () => {
     throw new Error('ignored');
@@ -39,7 +41,7 @@ test('an observer that cancels is the last one; one that fails is passed over', 
 });
 
 test('what a handler removes or adds counts from the next notification on', () => {
-  const manager = new EventManager();
+  const manager = new EventManager<Events>();
   const calls: string[] = [];
   manager.addCallback('tap', () => {
     manager.removeCallback('tap', removed);
@@ -53,7 +55,7 @@ test('what a handler removes or adds counts from the next notification on', () =
 });
 
 test('an observer counts once per type, a function as often as it was added', () => {
-  const manager = new EventManager();
+  const manager = new EventManager<Events>();
   const observer = { first: vi.fn(), second: vi.fn() };
   manager.addObserver(observer, 'first', 'tap');
   manager.addObserver(observer, 'second', 'tap', 9000);
@@ -72,7 +74,7 @@ test('an observer counts once per type, a function as often as it was added', ()
 });
 
 test('the last dead event reaches a later observer that asks for it', () => {
-  const manager = new EventManager();
+  const manager = new EventManager<Events>();
   manager.notify({ eventType: 'loaded', deadEvent: true, turn: 1 });
   manager.notify({ eventType: 'loaded', deadEvent: true, turn: 2 });
   const asking = vi.fn();

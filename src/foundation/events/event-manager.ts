@@ -1,3 +1,5 @@
+import type { EventName, EventTable } from './event-table.ts';
+
 /** Levels for `EventManager` registrations; any other number serves too, a higher one is called earlier. */
 export class EventPriority {
   static readonly LOWEST = 1;
@@ -39,7 +41,7 @@ interface CallbackObserver {
 }
 
 /** Dispatches typed events to observers in the order of their priority, until one of them cancels. */
-export class EventManager {
+export class EventManager<Events extends EventTable<Events>> {
   /** Observer entries per event type, in calling order. */
   _event2PriorityArray = new Map<string, ObserverEntry[]>();
   /** The last dead event per event type. */
@@ -49,7 +51,7 @@ export class EventManager {
    * Delivers an event. Observers added or removed by a handler count from the next notification on. A handler that
    * fails is skipped without a message.
    */
-  notify(event?: TypedEvent | null): void {
+  notify(event?: (TypedEvent & { eventType?: EventName<Events> }) | null): void {
     const eventType = event?.eventType;
     if (!event || !eventType) return;
     if (event.deadEvent === true) this.setDispatchedEvent(eventType, event);
@@ -65,12 +67,12 @@ export class EventManager {
   }
 
   /** Remembers the dead event of a type, in place of the one before. */
-  setDispatchedEvent(eventType: string, event: TypedEvent): void {
+  setDispatchedEvent(eventType: EventName<Events>, event: TypedEvent): void {
     this._eventPassed.set(eventType, event);
   }
 
   /** Removes one registration that `addCallback` made for this function. */
-  removeCallback(eventType: string, callback: TypedEventCallback): void {
+  removeCallback(eventType: EventName<Events>, callback: TypedEventCallback): void {
     const entries = this._event2PriorityArray.get(eventType) ?? [];
     const entry = entries.find(
       ({ observer, funcName }) =>
@@ -80,12 +82,12 @@ export class EventManager {
   }
 
   /** Registers a function, as often as it is added. The function is the handle for `removeCallback`. */
-  addCallback<Callback extends TypedEventCallback>(
-    eventType: string,
-    callback: Callback,
+  addCallback<Name extends EventName<Events>>(
+    eventType: Name,
+    callback: Events[Name],
     priority?: number,
     noDeadEvent?: boolean,
-  ): Callback {
+  ): Events[Name] {
     const observer: CallbackObserver = { _callbackHandle: callback };
     this.addObserver(observer, '_callbackHandle', eventType, priority, noDeadEvent);
     return callback;
@@ -98,7 +100,7 @@ export class EventManager {
   addObserver(
     observer: any,
     funcName: string | null | undefined,
-    eventType: string,
+    eventType: EventName<Events>,
     priority?: number | null,
     noDeadEvent?: boolean,
   ): void {
@@ -122,12 +124,12 @@ export class EventManager {
     return entries.findIndex((entry) => entry.observer === observer);
   }
 
-  remove(observer: any, eventType: string): void {
+  remove(observer: any, eventType: EventName<Events>): void {
     this.removeObserver(observer, eventType);
   }
 
   /** Removes an observer from a type; without an observer, all of the type's. */
-  removeObserver(observer: any, eventType: string): void {
+  removeObserver(observer: any, eventType: EventName<Events>): void {
     if (!eventType) return;
     if (!observer) {
       this.removeAll(eventType);
@@ -142,12 +144,12 @@ export class EventManager {
   }
 
   /** The observers of a type in calling order; nothing when the type has no list. */
-  getObservers(eventType: string): any[] | undefined {
+  getObservers(eventType: EventName<Events>): any[] | undefined {
     return this._event2PriorityArray.get(eventType)?.map((entry) => entry.observer);
   }
 
   /** Drops the list of a type; its dead event stays remembered. */
-  removeAll(eventType: string): void {
+  removeAll(eventType: EventName<Events>): void {
     this._event2PriorityArray.delete(eventType);
   }
 }

@@ -7,7 +7,7 @@ test.each([
   ['none for an index outside the list', 7, 'abc'],
   ['all without an index', undefined, ''],
 ])('removal empties %s, and the other indexes stay valid', (_what, index, left) => {
-  const observers = new IndexedCallbacks();
+  const observers = new IndexedCallbacks<Record<string, (text: string) => void>>();
   let calls = '';
   const indexes = [...'abc'].map((letter) =>
     observers.addCallback('changed', (text) => (calls += letter + text)),
@@ -20,7 +20,7 @@ test.each([
 });
 
 test('names that every object has, and what is no function, are refused', () => {
-  const observers = new IndexedCallbacks();
+  const observers = new IndexedCallbacks<Record<string, (text: string) => void>>();
   expect(observers.addCallback('constructor', () => {})).toBeNull();
   expect(observers.addCallback('', () => {})).toBeNull();
   expect(observers.addCallback('changed', null as any)).toBeNull();

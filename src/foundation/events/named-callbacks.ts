@@ -1,3 +1,5 @@
+import type { EventName, EventTable, EventValues } from './event-table.ts';
+
 /**
  * Callbacks per event name whose handle is the callback itself. A component keeps the lists in its member `_observers`
  * or `observers`.
@@ -62,17 +64,18 @@ export function eventLists(...eventNames: string[]): NamedCallbacks {
 }
 
 /** Base of a component that raises events by name. */
-export class NamedEvents implements NamedCallbacksOwner {
+export class NamedEvents<Events extends EventTable<Events>> implements NamedCallbacksOwner {
   observers: NamedCallbacks;
 
-  constructor(...eventNames: string[]) {
+  constructor(...eventNames: EventName<Events>[]) {
     this.observers = eventLists(...eventNames);
   }
 
-  addCallback<Callback extends (event?: any) => void>(
-    eventName: string,
-    callback?: Callback,
-  ): Callback | undefined {
+  /** Gives the callback back. */
+  addCallback<Name extends EventName<Events>>(
+    eventName: Name,
+    callback?: Events[Name],
+  ): Events[Name] | undefined {
     return addCallback(this, eventName, callback);
   }
 
@@ -80,7 +83,7 @@ export class NamedEvents implements NamedCallbacksOwner {
     removeCallback(this, callback);
   }
 
-  notify(eventName: string, event?: unknown): void {
-    notify(this, eventName, event);
+  notify<Name extends EventName<Events>>(eventName: Name, ...values: EventValues<Events, Name>): void {
+    notify(this, eventName, ...values);
   }
 }

@@ -1,5 +1,5 @@
 import { showAlert } from '../../platform/widgets/alert.ts';
-import { EventManager } from '../events/event-manager.ts';
+import { EventManager, type TypedEvent } from '../events/event-manager.ts';
 import type { ContextController, IStateful, Memento } from './mementos.ts';
 import { type Entry, NamedStack, Operation, OperationGroup } from './operations.ts';
 
@@ -22,6 +22,11 @@ class UndoError extends Error {
 export type PersistSuccess = (answer: any, attempted: number, written: number, refusals?: string) => void;
 export type PersistError = (error: any) => void;
 
+interface UndoEvents {
+  /** A group is about to be closed. Whoever cancels the event keeps it open. */
+  END_GROUP(event: TypedEvent): void;
+}
+
 /** The way of closed groups to the data service. */
 export interface EditOutlet {
   persist(group: OperationGroup, onSuccess?: PersistSuccess, onError?: PersistError): void;
@@ -43,7 +48,7 @@ export class UndoManager {
   _undoInProcess = false;
   _redoInProcess = false;
   _limit = LIMIT;
-  _eventManager: EventManager | undefined;
+  _eventManager: EventManager<UndoEvents> | undefined;
 
   /** Without one, changes stay on the page. */
   private outlet: EditOutlet | undefined;
@@ -53,7 +58,7 @@ export class UndoManager {
     this.outlet = outlet;
   }
 
-  getEventManager(): EventManager {
+  getEventManager(): EventManager<UndoEvents> {
     this._eventManager ??= new EventManager();
     return this._eventManager;
   }
@@ -114,7 +119,7 @@ export class UndoManager {
   }
 
   private closeGroup(group: OperationGroup): boolean {
-    const event = { eventType: 'END_GROUP', source: this, cancel: false };
+    const event = { eventType: 'END_GROUP' as const, source: this, cancel: false };
     this.getEventManager().notify(event);
     if (event.cancel) return false;
     this._collapse();

@@ -19,8 +19,13 @@ interface FoundFile {
   fullPath: string;
 }
 
+interface CompositionEvents {
+  /** The folders in which it will look. */
+  onInit(event: { mapName: string; initialFolderLocations: string[] }): void;
+}
+
 /** Finds the default map composition in the folders where it may lie, and loads it in place of what the map shows. */
-export class MapViewComponent extends NamedEvents {
+export class MapViewComponent extends NamedEvents<CompositionEvents> {
   static readonly FILE_EXTENSION = 'xml';
 
   /** Notified just before the file is read. */

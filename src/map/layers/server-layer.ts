@@ -36,6 +36,29 @@ export function isElement(value: unknown): value is Element {
   return (value as Node | null | undefined)?.nodeType === Node.ELEMENT_NODE;
 }
 
+/** What map layers tell of themselves. */
+export interface LayerEvents {
+  onPropertyChange(change: any): void;
+  onDrawStart(): void;
+  onStartValidate(event: LayerEvent): void;
+  onEndValidate(event: LayerEvent): void;
+  /** The layer shows all that it has to show, or has failed. */
+  onDisplayComplete(event: LayerEvent & { success: boolean; error?: any }): void;
+  onResourceReferenceAdded(event: ReferenceEvent): void;
+  onResourceReferenceRemoved(event: ReferenceEvent): void;
+}
+
+interface LayerEvent {
+  eventType: string;
+  layer: object;
+}
+
+interface ReferenceEvent {
+  sender: object;
+  eventType: string;
+  resourceReference: ResourceReference;
+}
+
 interface Addition {
   callback?: (event?: any) => void;
 }
@@ -53,7 +76,7 @@ export class ServerLayer extends IMapLayer {
   declare groupID: string | null | undefined;
   declare groupType: string | undefined;
   declare opacity: number | undefined;
-  declare _observers: IndexedCallbacks;
+  declare _observers: IndexedCallbacks<LayerEvents>;
   /** Whether the layer counts as being on its map. */
   declare _isAdded: boolean;
   /** The addition that still waits for something. */
@@ -104,16 +127,18 @@ export class ServerLayer extends IMapLayer {
   }
 
   /** Gives the callback's index, by which it is removed; null for what is no event name or no function. */
-  addCallback(eventName: string, callback: (event?: any) => void): number | null {
+  addCallback<Name extends keyof LayerEvents>(eventName: Name, callback: LayerEvents[Name]): number | null {
     return this._observers.addCallback(eventName, callback);
   }
 
   /** Without an index, removes all callbacks of the event. */
-  removeCallback(eventName: string, id?: number | string | null): void {
+  removeCallback(eventName: keyof LayerEvents, id?: number | string | null): void {
     this._observers.removeCallback(eventName, id);
   }
 
-  _notify(eventType: string, details?: object): void {
+  _notify(eventType: 'onStartValidate' | 'onEndValidate'): void;
+  _notify(eventType: 'onDisplayComplete', details: { success: boolean; error?: any }): void;
+  _notify(eventType: any, details?: object): void {
     this._observers.notify(eventType, { eventType, layer: this, ...details });
   }
 

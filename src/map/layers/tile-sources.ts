@@ -5,6 +5,7 @@ import { getZoomLevel, type MapViewBox } from '../../foundation/util/map-element
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { TileId, TileSource, TileSourceOptions } from '../../platform/map-control/types.ts';
+import type { ReferenceEvents } from '../../resources/resource-reference.ts';
 import { scaleToZoomLevel, zoomLevelToScale } from '../../resources/scale.ts';
 import { ElementIndex, textElement, trueOrFalse } from '../../resources/settings.ts';
 import { meetsView, visibilityStateOf, type ZoomRange } from '../../resources/visibility.ts';
@@ -40,7 +41,7 @@ export class AbstractTileSource {
   /** The geometry of the bounds, as it is saved. */
   declare _bounds: any;
   declare visibilityPreference: boolean;
-  declare _observers: IndexedCallbacks;
+  declare _observers: IndexedCallbacks<ReferenceEvents>;
   /** Answers what lies at a point out of the image that was drawn last. */
   declare displayCache: { hotspotId?: string | null } | undefined;
   /** Where the tiles belong to a connection. */
@@ -101,11 +102,14 @@ export class AbstractTileSource {
     return undefined;
   }
 
-  addCallback(eventName: string, callback: (event?: any) => void): number | null {
+  addCallback<Name extends keyof ReferenceEvents>(
+    eventName: Name,
+    callback: ReferenceEvents[Name],
+  ): number | null {
     return this._observers.addCallback(eventName, callback);
   }
 
-  removeCallback(eventName: string, id?: number | string | null): void {
+  removeCallback(eventName: keyof ReferenceEvents, id?: number | string | null): void {
     this._observers.removeCallback(eventName, id);
   }
 

@@ -24,8 +24,8 @@ function layerOf(...names: string[]): { layer: WmsLayer; events: string[] } {
   const layer = new WmsLayer('Work', 'MX');
   for (const name of names) layer.addChild(name, `Wrenford.Public.Property/${name}`);
   const events: string[] = [];
-  for (const name of ['onStartValidate', 'onEndValidate', 'onDisplayComplete', 'onDrawStart']) {
-    layer.addCallback(name, (event) =>
+  for (const name of ['onStartValidate', 'onEndValidate', 'onDisplayComplete', 'onDrawStart'] as const) {
+    layer.addCallback(name, (event?: any) =>
       events.push(event?.success === undefined ? name : `${name} ${event.success}`),
     );
   }
@@ -193,7 +193,7 @@ test('a layer that enters or leaves the legend is announced anew', () => {
   const { layer } = layerOf('A');
   map.addEntity(layer);
   const told: string[] = [];
-  for (const name of ['layerremoved', 'layeradded']) {
+  for (const name of ['layerremoved', 'layeradded'] as const) {
     addCallback(map, name, (event) => told.push(`${name} ${event.layer.showInLegend}`));
   }
   const changes = vi.fn();

@@ -205,7 +205,10 @@ export class WmsLayer extends ServerLayer {
     return reference;
   }
 
-  _tellOf(eventType: string, resourceReference: ResourceReference): void {
+  _tellOf(
+    eventType: 'onResourceReferenceAdded' | 'onResourceReferenceRemoved',
+    resourceReference: ResourceReference,
+  ): void {
     this._observers.notify(eventType, { sender: this, eventType, resourceReference });
   }
 

@@ -22,8 +22,8 @@ beforeEach(() => {
   map = getMap(element, { hideOverlays: true, hideScalebar: true });
   zOrder.MaxZIndex = 0;
   events = [];
-  for (const name of ['layeradded', 'layerremoved', 'resizeend']) {
-    addCallback(map, name, ({ layer }) => events.push(layer ? `${name} ${layer.id}` : name));
+  for (const name of ['layeradded', 'layerremoved', 'resizeend'] as const) {
+    addCallback(map, name, ({ layer }: any) => events.push(layer ? `${name} ${layer.id}` : name));
   }
 });
 

@@ -3,7 +3,7 @@ import { isMapControlLoaded, mapControl } from '../../platform/map-control/map-c
 import type { ControlLayer, ControlMap, Entity } from '../../platform/map-control/types.ts';
 import { IMapLayer } from './map-layer.ts';
 import { putInCollection } from './overlay-element.ts';
-import type { KeyMatch, LayerReference, MapEntity, QelMap } from './types.ts';
+import type { KeyMatch, LayerReference, MapEntity, QelMap, QelMapEvents } from './types.ts';
 import { zOrder } from './z-order.ts';
 
 const READY_CHECK = 100;
@@ -46,7 +46,7 @@ export function init(controlMap: ControlMap): void {
   map.restoreState = (memento) => restoreView(map, memento);
 }
 
-function announce(map: QelMap, eventName: string, event: object): void {
+function announce(map: QelMap, eventName: keyof QelMapEvents, event: object): void {
   mapControl().Events.invoke(map, eventName, event);
 }
 

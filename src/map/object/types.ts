@@ -1,5 +1,5 @@
 import type { Memento, ViewMemento } from '../../foundation/undo/mementos.ts';
-import type { ControlMap } from '../../platform/map-control/types.ts';
+import type { ControlMap, ControlMapEvents } from '../../platform/map-control/types.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
 import type { MissingLayer } from '../composition/composition-layers.ts';
 import type { EventManager } from '../pointer/event-manager.ts';
@@ -29,6 +29,14 @@ export interface LayerOverlay {
 export interface KeyMatch {
   layer: IMapLayer;
   resourceReference: LayerReference;
+}
+
+/** What a map tells of itself. */
+export interface QelMapEvents extends ControlMapEvents {
+  layeradded(event: { layer: IMapLayer }): void;
+  layerremoved(event: { layer: IMapLayer }): void;
+  /** The map has had its size for a moment. */
+  resizeend(event?: unknown): void;
 }
 
 /** The control's map with what the system adds. Members are called through the map, since callers replace them. */

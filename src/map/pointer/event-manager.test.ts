@@ -4,10 +4,17 @@ import { publish } from '../../foundation/names/names.ts';
 import { loadMapControl } from '../../platform/map-control/map-control.ts';
 import { notify } from '../facade/callbacks.ts';
 import { getMap } from '../facade/view.ts';
-import type { QelMap } from '../object/types.ts';
+import type { QelMap, QelMapEvents } from '../object/types.ts';
 import { initEventManager, type PointerEventRecord } from './event-manager.ts';
 
-const TYPES = ['onmousedown', 'onmousemove', 'onmouseup', 'onmouseclick', 'onmousepause', 'onrightclick'];
+const TYPES = [
+  'onmousedown',
+  'onmousemove',
+  'onmouseup',
+  'onmouseclick',
+  'onmousepause',
+  'onrightclick',
+] as const;
 
 let map: QelMap;
 let heard: PointerEventRecord[];
@@ -72,7 +79,7 @@ test.each([
 ])('a finger %s what stands above the map and hands its touches on', async (_what, end, expected) => {
   makeMap('mobile', true);
   const touch = (pageX: number) => new Touch({ identifier: 1, target: document.body, pageX, pageY: 100 });
-  const tell = (name: string, touches: TouchEventInit) =>
+  const tell = (name: keyof QelMapEvents, touches: TouchEventInit) =>
     notify(map, name, { getX: () => 0, getY: () => 0, originalEvent: new TouchEvent('touch', touches) });
   tell('mousedown', { targetTouches: [touch(100)] });
   await later();
@@ -136,7 +143,7 @@ test.each([
 ])('a long press with a finger that %s ends in no click', async (_how, x, expected) => {
   vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(1);
   makeMap('mobile', true);
-  const raise = async (name: string, type: string, clientX: number) => {
+  const raise = async (name: keyof QelMapEvents, type: string, clientX: number) => {
     const originalEvent = new PointerEvent(type, { clientX, clientY: 100, buttons: 1, pointerType: 'touch' });
     notify(map, name, { getX: () => 0, getY: () => 0, originalEvent });
     await later();
@@ -180,7 +187,7 @@ test('a listener of high priority keeps a click from the others and marks it for
 test('a control that keeps the page event to itself is heard through the page, with its own event', async () => {
   makeMap();
   const mapEvent = { getX: () => 0, getY: () => 0, location: { latitude: 34, longitude: -118 } };
-  for (const type of ['mousedown', 'mouseup']) {
+  for (const type of ['mousedown', 'mouseup'] as const) {
     notify(map, type, { ...mapEvent });
     map.getRootElement().dispatchEvent(new MouseEvent(type, { clientX: 100, clientY: 100 }));
     await later();

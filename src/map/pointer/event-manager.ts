@@ -42,6 +42,8 @@ const ACTIONS = [
 type ActionType = (typeof ACTIONS)[number]['type'];
 export type PointerEventType = ActionType | 'onmouseclick' | 'onmousepause';
 
+export type PointerEvents = Record<PointerEventType, (event: PointerEventRecord) => void>;
+
 const PAUSE_TIME = 250;
 const SHORTEST_PAUSE_TIME = 100;
 const SECONDARY_BUTTON = 2;
@@ -56,7 +58,7 @@ function hasTouch(): boolean {
  * The map's pointer events in order of priority. Each action is told twice, by the map control and by the page; one of
  * the two is passed on. Clicks and rests of the pointer are made here.
  */
-export class EventManager extends TypedEventManager {
+export class EventManager extends TypedEventManager<PointerEvents> {
   private readonly pointer: 'touch' | 'mouse';
   private readonly controlTellsAll: boolean;
   private pauseTime = PAUSE_TIME;

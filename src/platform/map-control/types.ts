@@ -181,6 +181,23 @@ export interface MapTypeChangedEvent {
   target: ControlMap;
 }
 
+/** What the control tells of a map. */
+export interface ControlMapEvents {
+  viewchangestart(event: ViewChangeEvent): void;
+  viewchange(event: ViewChangeEvent): void;
+  viewchangeend(event: ViewChangeEvent): void;
+  mapresize(event: { target: ControlMap }): void;
+  maptypechanged(event: MapTypeChangedEvent): void;
+  mousedown(event: MapPointerEvent): void;
+  mousemove(event: MapPointerEvent): void;
+  mouseout(event: MapPointerEvent): void;
+  mouseover(event: MapPointerEvent): void;
+  mouseup(event: MapPointerEvent): void;
+  click(event: MapPointerEvent): void;
+  dblclick(event: MapPointerEvent): void;
+  rightclick(event: MapPointerEvent): void;
+}
+
 export type HandlerId = unknown;
 export type EventHandler = (event: any) => void;
 

@@ -15,7 +15,7 @@ import type { DialogButton } from '../../platform/widgets/dialog.ts';
 import type { SFLResourceReference } from '../../streaming/reference/sfl-resource-reference.ts';
 import { MenuBalloon } from '../../surfaces/balloon-menu/menu-balloon.ts';
 import { followNewest } from '../newest-question.ts';
-import type { LocateOutcome, LocateResult, LocateTable } from '../types.ts';
+import type { LocateOutcome, LocateResult, LocateTable, SearchBoxEvents } from '../types.ts';
 import { showWaiting } from '../waiting.ts';
 import { displayResult } from './display-result.ts';
 import { ResultDialog } from './result-dialog.ts';
@@ -40,7 +40,7 @@ interface SearchBoxParameters {
  * A search box for a page that has plain elements for it: a text box with a button, a menu of the searches by keyword, a
  * dialog of results, and suggestions. Other classes are published below this one's name.
  */
-export class ClassicSearchBox extends NamedEvents {
+export class ClassicSearchBox extends NamedEvents<SearchBoxEvents> {
   readonly setup: SuggestionSetup | undefined;
   /** The summary of a result is on the screen. */
   readonly displayComplete = new QelEvent<unknown>();

@@ -8,7 +8,14 @@ import { Record as DataRecord } from '../../records/record.ts';
 import { askNewest } from '../newest-question.ts';
 import { tellFailure, tellNothingFound, tellSearchesMissing } from '../notices.ts';
 import { getBoundsForDisplayResults } from '../result-bounds.ts';
-import type { AddressEntry, LocateOutcome, LocateRequest, LocateResult, LocateService } from '../types.ts';
+import type {
+  AddressEntry,
+  LocateEvents,
+  LocateOutcome,
+  LocateRequest,
+  LocateResult,
+  LocateService,
+} from '../types.ts';
 
 /** The geocode sources that are searched, in this order. */
 const SOURCES = 'CUSTOM,PARCELS,STREET_CENTERLINE,ZIP9,ZIP7,ZIP5';
@@ -90,7 +97,7 @@ function keysOfMany(row: ServerRow, label: string, params: AddressRequest): { ow
 }
 
 /** Looks up a free text: addresses, parcels, streets and places. There is one for the whole page. */
-export class AddressLocate extends NamedEvents {
+export class AddressLocate extends NamedEvents<LocateEvents> {
   private sessionKey = '';
 
   constructor() {

@@ -9,7 +9,14 @@ import { rowsOfAnswer } from '../../records/answers/answer-rows.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { askNewest } from '../newest-question.ts';
 import { tellFailure, tellNothingFound } from '../notices.ts';
-import type { LocateEntry, LocateOutcome, LocateRequest, LocateResult, LocateService } from '../types.ts';
+import type {
+  LocateEntry,
+  LocateEvents,
+  LocateOutcome,
+  LocateRequest,
+  LocateResult,
+  LocateService,
+} from '../types.ts';
 
 export interface KeywordRequest extends Partial<LocateEntry>, LocateRequest {
   service: LocateService;
@@ -31,7 +38,7 @@ function addressOf(base: string, { name, ...parameters }: LocateService, userInp
 }
 
 /** Runs the configured query of a keyword. There is one for the whole page. */
-export class KeywordQuery extends NamedEvents {
+export class KeywordQuery extends NamedEvents<LocateEvents> {
   constructor() {
     super('locateStarted', 'locateCompleted');
   }

@@ -6,6 +6,7 @@ import {
   type ServerJSON,
 } from '../../foundation/connection/types.ts';
 import { Binder } from '../../foundation/events/binder.ts';
+import type { EventValues } from '../../foundation/events/event-table.ts';
 import {
   addCallback,
   eventLists,
@@ -26,7 +27,7 @@ import { ResourceReference } from '../../resources/resource-reference.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { askNewest } from '../newest-question.ts';
 import { tellFailure } from '../notices.ts';
-import type { LocateOutcome, LocateResult } from '../types.ts';
+import type { LocateEvents, LocateOutcome, LocateResult } from '../types.ts';
 import { type ContextQueryParameters, contextQuery } from './context-query.ts';
 
 interface OwnerParameters extends ContextQueryParameters {
@@ -79,12 +80,19 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
     return this.isReady;
   }
 
-  addCallback(eventName: string, callback?: (event?: any) => void) {
+  addCallback<Name extends keyof LocateEvents>(eventName: Name, callback?: LocateEvents[Name]) {
     return addCallback(this, eventName, callback);
   }
 
   removeCallback(callback: unknown): void {
     removeCallback(this, callback);
+  }
+
+  private tell<Name extends keyof LocateEvents>(
+    eventName: Name,
+    ...values: EventValues<LocateEvents, Name>
+  ): void {
+    notify(this, eventName, ...values);
   }
 
   override exec(): void {
@@ -101,7 +109,7 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
     delete params.DialogID;
     this.hasStarted = true;
     this.isNewest = askNewest();
-    notify(this, 'locateStarted', {});
+    this.tell('locateStarted', {});
     const question = { query: `OWNER_NAME_1 LIKE ${textLiteral(`${owner}%`)}`, fields: params.Fields };
     contextQuery(
       params,
@@ -135,7 +143,7 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
   }
 
   private end(eventName: 'locateCompleted' | 'locateCancelled', outcome: LocateOutcome): void {
-    notify(this, eventName, this.isNewest() ? outcome : { ...outcome, isOvertaken: true });
+    this.tell(eventName, this.isNewest() ? outcome : { ...outcome, isOvertaken: true });
   }
 
   private showList(cachedName: string): void {

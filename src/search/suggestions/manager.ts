@@ -1,15 +1,21 @@
 import { NamedEvents } from '../../foundation/events/named-callbacks.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { isSearchingParcelNumbers } from '../search-filter.ts';
-import type { LocateTable, SelectCallback, Suggestion, SuggestionSource } from '../types.ts';
+import type { LocateOutcome, LocateTable, SelectCallback, Suggestion, SuggestionSource } from '../types.ts';
 import { ProximityAddressAutocomplete } from './proximity-source.ts';
 import { addressKeyOf, makeSources, mergeSuggestions, trimExtraWhiteSpace } from './sources.ts';
 
 /** Suggestions by the ids of their place and address, in the order in which they are shown. */
 export type SuggestionTable = Record<string, Suggestion>;
 
+interface SuggestionEvents {
+  autocompleteLoaded(suggestions: SuggestionTable): void;
+  /** A suggestion was chosen, and its record is there. */
+  locateCompleted(outcome: LocateOutcome): void;
+}
+
 /** What somebody types in the search box is asked of all sources at once; their answers become one list. */
-export class VantuAutocomplete extends NamedEvents {
+export class VantuAutocomplete extends NamedEvents<SuggestionEvents> {
   readonly params = { locateBoxId: '', minLen: 5 };
   autocompleteObjs: SuggestionSource[] = [];
   returnRecords: SuggestionTable | undefined;
@@ -77,7 +83,7 @@ export class VantuAutocomplete extends NamedEvents {
   }
 
   /** An address suggestion was chosen, and its record is there. */
-  handlelocateSelected(selectedLocateResults: unknown): void {
+  handlelocateSelected(selectedLocateResults: LocateOutcome): void {
     this.notify('locateCompleted', selectedLocateResults);
   }
 

@@ -12,7 +12,6 @@ import { MapViewComponent } from '../../map/composition/default-composition.ts';
 import { GetOnDemandLayer } from '../../map/composition/on-demand/on-demand-layers.ts';
 import { addCallback } from '../../map/facade/callbacks.ts';
 import { ImageryManager } from '../../map/layers/imagery-manager.ts';
-import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { GeoLocationManager, type LocationManager } from '../../position/location-manager.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
@@ -24,10 +23,6 @@ const OWN_IMAGERY_ZOOM = 20;
 
 /** Seconds between two announcements of the device's position. */
 const POSITION_INTERVAL = 3;
-
-interface LayerEvent {
-  layer: IMapLayer;
-}
 
 function mapOf(applicationObjects: ObjectRegistry): QelMap {
   return applicationObjects.getObjectByName(ApplicationObjectNames.MAP)!;
@@ -45,8 +40,11 @@ export function setupLegend(applicationObjects: ObjectRegistry | null | undefine
     return;
   }
   const { dispatch } = StoreManager.getStore();
-  const follow = (eventName: string, actionFor: typeof updateLayer | typeof removeLayer) =>
-    addCallback(map, eventName, ({ layer }: LayerEvent) => {
+  const follow = (
+    eventName: 'layeradded' | 'layerremoved',
+    actionFor: typeof updateLayer | typeof removeLayer,
+  ) =>
+    addCallback(map, eventName, ({ layer }) => {
       if (layer.showInLegend) dispatch(actionFor(layer));
     });
   follow('layeradded', updateLayer);
@@ -59,7 +57,7 @@ export function setupAppLayers(applicationObjects: ObjectRegistry): void {
     const StreamingDataManager = findOptional('Qel.Layer.StreamingDataManager');
     if (StreamingDataManager) StreamingDataManager.defaultParams = { minthreshold: 1, maxthreshold: 200 };
   }
-  addCallback(mapOf(applicationObjects), 'layeradded', ({ layer }: LayerEvent) => {
+  addCallback(mapOf(applicationObjects), 'layeradded', ({ layer }) => {
     for (const reference of layer.getResourceReferences()) {
       const resource = reference.getResource();
       resource?.loadResourceMetadata((metadata: unknown) => {

@@ -77,7 +77,9 @@ export class CanvasOverlay implements LayerOverlay {
     const { map } = this;
     map.putInCollection(this.element);
     const place = () => this.place();
-    this.handlers = ['viewchange', 'mapresize', 'viewchangeend'].map((name) => addCallback(map, name, place));
+    this.handlers = (['viewchange', 'mapresize', 'viewchangeend'] as const).map((name) =>
+      addCallback(map, name, place),
+    );
     this.place();
   }
 
