@@ -36,7 +36,8 @@ export interface RecordChangedEvent {
 /** What a resource tells of itself. */
 export interface ResourceEvents {
   metadataLoaded(metadata: LayerMetadata | null): void;
-  recordChanged(records: Record[], action: RecordAction): void;
+  /** With the last flag, the change has come from the data service. */
+  recordChanged(records: Record[], action: RecordAction, isReplicated?: boolean): void;
 }
 
 /** A field as lists of fields show it. */

@@ -2,6 +2,7 @@ import { addCallback, notify, removeCallback } from '../../map/facade/callbacks.
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type {
   ControlMap,
+  ControlMapEvents,
   CustomOverlay,
   HandlerId,
   MapPointerEvent,
@@ -65,7 +66,7 @@ function forward(map: ControlMap, event: MouseEvent | TouchEvent): void {
 
 function tell(
   map: ControlMap,
-  name: string,
+  name: keyof ControlMapEvents,
   event: MouseEvent | TouchEvent,
   originalEvent: MouseEvent | TouchEvent,
 ): void {

@@ -2,7 +2,7 @@ import { EventPriority } from '../../foundation/events/event-manager.ts';
 import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import type { PointerEventRecord, PointerEventType } from '../../map/pointer/event-manager.ts';
-import type { MapPointerEvent } from '../../platform/map-control/types.ts';
+import type { ControlMapEvents, MapPointerEvent } from '../../platform/map-control/types.ts';
 
 /** What a tool does with a pointer event. The event of the map control is always there for it. */
 export type PointerHandler = (event: MapPointerEvent, typed: PointerEventRecord) => void;
@@ -21,12 +21,13 @@ export function takePointer(
   map: QelMap,
   handlers: { [Type in PointerEventType]?: PointerHandler | null },
 ): () => void {
-  const wired = Object.entries(handlers).map(([type, handler]) => {
+  const types = Object.keys(handlers) as PointerEventType[];
+  const wired = types.map((type) => {
     const hear = (event?: PointerEventRecord) => {
       // A held button moves without telling where.
       if (!event) return;
       event.cancel = true;
-      if (event.mapEvent) handler?.(event.mapEvent, event);
+      if (event.mapEvent) handlers[type]?.(event.mapEvent, event);
     };
     map.EM?.addCallback(type, hear, EventPriority.HIGH);
     return { type, hear };
@@ -50,7 +51,7 @@ export function takePresses(
   handlers: { [Part in 'press' | 'move' | 'release']: (event: MapPointerEvent) => void },
 ): () => void {
   let isDown = false;
-  const take = (name: string, run?: (event: MapPointerEvent) => void) =>
+  const take = (name: keyof ControlMapEvents, run?: (event: MapPointerEvent) => void) =>
     addCallback(map, name, (event: MapPointerEvent) => {
       event.handled = true;
       if (!event.isSecondary) run?.(event);

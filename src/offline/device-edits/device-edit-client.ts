@@ -62,7 +62,9 @@ export class TransactionClientLocal implements EditClient {
   /** Commits run one after another, so that the changes of a record keep their order. */
   private last: Promise<unknown> = Promise.resolve();
   private readonly writers = new Map<string, TeTransaction>();
-  private readonly observers = new IndexedCallbacks();
+  private readonly observers = new IndexedCallbacks<{
+    [Event in TransactionEvent]: (actions: ActionEntry[]) => void;
+  }>();
   private readonly leftToService: LeftToService;
 
   constructor(

@@ -1,3 +1,4 @@
+import type { RecordAction } from '../../edits/edited-records.ts';
 import {
   errorMessage,
   type IRemoteConnection,
@@ -177,7 +178,7 @@ export class TableRun {
     const rows = [result.Data?.Row ?? []].flat().filter((row) => actions.has(row._QEL_ID));
     const answer = { Response: { Results: { ...result, Data: { Row: rows } } } };
     const [records] = JSON2RecordSet(answer, resource.keyFields, table.resource, table.metadata?.Schema);
-    for (const action of Object.keys(changes)) {
+    for (const action of Object.keys(changes) as RecordAction[]) {
       const changed = (records?.toArray() ?? []).filter(
         (record) => actions.get(record.val('_QEL_ID')) === action,
       );
