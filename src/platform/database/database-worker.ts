@@ -74,7 +74,8 @@ async function openDatabase(name: string): Promise<Database> {
   if (open) return open;
   pool ??= openPool();
   const files = await pool;
-  await files.reserveMinimumCapacity((databases.size + 1) * FILES_PER_DATABASE);
+  // Those of other users lie there too.
+  await files.reserveMinimumCapacity(files.getFileCount() + (databases.size + 1) * FILES_PER_DATABASE);
   const database = new files.OpfsSAHPoolDb(`/${encodeURIComponent(name)}`);
   database.exec('PRAGMA temp_store = MEMORY');
   databases.set(name, database);

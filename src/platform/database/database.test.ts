@@ -215,6 +215,15 @@ describe('in the browser', () => {
     expect(await read(database, 'PRAGMA integrity_check')).toEqual([{ integrity_check: 'ok' }]);
   });
 
+  test('there is room for one more database, however many other users have left on the device', async () => {
+    for (let user = 0; user < 22; user++) {
+      closeDatabases();
+      const database = openDatabase(`user ${user} ${Date.now()}`);
+      const work = (transaction: Transaction) => transaction.execute('CREATE TABLE notes (text)');
+      expect(await transact(database, work)).toBe('committed');
+    }
+  });
+
   /** A page of its own that keeps a note, and says what it found before. */
   const PAGE = `<script type="module">
     import { openDatabase } from '${new URL('./database.ts', import.meta.url).href}';
