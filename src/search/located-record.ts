@@ -1,8 +1,8 @@
 import { listOf, type RequestError, type ServerJSON } from '../foundation/connection/types.ts';
 import { ApplicationObjectNames, appRegistry } from '../foundation/registries/application-objects.ts';
-import { getConnectionObject } from '../foundation/registries/connections.ts';
 import { JSON2RecordSet } from '../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../records/record.ts';
+import { connectionOf } from '../resources/connection-of.ts';
 
 /** What the map and the card need of a parcel; the card fetches the rest itself. */
 const FIELDS = ['_QEL_ID', '_DESCRIPTOR', 'GEOMETRY'];
@@ -24,9 +24,9 @@ export function completeRecord(
     callback(located);
     return;
   }
-  const id = connectionId || appRegistry()?.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
+  const id = connectionId || appRegistry()?.getObjectByName(ApplicationObjectNames.CONNECTION_ID) || '';
   const keyname = located.getKeyField()!;
-  getConnectionObject(id)?.getJson(
+  connectionOf(located.getResourceName(), id)?.getJson(
     'getbykey.aspx',
     {
       datasource: located.getResourceName(),

@@ -98,9 +98,14 @@ export class VantuList {
         query: `_QEL_ID IN (${keys.join(',')})`,
       };
       ask(base, 'Fail to get feature list', (records) => {
-        this.listChanged._notify(records.map((record, i) => this.entryFor(record, i, resourceName)));
+        this.showRecords(records, resourceName);
       });
     });
+  }
+
+  /** Lists records that are there already. */
+  showRecords(records: DataRecord[], resourceName: string): void {
+    this.listChanged._notify(records.map((record, i) => this.entryFor(record, i, resourceName)));
   }
 
   private entryFor(record: DataRecord, resultIndex: number, resource: string): Suggestion {

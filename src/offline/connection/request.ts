@@ -27,6 +27,10 @@ const GIVEN_WHEN_EMPTY = ['keyValue', 'minBucketSize', 'minCftidLevel', 'maxCfti
 /** The same parameters in a new object, each under the one name by which the device's data are asked. */
 export function canonicalParameters(params: RequestParameters | null | undefined): RequestParameters {
   const request = normalizeParameters(params);
+  // Some callers write "any text" in this way, since "%" has a meaning of its own in addresses.
+  if (String(request.isencoded).toLowerCase() === 'true' && typeof request.query === 'string') {
+    request.query = request.query.replaceAll('._-', '%');
+  }
   if (!request.ingeo && request.inclusiongeometries) {
     request.ingeo = request.inclusiongeometries;
     delete request.inclusiongeometries;

@@ -1,12 +1,12 @@
 import type { ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
 import { NamedEvents } from '../../foundation/events/named-callbacks.ts';
 import { resolveName } from '../../foundation/names/names.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
 import { inLiteral, textLiteral } from '../../foundation/util/query-text.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { rowsOfAnswer } from '../../records/answers/answer-rows.ts';
 import { Record as DataRecord } from '../../records/record.ts';
+import { connectionOf } from '../../resources/connection-of.ts';
 import { askNewest } from '../newest-question.ts';
 import { tellFailure, tellNothingFound } from '../notices.ts';
 import type {
@@ -48,7 +48,7 @@ export class KeywordQuery extends NamedEvents<LocateEvents> {
   }
 
   exec(params: KeywordRequest, _context?: unknown): void {
-    const connection = Connections[resolveName('connectionID')!];
+    const connection = connectionOf(params.service.datasource, resolveName('connectionID')!);
     const address = addressOf(connection.getBaseUrl(), params.service, params.userInput);
     const isNewest = askNewest();
     this.notify('locateStarted', {});

@@ -19,10 +19,13 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
+import { distanceBetweenLatLongs } from '../../geometry/earth/sphere.ts';
+import type { PlanePoint } from '../../geometry/types.ts';
 import { getBounds } from '../../map/facade/view.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
+import { connectionOf, isOnDevice } from '../../resources/connection-of.ts';
 import { ResourceReference } from '../../resources/resource-reference.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { askNewest } from '../newest-question.ts';
@@ -111,13 +114,47 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
     this.isNewest = askNewest();
     this.tell('locateStarted', {});
     const question = { query: `OWNER_NAME_1 LIKE ${textLiteral(`${owner}%`)}`, fields: params.Fields };
+    const fail = (cause: unknown) => this.report('Error: Query for records failed.', cause as RequestError);
+    const connectionId = params.ConnectionId || 'MX';
+    if (isOnDevice(params.ResourceName, connectionId)) {
+      connectionOf(params.ResourceName, connectionId).getJson(
+        'GetQuery.aspx',
+        { datasource: params.ResourceName, ...question },
+        (answer: ServerJSON) => this.takeFound(answer, getBounds(map).getCenter()),
+        fail,
+      );
+      return;
+    }
     contextQuery(
       params,
       question,
       context,
       (answer) => this.takeAnswer(answer),
-      (_message, cause) => this.report('Error: Query for records failed.', cause as RequestError),
+      (_message, cause) => fail(cause),
     );
+  }
+
+  /** The device gives the records themselves, and not a result that is kept with their distances. */
+  private takeFound(answer: ServerJSON, place: PlanePoint): void {
+    const { ResourceName = '', DisplayMode, MaxDisambiguationRecords } = this.params;
+    const distanceOf = (record: DataRecord) => {
+      const centre = record.val('GEOMETRY')?.getBounds().getCenter();
+      return centre ? distanceBetweenLatLongs(place, centre) : Number.POSITIVE_INFINITY;
+    };
+    const found = (JSON2RecordSet(answer, '_QEL_ID', ResourceName)[0]?.toArray() ?? [])
+      .map((record) => ({ record, distance: distanceOf(record) }))
+      .sort((one, other) => one.distance - other.distance)
+      .map(({ record }) => record);
+    if (!this.isNewest()) this.end('locateCancelled', {});
+    else if (found.length === 0) this.report('No results were found');
+    else if (DisplayMode === 'CARD_LIST') {
+      this.end('locateCancelled', {});
+      const list = this.context.applicationObjects.getObjectByName(ApplicationObjectNames.LIST_OBJECT);
+      list?.showRecords(found, ResourceName);
+    } else {
+      const most = Number.parseInt(String(MaxDisambiguationRecords), 10);
+      this.end('locateCompleted', { results: found.slice(0, most).map((record) => this.toResult(record)) });
+    }
   }
 
   private takeAnswer(answer: ServerJSON | undefined): void {
@@ -189,7 +226,9 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
   }
 
   private toResult(record: DataRecord): LocateResult {
-    record.val('_QEL_ID', record.val('_QEL_ID_FK'));
+    // In a kept result it names the record that a row stands for.
+    const original = record.val('_QEL_ID_FK');
+    if (original != null) record.val('_QEL_ID', original);
     const { mapName, SummaryElement, Label } = this.params;
     const { record: row } = record.toJSON();
     const text = (name: string) => record.val(name) ?? '';

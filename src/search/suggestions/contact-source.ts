@@ -5,12 +5,12 @@ import {
   ApplicationObjectNames,
   ApplicationObjects,
 } from '../../foundation/registries/application-objects.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { layerNameOf } from '../../records/resource-names.ts';
+import { connectionOf } from '../../resources/connection-of.ts';
 import { ResourceReference } from '../../resources/resource-reference.ts';
 import type { AutocompleteConfig, Suggestion, SuggestionCallback, SuggestionSource } from '../types.ts';
 
@@ -71,7 +71,7 @@ export class ContactAutocomplete implements SuggestionSource {
       found[position] = records.map((record, i) => this.suggestionFor(record, i, answer, replies));
       if (replies + 1 === queries.length) listCallback(found.flat());
     };
-    const connection = Connections[resolveName('connectionID')!];
+    const connection = connectionOf(this.locate.datasource, resolveName('connectionID')!);
     queries.forEach((query, i) => {
       connection.getJson(
         'GetQuery.aspx',

@@ -1,9 +1,19 @@
-import type { IRemoteConnection, ServerRow } from '../../foundation/connection/types.ts';
+import {
+  type IRemoteConnection,
+  listOf,
+  type ServerJSON,
+  type ServerRow,
+} from '../../foundation/connection/types.ts';
 import { resolveName } from '../../foundation/names/names.ts';
-import { ApplicationObjects } from '../../foundation/registries/application-objects.ts';
+import {
+  ApplicationObjectNames,
+  ApplicationObjects,
+} from '../../foundation/registries/application-objects.ts';
+import { textLiteral } from '../../foundation/util/query-text.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { getBounds } from '../../map/facade/view.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
+import { connectionOf, isOnDevice } from '../../resources/connection-of.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { askNewest } from '../newest-question.ts';
 import { tellFailure, tellNothingFound } from '../notices.ts';
@@ -23,6 +33,8 @@ import { showWaiting } from '../waiting.ts';
 
 const MINIMUM_INPUT_LENGTH = 4;
 const MOST_SUGGESTIONS = 10;
+/** So many addresses of the device are looked through for the nearest. */
+const MOST_CANDIDATES = 2000;
 
 /** The connection that the map's data come from. */
 export function connectionOfMap(mapName: string): IRemoteConnection {
@@ -72,6 +84,18 @@ export class ProximityAddressAutocomplete implements SuggestionSource {
     const distance = (row: ServerRow) => Math.hypot(row._X_COORD - x, row._Y_COORD - y);
     let nearest: ServerRow[] = [];
     for (const datasource of this.setting.resourceList) {
+      const take = (rows: ServerRow[]) => {
+        if (number !== this.queryNumber) return;
+        nearest = [...nearest, ...rows].sort((a, b) => distance(a) - distance(b)).slice(0, MOST_SUGGESTIONS);
+        listCallback(this.suggestionsFor(nearest, datasource));
+      };
+      const fail = () => {
+        if (number === this.queryNumber) listCallback([]);
+      };
+      if (isOnDevice(datasource, this.connectionId)) {
+        this.askDevice(datasource, addr, take, fail);
+        continue;
+      }
       this.connection.getJson(
         `addressAutocomplete/${datasource}`,
         {
@@ -84,19 +108,39 @@ export class ProximityAddressAutocomplete implements SuggestionSource {
           op: 'autocomplete',
           signal,
         },
-        (answer: ServerRow[][]) => {
-          if (number !== this.queryNumber) return;
-          const rows = Array.isArray(answer?.[0]) ? answer[0] : [];
-          nearest = [...nearest, ...rows]
-            .sort((a, b) => distance(a) - distance(b))
-            .slice(0, MOST_SUGGESTIONS);
-          listCallback(this.suggestionsFor(nearest, datasource));
-        },
-        () => {
-          if (number === this.queryNumber) listCallback([]);
-        },
+        (answer: ServerRow[][]) => take(Array.isArray(answer?.[0]) ? answer[0] : []),
+        fail,
       );
     }
+  }
+
+  private get connectionId(): string {
+    return ApplicationObjects[this.mapName].getObjectByName(ApplicationObjectNames.CONNECTION_ID);
+  }
+
+  /** Finds the addresses in which every typed word begins one. */
+  private askDevice(
+    datasource: string,
+    typed: string,
+    take: (rows: ServerRow[]) => void,
+    fail: () => void,
+  ): void {
+    const names = [...this.setting.displayField.matchAll(/\$\((\w+)\)/g)].map(([, name]) => name);
+    const text = names.map((name) => `' ' + coalesce(${name}, '')`).join(' + ');
+    const words = typed
+      .replaceAll('%', '')
+      .split(/[\s,]+/)
+      .filter(Boolean);
+    connectionOf(datasource, this.connectionId).getJson(
+      'GetQuery.aspx',
+      {
+        datasource,
+        query: words.map((word) => `${text} LIKE ${textLiteral(`% ${word}%`)}`).join(' AND '),
+        maxRecords: MOST_CANDIDATES,
+      },
+      (answer: ServerJSON) => take(listOf(answer.Response.Results?.Data?.Row)),
+      fail,
+    );
   }
 
   private suggestionsFor(rows: ServerRow[], resource: string): Suggestion[] {
@@ -129,7 +173,7 @@ export class ProximityAddressAutocomplete implements SuggestionSource {
     };
     const isNewest = askNewest();
     showWaiting(this.searchBox, true);
-    this.connection.getJson(
+    connectionOf(request.datasource, this.connectionId).getJson(
       'GetByKey.aspx',
       request,
       (answer) => {
