@@ -47,11 +47,17 @@ const PUBLISHED = {
     fieldReplace findFile getAllFiles getChildNodeByName getChildNodesByName getClassFromString getCommand
     getConnectionId getCookie getDatePortion getFile getFirstRow getGuid getHashCode getJSONRow getJson
     getKnownFolderLocations getLdr getMapView getNodeInnerXml getNodeOuterXml getNodeValue getNodeXml getPackage
-    getRecordSet getRowAt getSpatialX2 getTemporaryPath getXmlDom getXmlFromNode getZoomLevel isInstanceOf
+    getRecordSet getRowAt getSpatialX2 getSubstore getTemporaryPath getXmlDom getXmlFromNode getZoomLevel isInstanceOf
     isInstanceOfAny isPhoneShell isSameObject json2xml loadClass loadDisplayScripts loadRecordProcessors
     loadUserScripts2 nodeVal normalizeUnit objectsAreEqual parseLinks parseStyleOverrides parseXml putFile
     resizeGrid resolveFolderAliases serializeStyleOverrides serverXml2Json setCookie setNodeValue
     surfaceTransformerPathGenerator transformToXML transformXml uniqueScripts warn`,
+  'Qel.MX.Form': 'reducers',
+  'Qel.Toolkit.UI.StatorForm': 'Constants InputValidator defaultWidgetConfig widgets',
+  'Qel.Toolkit.UI.StatorForm.Listeners': 'Hide Refresh SetValue Show',
+  'Qel.Toolkit.UI.StatorForm.Util': 'compile getDefinition getFieldValues resolveAliases validateData',
+  'Qel.Toolkit.UI.StatorForm.Validators': `Date Digits Email Equality Length Numeric Range Regex Required Script Url
+    UsPhone`,
   'Library.StoreSurfaces': `AALPanelActions AALPanelContainer ADD_AALPANEL_COMMAND ADD_ROUTE CLOSE_AALPANEL
     CLOSE_ALL_AALPANEL CLOSE_COMMAND_MENU CLOSE_DETAILS_PAGE COMMAND_MENU_BACK COMMAND_MENU_SET_PATH CONFIRM_ADD_BUTTON
     CONFIRM_BUTTON_CLICKED CONFIRM_CLEAR CONFIRM_CLOSE CONFIRM_OPEN CONFIRM_SETUP CREATE_AALPANEL CREATE_COMMAND_MENU

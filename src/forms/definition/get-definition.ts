@@ -6,7 +6,7 @@ import { Record as DataRecord } from '../../records/record.ts';
 import { Resource } from '../../resources/resource.ts';
 import { readContent } from './content.ts';
 import { type ElementMembers, membersOf } from './element-members.ts';
-import { formConnection, formConnectionId } from './form-connection.ts';
+import { formConnection, formConnectionId, getFormFile } from './form-connection.ts';
 import { loadLinkRecords } from './link-records.ts';
 import type { DefinitionParameters, FormDefinitionResult } from './types.ts';
 
@@ -56,7 +56,7 @@ function fetchDocument(
   };
   const path = resolveFolderAliases(source, connection);
   if (/^https?:\/\//i.test(path)) connection.getJson(path, { method: 'GET' }, take, fail, 'XML');
-  else connection.getFile({ file: path, outputFormat: 'xml' }, take, fail);
+  else getFormFile(connectionIdOf(params), { file: path, outputFormat: 'xml' }, take, fail);
 }
 
 function rootOf(source: unknown): Element | undefined {

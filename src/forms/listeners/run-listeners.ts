@@ -5,7 +5,7 @@ import type { FieldProps } from '../fields/types.ts';
 import { isHidden, valuesOf, visibleValuesOf } from '../state/field-values.ts';
 import { type FieldValues, isSectionList, KEYS_BY_NAME, type Substore } from '../state/types.ts';
 import { runValidators } from '../validation/validation-run.ts';
-import type { Listener } from './listeners.ts';
+import { Hide, type Listener, SetValue, Show } from './listeners.ts';
 
 /** Where a listened field has its value. */
 interface Found {
@@ -47,15 +47,37 @@ function isValidFor({ validators }: ListenedField, { key, ...place }: Found): bo
   return isValid;
 }
 
-const missing = new Set<string>();
+/** Found once for each field: many of them listen, at every letter that is typed. */
+const functions = new WeakMap<ListenerEntry, Listener | null>();
 
-function listenerOf(name: string): Listener | undefined {
-  const listener = getClassFromString(name);
-  if (!listener && !missing.has(name)) {
-    missing.add(name);
-    error(`InputValidator Error: There is no listener "${name}"`);
+function listenerOf(entry: ListenerEntry): Listener | null {
+  let listener = functions.get(entry);
+  if (listener === undefined) {
+    listener = getClassFromString(entry.class) as Listener | null;
+    if (!listener) error(`InputValidator Error: There is no listener "${entry.class}"`);
+    functions.set(entry, listener);
   }
-  return listener ?? undefined;
+  return listener;
+}
+
+/** Listeners that look at nothing but their arguments: the same ones have the same result. */
+const PLAIN: ReadonlySet<Listener> = new Set([Hide, Show, SetValue]);
+
+interface Result {
+  listener: Listener;
+  isValid: boolean;
+  props: FieldProps;
+}
+
+const results = new WeakMap<FieldProps, Result>();
+
+function decide(listener: Listener, props: FieldProps, isValid: boolean, index?: number): FieldProps {
+  if (!PLAIN.has(listener)) return listener(props, isValid, index) ?? props;
+  const last = results.get(props);
+  if (last?.listener === listener && last.isValid === isValid) return last.props;
+  const result = { listener, isValid, props: listener(props, isValid) };
+  results.set(props, result);
+  return result.props;
 }
 
 /**
@@ -63,14 +85,15 @@ function listenerOf(name: string): Listener | undefined {
  * as they are. `index` is the place of the field's section.
  */
 export function runListeners(props: FieldProps, data: Substore, index?: number): FieldProps {
-  for (const { class: name, fields } of props.listeners as ListenerEntry[]) {
+  for (const entry of props.listeners as ListenerEntry[]) {
+    const { fields } = entry;
     const found = fields.map((field) => findListened(data, field.name, index));
     if (found.includes(undefined)) continue;
-    const listener = listenerOf(name);
+    const listener = listenerOf(entry);
     if (!listener) continue;
     const isValid = fields.every((field, position) => isValidFor(field, found[position] as Found));
     try {
-      return listener(props, isValid, index) ?? props;
+      return decide(listener, props, isValid, index);
     } catch (failure) {
       error(failure);
       return props;

@@ -1,9 +1,8 @@
-import type { IConnection } from '../../foundation/connection/types.ts';
 import { errorMessage, serviceErrorOf } from '../../foundation/connection/types.ts';
 import { error } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { compileScript, loadScriptHost } from '../../platform/scripts/script-host.ts';
-import { formConnection } from '../definition/form-connection.ts';
+import { formConnection, getFormFile } from '../definition/form-connection.ts';
 import { resolveAliases } from '../state/aliases.ts';
 import type { FieldValues } from '../state/types.ts';
 import { isEmpty } from './read-value.ts';
@@ -24,16 +23,16 @@ const PREFIX = "'Script' Validator Error: ";
 /** Runs a script that is kept on the data service. It is fetched once, from the moment the form is read. */
 export class Script implements Validator {
   private readonly params: ScriptParameters;
-  private readonly connection: IConnection;
+  private readonly connectionId: string;
   private readonly file: string;
   private script: CompiledScript | undefined;
 
   constructor(params: ScriptParameters = {}) {
-    const connection = formConnection(params.ConnectionId || 'MX');
+    this.connectionId = params.ConnectionId || 'MX';
+    const connection = formConnection(this.connectionId);
     if (!params.File) throw new Error(`${PREFIX}the parameter "File" is missing`);
-    if (!connection) throw new Error(`${PREFIX}there is no connection "${params.ConnectionId}"`);
+    if (!connection) throw new Error(`${PREFIX}there is no connection "${this.connectionId}"`);
     this.params = params;
-    this.connection = connection;
     this.file = resolveFolderAliases(params.File, connection, params.applicationObjects);
     this.load().then(
       (script) => {
@@ -78,7 +77,7 @@ export class Script implements Validator {
   /** Gives nothing when the file is empty or can't be read as a script; fails when there is no answer. */
   private async load(): Promise<CompiledScript | undefined> {
     const fetched = new Promise<unknown>((resolve, reject) => {
-      this.connection.getFile({ file: this.file }, resolve, reject);
+      getFormFile(this.connectionId, { file: this.file }, resolve, reject);
     });
     const [text] = await Promise.all([fetched, loadScriptHost()]);
     if (typeof text !== 'string' || !text.trim()) return undefined;
