@@ -17,8 +17,8 @@ export interface ActionEntry {
 export type TransactionEvent = 'transactionComplete' | 'transactionFailed';
 
 /**
- * Local storage keeps the session and its next record sequence here. New records are named after both, and a start
- * without a network goes on with the last session.
+ * Local storage keeps the next record sequence here. New records are named after their session and this number. A start
+ * without a network goes on with the last session, so the number only grows, whatever session it is.
  */
 export const SEQUENCE_KEY = 'recordSequence';
 
@@ -79,9 +79,8 @@ export class EditVersions {
   }
 
   getSequenceId(): number {
-    const [sessionId, next] = pageStorage()?.getItem(SEQUENCE_KEY)?.split(' ') ?? [];
-    if (sessionId && sessionId === this.connection.sessionId)
-      this.sequence = Math.max(this.sequence, Number(next) || 1);
+    const kept = Number(pageStorage()?.getItem(SEQUENCE_KEY)?.split(' ').at(-1));
+    this.sequence = Math.max(this.sequence, kept || 1);
     return this.sequence;
   }
 
@@ -91,13 +90,12 @@ export class EditVersions {
     return sequence;
   }
 
+  /** A number below that of the device is none to go on with. */
   setSequenceId(sequence: number): void {
-    this.sequence = sequence;
-    const { sessionId } = this.connection;
-    if (!sessionId) return;
+    this.sequence = Math.max(sequence, this.getSequenceId());
     try {
       // A text that never grows finds room in a full storage too. A number used twice would cost a record.
-      pageStorage()?.setItem(SEQUENCE_KEY, `${sessionId} ${String(sequence).padStart(9, '0')}`);
+      pageStorage()?.setItem(SEQUENCE_KEY, String(this.sequence).padStart(9, '0'));
     } catch (failure) {
       logError(failure);
     }

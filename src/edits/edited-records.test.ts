@@ -66,3 +66,36 @@ test('the device’s own client tells row by row what it has written', async () 
   const failure = await save(() => notes.addRecord(notes.getNewRecord()));
   expect(String(failure)).toContain('1 of 2 changes were refused. The table is full.');
 });
+
+test('a new record that stays open is saved with what was corrected since, and an undo takes back the correction', async () => {
+  const note = notes.getNewRecord();
+  note.val('TITLE', 'Anna Berk');
+  await save(() => notes.addRecord(note));
+  await vi.waitFor(() => expect(notes.isInEdit()).toBe(false));
+  note.val('TITLE', 'Anna Berg');
+  expect(await save(() => notes.addRecord(note))).toBe('saved');
+  const id = String(note.getKey());
+  expect(service.records.get(id)?.TITLE).toBe('Anna Berg');
+  OperationManager.undo(true);
+  await vi.waitFor(() => expect(service.records.get(id)?.TITLE).toBe('Anna Berk'));
+
+  await save(() => notes.removeRecord(note));
+  expect(await save(() => notes.addRecord(note))).toBe('saved');
+  expect(service.written).toEqual([
+    `Insert ${id}`,
+    `Update ${id}`,
+    `Update ${id}`,
+    `Delete ${id}`,
+    `Insert ${id}`,
+  ]);
+});
+
+test('no number of a new record is used twice, whatever session a start goes on with', async () => {
+  const numbers = [notes.getNewRecord().val('_RECSEQ')];
+  for (const session of ['another one', 'S1']) {
+    const { connection } = await service.connect();
+    connection.sessionId = session;
+    numbers.push(connection.getTransactionClient()!.getNextSequenceId());
+  }
+  expect(numbers).toEqual([1, 2, 3]);
+});

@@ -8,6 +8,8 @@ import { DEFAULT_KEYFIELD } from '../records/key-delimiter.ts';
 import { Record } from '../records/record.ts';
 import type { ResourceMetadata } from '../records/record-output.ts';
 import type { EditClient } from './edit-client.ts';
+import { copySharingLinks, LINK_PROPERTIES } from './former-records.ts';
+import { findNewRecord, forgetNewRecord, noteNewRecord } from './new-records.ts';
 
 /** The fields that tell a new record's key and origin, and those that a deleted row is sent with. */
 export const TRANSACTION_FIELDS = ['_SESSIONID', '_RECSEQ', '_CREATEDBY'];
@@ -76,8 +78,8 @@ export class EditedRecords implements IStateful {
   }
 
   /**
-   * Takes a copy of the record among the edited ones, as an insert or, when one of its key is there, as an update. Who
-   * changes a record that the service knows calls `updateRecord`.
+   * Takes a copy of the record among the edited ones, as an insert or, when one of its key is there or was saved before, as
+   * an update. Who changes a record that the service knows calls `updateRecord`.
    * Linked records go over to the copy. Unless `saveState` is false, the change can be undone and is sent to the data
    * service when its operation group closes.
    */
@@ -90,7 +92,7 @@ export class EditedRecords implements IStateful {
     if (!record || !this.transactionClient) return;
     const edited = copySharingLinks(record);
     for (const name of LINK_PROPERTIES) if (record.hasProperty(name)) record.getProperties()[name] = null;
-    const previous = this.takeEdit(edited);
+    const previous = this.takeEdit(edited) ?? this.findSaved(edited);
     if (Array.isArray(symbolizers) && symbologyField) {
       edited.val(symbologyField, resolveName('Qel.Core.Drawing.Symbolizer').serialize(symbolizers, edited));
     }
@@ -128,6 +130,20 @@ export class EditedRecords implements IStateful {
     this.editedRecords.delete(key);
     this.editedRecords.set(key, record);
     return previous;
+  }
+
+  /** A new record that stays open may be saved more than once. */
+  private findSaved(record: Record): Record | undefined {
+    return findNewRecord(this.layer.resourceName, keyOf(record), record);
+  }
+
+  /** The change is written, or kept on the device until it is. */
+  keepStateChange({ action, record }: RecordMemento | RecordSetModifiedMemento): void {
+    const key = keyOf(record);
+    if (action === 'Delete') forgetNewRecord(this.layer.resourceName, key);
+    else if (action === 'Insert' || this.findSaved(record)) {
+      noteNewRecord(this.layer.resourceName, key, record);
+    }
   }
 
   isInEdit(): boolean {
@@ -237,21 +253,4 @@ function withFieldsEmptied(restored: Record, replaced: Record): Record {
     if (!replaced._calculatedFields?.has(name)) restored.val(name, '');
   }
   return restored;
-}
-
-/** The properties that hold linked records. */
-const LINK_PROPERTIES = ['link', 'chainedRecordSets'];
-
-/** A copy with the same linked record sets: they may be large, and are no part of the edit. */
-function copySharingLinks(record: Record): Record {
-  const names = LINK_PROPERTIES.filter((name) => record.hasProperty(name));
-  if (names.length === 0) return record.clone();
-  const properties = record.getProperties();
-  const links = names.map((name) => properties[name]);
-  for (const name of names) properties[name] = null;
-  const copy = record.clone();
-  names.forEach((name, index) => {
-    properties[name] = copy.getProperties()[name] = links[index];
-  });
-  return copy;
 }

@@ -12,8 +12,10 @@ import { callSafely } from '../foundation/util/call-safely.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import { showAlert } from '../platform/widgets/alert.ts';
 import { type EditClient, tellCallbacks } from './edit-client.ts';
+import { forgetNewRecord } from './new-records.ts';
 import { OfflineQueue } from './queue/offline-queue.ts';
 import { countInOutboxes, sendOutboxes } from './queue/outboxes.ts';
+import { recordIdOf, requestRoot, rowsOf } from './request-rows.ts';
 import { TransactionClient } from './transaction-client.ts';
 
 interface Change {
@@ -23,7 +25,7 @@ interface Change {
 
 /** How the changes of a group were written into the transaction of one client. */
 interface Written {
-  changes: number;
+  changes: Change[];
   failure?: unknown;
 }
 
@@ -49,8 +51,8 @@ export class Persistence implements EditOutlet {
     const changes = this.writeChanges(group, clients);
     for (const { owner } of changes) callSafely(() => this.setCheckPoint(owner, onError));
     for (const [client, { changes, failure }] of clients) {
-      if (failure === undefined) this.commit(client, onSuccess, onError);
-      else if (changes > 0) this.commit(client, () => onError?.(failure), onError);
+      if (failure === undefined) this.commit(client, changes, onSuccess, onError);
+      else if (changes.length > 0) this.commit(client, changes, () => onError?.(failure), onError);
       else {
         client.clearTransaction();
         callSafely(onError, failure);
@@ -68,7 +70,7 @@ export class Persistence implements EditOutlet {
         const client = Connections[memento.source!]?.getTransactionClient?.();
         if (client && !client.hasActiveTransaction()) {
           client.beginTransaction();
-          clients.set(client, { changes: 0 });
+          clients.set(client, { changes: [] });
         }
         if (changes.some((earlier) => earlier.owner === owner && earlier.memento.isSameMember(memento)))
           continue;
@@ -76,7 +78,7 @@ export class Persistence implements EditOutlet {
         const written = client && clients.get(client);
         try {
           owner.persistStateChange?.(memento);
-          if (written) written.changes += 1;
+          written?.changes.push({ memento, owner });
         } catch (failure) {
           logError(failure);
           if (written) written.failure = failure;
@@ -97,16 +99,28 @@ export class Persistence implements EditOutlet {
   }
 
   /** The device's own client writes at once; what goes to the data service takes its turn in the queue. */
-  private commit(client: EditClient, onSuccess?: PersistSuccess, onError?: PersistError): void {
+  private commit(
+    client: EditClient,
+    changes: Change[],
+    onSuccess?: PersistSuccess,
+    onError?: PersistError,
+  ): void {
     const connectionId = remoteConnectionId(client);
     if (connectionId !== null && client instanceof TransactionClient) {
       const request = client.takeRequest();
+      for (const change of changes) keep(change);
       if (request) this.queue.add({ connectionId, ...request }, onSuccess, onError);
       return;
     }
-    client.commit((report) => tellCallbacks(report, onSuccess, onError));
+    client.commit((report) => {
+      const outcomes = 'outcomes' in report ? report.outcomes : [];
+      for (const change of changes.filter((_change, index) => outcomes[index] === null)) keep(change);
+      tellCallbacks(report, onSuccess, onError);
+    });
   }
 }
+
+const keep = ({ owner, memento }: Change): void => callSafely(() => owner.keepStateChange?.(memento));
 
 /** The id of the remote connection that owns the transaction client; null for the device's own client. */
 function remoteConnectionId(client: unknown): string | null {
@@ -117,5 +131,15 @@ function remoteConnectionId(client: unknown): string | null {
 }
 
 export const editQueue = new OfflineQueue();
+
+// What the data service never had is new when it is saved again.
+editQueue.discarded.addCallback((edits) => {
+  for (const edit of edits) {
+    const root = requestRoot(edit.xml);
+    for (const { action, resource, row } of root ? rowsOf(root) : []) {
+      if (action === 'Insert') forgetNewRecord(resource, recordIdOf(row) ?? '');
+    }
+  }
+});
 
 OperationManager.sendThrough(new Persistence(editQueue, () => OperationManager.undo()));

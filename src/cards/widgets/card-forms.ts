@@ -1,3 +1,4 @@
+import { keepFormer } from '../../edits/former-records.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 
 type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
@@ -29,7 +30,13 @@ export class CardForms {
   follow(record: DataRecord | undefined): void {
     if (record === this.record) return;
     this.record = record;
-    for (const [name, value] of this.entered) record?.val(name, value);
+    for (const [name, value] of this.entered) this.write(name, value);
+  }
+
+  private write(name: string, value: string): void {
+    if (!this.record) return;
+    keepFormer(this.record);
+    this.record.val(name, value);
   }
 
   bind(parts: Node[]): void {
@@ -40,7 +47,7 @@ export class CardForms {
       form.addEventListener('input', ({ target }) => {
         if (!isEntry(target)) return;
         this.entered.set(target.name, read(target));
-        this.record?.val(target.name, read(target));
+        this.write(target.name, read(target));
       });
       // Its commands have run: what is stored by now may be changed by others again.
       form.addEventListener('submit', (event) => {

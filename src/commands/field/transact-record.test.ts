@@ -1,11 +1,13 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
+import { keepFormer } from '../../edits/former-records.ts';
 import '../../edits/names.ts';
 import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
@@ -50,6 +52,13 @@ function setOf(...records: Record[]): RecordSet {
   return recordSet;
 }
 
+/** The record as the data service has it. */
+async function read(record: Record): Promise<RecordSet> {
+  const query = { datasource: NOTES, fields: '*', query: `_QEL_ID = '${record.getKey()}'` };
+  const answer = await new Promise<any>((done, fail) => Connections.MX.query(query, done, fail));
+  return JSON2RecordSet(answer, ['_QEL_ID'], NOTES)[0];
+}
+
 /** How the one callback was called: the message of the failure, or "stored". */
 async function transact(recordSet: unknown, params: TransactParameters): Promise<string> {
   const callback = vi.fn();
@@ -90,6 +99,25 @@ test('a record goes out with those that are linked to it, and can be changed and
   expect(await transact(recordSet, { operation: 'Delete' })).toBe('stored');
   expect(await sent()).toEqual(['Delete Notes']);
   expect(OperationManager.isGroupOpen()).toBe(false);
+});
+
+test('an undo goes back to what the record held when the user began to edit it, also after a second save', async () => {
+  const note = newRecord(NOTES, 'as it was');
+  await transact(setOf(note), { operation: 'Insert' });
+  const [shown] = (await read(note)).toArray();
+  keepFormer(shown);
+  for (const title of ['changed', 'changed again']) {
+    shown.val('TITLE', title);
+    expect(await transact(setOf(shown), { operation: 'Update' })).toBe('stored');
+  }
+  const titles: unknown[] = [];
+  for (let step = 0; step < 3; step++) {
+    titles.push((await read(note)).getByIndex(0)!.val('TITLE'));
+    const { length } = (await world.state()).transactions;
+    if (step < 2) OperationManager.undo(true);
+    if (step < 2) await expect.poll(async () => (await world.state()).transactions.length).toBe(length + 1);
+  }
+  expect(titles).toEqual(['changed again', 'changed', 'as it was']);
 });
 
 test('the group stays open for whoever wants to close it', async () => {

@@ -1,3 +1,4 @@
+import { formerOf, renewFormer } from '../../edits/former-records.ts';
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
@@ -116,13 +117,14 @@ export class TransactRecord {
     record.removeProperty('chainedRecordSets');
     record.removeProperty('link');
     const copy = record.clone();
-    if (!includeGeometry) copy.remove('GEOMETRY');
+    const former = formerOf(record)?.clone() ?? copy;
+    if (!includeGeometry) for (const each of [copy, former]) each.remove('GEOMETRY');
     switch (operation) {
       case 'Delete':
         resource.removeRecord(copy, true);
         break;
       case 'Update':
-        resource.updateRecord(copy, copy);
+        resource.updateRecord(copy, former);
         break;
       case 'Insert':
         resource.addRecord(copy, null, null, true);
@@ -130,6 +132,8 @@ export class TransactRecord {
       default:
         throw new Error(`There is no operation "${operation}".`);
     }
+    // A card that stays open may save it again.
+    renewFormer(record);
   }
 }
 

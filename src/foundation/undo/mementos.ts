@@ -11,6 +11,8 @@ export interface IStateful {
   restoreState(memento: any): any;
   /** Adds the change to the open transaction of the connection that the memento's `source` names. */
   persistStateChange?(memento: any): void;
+  /** Hears of each change that has been written, or is kept on the device until it can be. */
+  keepStateChange?(memento: any): void;
   /** Keeps the callback and calls it once the change is confirmed or refused. */
   setCheckPoint?(callback: (event: CheckPointEvent) => void): void;
   /** True when the object's changes have to be shown in the context in which they were made. */

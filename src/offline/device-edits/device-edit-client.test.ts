@@ -165,11 +165,13 @@ test('a saved record is an edit of the device, and one that was half written is 
   const record = edits.getNewRecord();
   record.val('TITLE', 'Gate');
   expect(await save(record)).toBe('saved');
-  edits.clearEdit();
-  expect(await save(note(1, { TITLE: 'Again' }), note(9, { TITLE: 'Fence' }))).toMatch(
+  client.beginTransaction();
+  client.insert(note(5, { TITLE: 'Wall' }), NOTES);
+  await commit();
+  expect(await save(note(5, { TITLE: 'Again' }), note(9, { TITLE: 'Fence' }))).toMatch(
     /^Error: 1 of 2 changes were refused/,
   );
-  expect(await titles()).toEqual(['Gate', 'Fence']);
+  expect(await titles()).toEqual(['Gate', 'Wall', 'Fence']);
 });
 
 test('what only the data service can fill in goes to it, and so do later changes of the record', async () => {

@@ -1,3 +1,4 @@
+import { keepFormer } from '../../edits/former-records.ts';
 import { InputValidator as Form, type FormParameters } from '../../forms/form.tsx';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { clone } from '../../foundation/util/copies.ts';
@@ -43,6 +44,7 @@ export abstract class FormStep extends Base {
   override _execute(recordSet?: RecordSet): void {
     this.record = recordSet?.getByIndex(0) ?? recordSet?.newRecord();
     const { record, surface } = this;
+    if (record) keepFormer(record);
     this.createSurface(this._params, recordSet, undefined, this.context, this.label, () => {
       this.render(surface);
       const { transformerPath, ...others } = this.formParameters();
