@@ -86,9 +86,10 @@ const FILES_PATIENCE = 3000;
 
 async function loadMap(start: Start): Promise<void> {
   const { applicationObjects, context, reads } = start;
-  start.sessionRenewed = setupRemoteConnection(applicationObjects, () => {
-    if (!start.isOver) AppInstantiator.restart();
-    return !start.isOver;
+  start.sessionRenewed = setupRemoteConnection(applicationObjects, (isOtherUser = false) => {
+    const isNew = isOtherUser || !start.isOver;
+    if (isNew) AppInstantiator.restart();
+    return isNew;
   });
   setupLocalConnection(applicationObjects, context);
   searchCompositionEarly(applicationObjects, reads);

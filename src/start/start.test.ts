@@ -11,6 +11,7 @@ import { showUnsavedEdits } from '../screens/unsaved-edits/unsaved-edits.tsx';
 import { loginToken } from '../state/login-token.ts';
 import { AppInstantiator } from './app-instantiator.ts';
 import { startApp } from './entry.ts';
+import { Authentication } from './login/authentication.ts';
 // Loaded before the start: in a test it comes in a thousand files, and the login would wait behind them.
 import './rooms.ts';
 import { settings } from './settings.ts';
@@ -154,6 +155,20 @@ test('an expired session asks once, logs in again and goes on; after a no or a f
   await vi.waitFor(() => expect(document.body.textContent).toContain('Session is refreshed.'));
   expect(redraw).toHaveBeenCalled();
   expect(await ask()).toBe('answer');
+});
+
+test('when somebody else logs in, the app starts again before anything is sent', async () => {
+  await startApp();
+  const restart = vi.spyOn(AppInstantiator, 'restart').mockReturnValue();
+  vi.spyOn(Authentication, 'desktopAuthenticate').mockImplementation(async (_connection, start) =>
+    start((await world.ask('admin/getsik.aspx', { login: 'noor' })).Response.Success.message),
+  );
+  await world.control({ expire: true });
+  connection().getJson('GetDirectories.aspx', { directories: 'App.Vantu' });
+  await vi.waitFor(() => expect(questions()).toHaveLength(1));
+  press('Yes');
+  await vi.waitFor(() => expect(restart).toHaveBeenCalledOnce());
+  expect(document.body.textContent).not.toContain('Session is refreshed.');
 });
 
 test('after a no, edits that wait ask for no login by themselves, and go out after one from their list', async () => {

@@ -27,12 +27,13 @@ const PAUSE = 1000;
 /**
  * Asks the user for a new login whenever the session has expired, one question at a time.
  *
- * @param beginAgain called after a yes; true when the whole app starts again, which brings a login of its own
+ * @param beginAgain called after a yes, and when somebody else has logged in; true when the whole app starts again, which
+ *   brings a login of its own
  * @returns waits for what is being asked: the user's answer, and after a yes the login
  */
 export function setupRemoteConnection(
   applicationObjects: ObjectRegistry,
-  beginAgain: () => boolean = () => false,
+  beginAgain: (isOtherUser?: boolean) => boolean = () => false,
 ): () => Promise<void> {
   const connectionId: string = applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
   let isRefreshing = false;
@@ -71,9 +72,13 @@ export function setupRemoteConnection(
   };
   const refresh = () => {
     if (beginAgain()) return;
+    const connection = remoteConnectionOf(applicationObjects);
+    const { userId } = connection;
     startSession(
       connectionId,
       () => {
+        // The map, the undo list and what is open are the former user's. Nothing of it may go out in the new one's name.
+        if (userId && connection.userId !== userId && beginAgain(true)) return;
         endRefresh();
         keepSendingEdits();
         // What the map asked for meanwhile has not come.
