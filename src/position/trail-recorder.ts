@@ -1,9 +1,9 @@
 import { QelEvent } from '../foundation/events/event.ts';
-import { resolveName } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { getGuid } from '../foundation/util/basics.ts';
 import { debug, error } from '../foundation/util/log.ts';
 import { resolveFolderAliases } from '../foundation/util/texts.ts';
+import { keepRunning, letSleep } from '../platform/shell/power.ts';
 import { FieldTypes } from '../records/answers/field-types.ts';
 import type { Record } from '../records/record.ts';
 import { Resource } from '../resources/resource.ts';
@@ -39,11 +39,6 @@ const PREFIX = 'GeoLocationRecorder - ';
 
 /** Seconds. */
 const FRAGMENT_INTERVAL = 300;
-
-/** The device's mode belongs to the toolkit, which stands below the map. */
-function setDeviceMode(mode: 'Awake' | 'Normal'): void {
-  resolveName('Qel.Util.Mobile.Mode')?.[mode]();
-}
 
 /** Records the way of the device into a trail resource, fragment by fragment, so that an interruption costs little. */
 export class GeoLocationRecorder {
@@ -92,7 +87,7 @@ export class GeoLocationRecorder {
     }
     if (!this.params.resourceName) return;
     this.stage = 'RUNNING';
-    setDeviceMode('Awake');
+    keepRunning();
     if (this.trail) this.resume(this.trail);
     else this.loadResource((resource) => this.begin(resource));
   }
@@ -164,7 +159,7 @@ export class GeoLocationRecorder {
     this.stage = 'PAUSE';
     GeoLocationManager.locationChangedEventHandler.removeCallback(this.takeFix);
     this.pauseEventHandler._notify(this.getTrailId());
-    setDeviceMode('Normal');
+    letSleep();
   }
 
   stop(): void {
@@ -176,7 +171,7 @@ export class GeoLocationRecorder {
     this.stopEventHandler._notify(this.getTrailId());
     this.writer = undefined;
     this.trail = undefined;
-    setDeviceMode('Normal');
+    letSleep();
   }
 
   getTrailId(): string | undefined {

@@ -1,6 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { fragments, goTo, openTrails, REMOTE, stored, TRAILS, world } from '../../testing/trails.ts';
-import { publish } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { Resources } from '../foundation/registries/resources.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
@@ -12,18 +11,22 @@ import './names.ts';
 
 beforeAll(openTrails);
 
-const mode = { Awake: vi.fn(), Normal: vi.fn() };
+/** The phone's plugins that keep it awake. */
+const sleep = { keepAwake: vi.fn(), allowSleepAgain: vi.fn() };
+const backgroundMode = { enable() {}, disable() {} };
 
 beforeEach(() => {
   for (const key of Object.keys(Resources)) delete Resources[key];
-  mode.Awake.mockClear();
-  mode.Normal.mockClear();
-  publish('Qel.Util.Mobile', { Mode: mode });
+  sleep.keepAwake.mockClear();
+  sleep.allowSleepAgain.mockClear();
+  vi.stubGlobal('plugins', { insomnia: sleep });
+  vi.stubGlobal('cordova', { plugins: { backgroundMode } });
   vi.spyOn(console, 'log').mockImplementation(() => {});
 });
 
 afterEach(() => {
   GeoLocationManager.dispose();
+  vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });
 
@@ -47,7 +50,7 @@ describe('the trail recorder', () => {
       fragmentInterval: 0.2,
     });
     const id = recorder.getTrailId();
-    expect(mode.Awake).toHaveBeenCalledOnce();
+    expect(sleep.keepAwake).toHaveBeenCalledOnce();
     goTo(0, 0, { isPlaceholder: true });
     goTo(0, 1);
     goTo(20, 5);
@@ -56,7 +59,7 @@ describe('the trail recorder', () => {
     expect((await stored('Fence', 1))[0]).toEqual({ name: 'Fence', id, seconds: [1, 8] });
 
     recorder.pause();
-    expect(mode.Normal).toHaveBeenCalledOnce();
+    expect(sleep.allowSleepAgain).toHaveBeenCalledOnce();
     goTo(100, 50);
     recorder.start();
     goTo(200, 60);
@@ -110,7 +113,11 @@ describe('the trail recorder', () => {
     lost.start();
     expect(lost.isRunning()).toBe(true);
     expect(await ended).toBeUndefined();
-    expect([lost.isStopped(), logged.mock.calls.length, mode.Normal.mock.calls.length]).toEqual([true, 1, 2]);
+    expect([lost.isStopped(), logged.mock.calls.length, sleep.allowSleepAgain.mock.calls.length]).toEqual([
+      true,
+      1,
+      2,
+    ]);
     expect([began.mock.calls.length, await fragments('Early')]).toEqual([0, []]);
   });
 });

@@ -1,5 +1,4 @@
 import { errorMessage, isOffline, isSessionExpired, isUnanswered } from '../foundation/connection/types.ts';
-import { reportMissing } from '../foundation/names/missing-names.ts';
 import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { error as logError } from '../foundation/util/log.ts';
@@ -7,6 +6,7 @@ import { within } from '../foundation/util/within.ts';
 import { loadPlanarLibrary } from '../geometry/planar/planar.ts';
 import type { MapCompLoader } from '../map/composition/map-composition-loader.ts';
 import { setupHilite } from '../map/selection/highlight.ts';
+import type { SyncResult } from '../offline/replication/local-cache.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
 import { prepareCards } from '../screens/details/prepare-cards.ts';
 import {
@@ -20,7 +20,7 @@ import { fetchMenusEarly, setupAppMenu } from './menus/app-menu.ts';
 import { StartReads } from './start-reads.ts';
 import { getConfig, searchCompositionEarly, setupMapComposition } from './steps/configuration.ts';
 import { setupLocalConnection, setupRemoteConnection, setupTransactions } from './steps/connections.ts';
-import { type SyncResult, setupFileCacheManager, setupSyncEngine } from './steps/device-data.ts';
+import { setupFileCacheManager, setupSyncEngine } from './steps/device-data.ts';
 import {
   setupAppLayers,
   setupGeoLocationManager,
@@ -157,7 +157,6 @@ function finish({ applicationObjects }: Start): void {
   setupGeoLocationManager();
   setupAppMenu();
   prepareCards(applicationObjects);
-  reportMissing();
 }
 
 const STEPS: Step[] = [

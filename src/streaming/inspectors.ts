@@ -1,8 +1,8 @@
 import type { ServerJSON } from '../foundation/connection/types.ts';
-import { resolveName } from '../foundation/names/names.ts';
 import type { Geometry } from '../geometry/types.ts';
 import { ProcessorChain } from '../offline/pipeline/processor-chain.ts';
 import type { UserScriptEntry } from '../offline/pipeline/record-scripts.ts';
+import { loadUserScripts2 } from '../offline/pipeline/record-scripts.ts';
 import { ReturnGeoType, SpatialFilter } from '../offline/pipeline/spatial-filter.ts';
 import type { OutputWriter, RecordProcessor } from '../offline/pipeline/types.ts';
 import { DefaultWriter } from '../offline/pipeline/writers.ts';
@@ -56,8 +56,7 @@ function processorsOf(list: Inspector[]): RecordProcessor[] {
       : [],
   );
   if (scripts.length) {
-    const loadUserScripts = resolveName('Qel.Util.loadUserScripts2')!;
-    loadUserScripts(scripts as UserScriptEntry[], (loaded) => ready.push(...loaded));
+    loadUserScripts2(scripts as UserScriptEntry[], (loaded) => ready.push(...loaded));
   }
   return ready;
 }

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { GeoLocationManager } from '../../position/location-manager.ts';
 import '../../edits/names.ts';
 import { TransactionClient } from '../../edits/transaction-client.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
@@ -145,8 +146,6 @@ test('the map goes to where the user stands, and back to its first view, where i
   const homeView = { center: { latitude: 1, longitude: 2 }, zoom: 14, mapTypeId: 'aerial' };
   const map: any = { setView, homeView };
   registry.addObject('map', map);
-  const fixes = new QelEvent();
-  publish('Qel.Toolkit.GeoLocationManager', { locationChangedEventHandler: fixes });
   autoPanning.init(map);
   simulatePosition({ coords: { latitude: 44.5, longitude: -93.1, accuracy: 4 }, timestamp: 1 });
   new DefaultCommands.GeoLocate().exec();
@@ -155,6 +154,9 @@ test('the map goes to where the user stands, and back to its first view, where i
   expect(setView.mock.calls[0][0]).toMatchObject({ center: { latitude: 44.5, longitude: -93.1 }, zoom: 17 });
   new DefaultCommands.HomeView().exec();
   expect(setView.mock.calls[1][0]).toEqual({ center: homeView.center, zoom: 14 });
-  fixes._notify({ coords: { latitude: 44.5, longitude: -93.1 } });
+  GeoLocationManager.runSimulation({
+    coords: { latitude: 44.5, longitude: -93.1, accuracy: 4 },
+    timestamp: 2,
+  });
   expect(setView).toHaveBeenCalledTimes(2);
 });

@@ -3,6 +3,8 @@ import type { FakeService } from '../../../testing/fake-service.ts';
 import { fakeService, SESSION, serviceError } from '../../../testing/fake-service.ts';
 import { protectedStorage } from '../../platform/shell/protected-storage.ts';
 import { publish, Qel, resolveName } from '../names/names.ts';
+import '../../resources/names.ts';
+import { Resource } from '../../resources/resource.ts';
 import { Connections, getConnectionObject } from '../registries/connections.ts';
 import { withoutFirstLabel } from './addresses.ts';
 import { connectionValues } from './connectivity.ts';
@@ -380,16 +382,20 @@ test('the files of one user are not served to the next', async () => {
 test('a query asks for the fields that calculated fields read', async () => {
   const connection = await startedConnection();
   service.answers['getquery.aspx'] = ({ params }) => params.fields;
-  const former = Qel.Layer.Resource;
-  const getResource = vi.fn(() => ({ getSourceFields: () => ({ STREET: true, OWNER: true }) }));
-  publish('Qel.Layer.Resource', { getResource });
+  Connections.MX = connection;
+  const attributes = [
+    { name: 'OWNER' },
+    { name: 'STREET' },
+    { name: 'ADDRESS', script: "record.val('STREET')", sourceFields: 'STREET,OWNER' },
+  ];
+  const Schema = { ElementType: { KeyFields: 'OWNER', AttributeType: attributes } };
+  new Resource('Parcels/Tracts', 'MX').loadResourceMetadata({ Permissions: 'r', Schema });
   const fieldsOf = (fields: string) =>
     new Promise((resolve) => connection.query({ datasource: 'Parcels/Tracts', fields }, resolve));
   expect(await fieldsOf('OWNER,ADDRESS')).toBe('OWNER,ADDRESS,STREET');
-  expect(getResource).toHaveBeenCalledWith('Parcels/Tracts', 'MX');
   expect(await fieldsOf('*')).toBe('*');
   expect(await fieldsOf('OWNER,Link(A)')).toBe('OWNER,Link(A)');
-  publish('Qel.Layer.Resource', former);
+  delete Connections.MX;
 });
 
 test('a script of the service defines classes that work isolated', async () => {

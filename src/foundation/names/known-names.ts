@@ -4,9 +4,6 @@
  * adds a row, with `import type` from whichever room the type is in.
  */
 
-import type { Templates } from '../../cards/templates/templates.ts';
-import type { SurfaceTransformer } from '../../cards/transformer/first-transformer.ts';
-import type { SurfaceTransformerV2 } from '../../cards/transformer/record-transformer.ts';
 import type { SurfaceFactory } from '../../cards/widgets/base-map-widget.ts';
 import type { CommandNotice } from '../../commands/command-event.ts';
 import type { EditCommand } from '../../drawing/editing/edit-command.ts';
@@ -20,11 +17,7 @@ import type { LayerTemplates } from '../../map/composition/on-demand/on-demand-t
 import type { ImageryManager } from '../../map/layers/imagery-manager.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { SmartSelector } from '../../map/selection/smart-selector.ts';
-import type { FileCacheManager } from '../../offline/kept-files/file-cache-manager.ts';
-import type { loadDisplayScripts, loadUserScripts2 } from '../../offline/pipeline/record-scripts.ts';
-import type { UserScript } from '../../offline/pipeline/user-script.ts';
 import type { LocalCacheEngine } from '../../offline/replication/local-cache.ts';
-import type { LocationManager } from '../../position/location-manager.ts';
 import type { GeoLocationRecorder } from '../../position/trail-recorder.ts';
 import type { Resource } from '../../resources/resource.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
@@ -34,14 +27,12 @@ import type { VantuList } from '../../search/record-list.ts';
 import type { VantuLocateUI } from '../../search/search-bar-link.ts';
 import type { CommandContext, FolderTable } from '../../state/application-context.ts';
 import type { DisplayCache } from '../../streaming/collisions/display-cache.ts';
-import type { StreamingDataManager } from '../../streaming/data-manager.ts';
 import type { SFLHiLiteLayer } from '../../streaming/layer/hilite-layer.ts';
 import type { StreamingFeatureLayer } from '../../streaming/layer/streaming-feature-layer.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import type { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 import type { DisambiguationDialog } from '../../surfaces/tooltips/disambiguation-dialog.ts';
 import type { TooltipSwitch } from '../../surfaces/tooltips/tooltip.ts';
-import type { Mode } from '../../toolkit/device-mode.ts';
 import type { getJson } from '../connection/scripts/script-requests.ts';
 import type { IConnection, IResponseCache } from '../connection/types.ts';
 import type { QelEvent } from '../events/event.ts';
@@ -154,15 +145,11 @@ export interface PublishedNames {
   'Qel.Core.Cache'?: IResponseCache & { init?(connection: IConnection, registry: ObjectRegistry): void };
   'Qel.Core.Drawing.Symbolizer': typeof Symbolizer;
   'Qel.Core.Geometry.Handle'?: new (...settings: any[]) => object;
-  'Qel.Core.Kelvra.RecordProcessors.UserScript'?: typeof UserScript;
   'Qel.Layer.Resource': typeof Resource;
   'Qel.Layer.ResourceReference': typeof ResourceReference;
   'Qel.Layer.SFLHiLiteLayer'?: typeof SFLHiLiteLayer;
-  'Qel.Layer.StreamingDataManager'?: typeof StreamingDataManager;
-  'Qel.Layer.StreamingFeatureLayer'?: typeof StreamingFeatureLayer;
   'Qel.Map.getDrawingSurface'?: typeof getDrawingSurface;
   'Qel.Toolkit.Commands.EditSystems'?: HotCommandClass;
-  'Qel.Toolkit.GeoLocationManager'?: LocationManager;
   'Qel.Toolkit.UI.Surfaces.SurfaceContainerFactory'?: typeof SurfaceContainerFactory;
   'Qel.TransactionClient': typeof TransactionClient;
   /** Templates of layers that are made when they are needed, by tag. */
@@ -170,21 +157,13 @@ export interface PublishedNames {
   /** The next number of `getGuid`. */
   'Qel.Util._guidCount'?: number;
   'Qel.Util.getJson': typeof getJson;
-  'Qel.Util.loadDisplayScripts'?: typeof loadDisplayScripts;
-  'Qel.Util.loadUserScripts2'?: typeof loadUserScripts2;
-  'Qel.Util.Mobile.Mode'?: typeof Mode;
-  'Qel.Util.SurfaceTransformer'?: typeof SurfaceTransformer;
-  'Qel.Util.SurfaceTransformerV2'?: typeof SurfaceTransformerV2;
-  'Qel.Util.Templates'?: typeof Templates;
 
   'Qel.Conn.LocalConnection'?: any;
   'Qel.Core.LocalCache'?: LocalCacheEngine;
   'Qel.Cookbook.Action'?: any;
   'Qel.Toolkit.AALProcessMode'?: { STOP: unknown };
-  'Qel.Toolkit.Commands.CommandLogger'?: any;
   'Qel.Toolkit.Commands.DisplayMapSelect'?: typeof DisplayMapSelect;
   'Qel.Toolkit.Commands.EditLocation'?: any;
-  'Qel.Toolkit.FileCacheManager'?: typeof FileCacheManager;
 }
 
 /** The next step of each published name that begins with those before it. */

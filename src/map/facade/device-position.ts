@@ -1,9 +1,9 @@
 import type { QelEvent } from '../../foundation/events/event.ts';
-import { resolveName } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
 import { loadSpatialMath, mapControl } from '../../platform/map-control/map-control.ts';
 import type { Polygon, Pushpin, ViewChangeEvent } from '../../platform/map-control/types.ts';
 import { isRealFix, type PositionFix } from '../../position/fix.ts';
+import { GeoLocationManager } from '../../position/location-manager.ts';
 import type { QelMap } from '../object/types.ts';
 import { addCallback } from './callbacks.ts';
 import { setView } from './view.ts';
@@ -15,12 +15,10 @@ export interface PositionSource {
 
 const USER_ZOOMED = 1;
 
-/** The page's position source; without it, or without a map, logs what is missing and gives nothing. */
+/** The page's position source; nothing without a map, which the log then tells. */
 function sourceFor(map: QelMap | null | undefined): PositionSource | null {
-  const manager = resolveName('Qel.Toolkit.GeoLocationManager');
-  if (!manager) error('Missing component Qel.Toolkit.GeoLocationManager');
-  else if (!map) error('MapView is not ready.');
-  else return manager;
+  if (map) return GeoLocationManager;
+  error('MapView is not ready.');
   return null;
 }
 

@@ -1,9 +1,8 @@
-import { afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { QelEvent } from '../../foundation/events/event.ts';
-import { publish } from '../../foundation/names/names.ts';
+import { afterEach, beforeAll, expect, test } from 'vitest';
 import { Point } from '../../geometry/point.ts';
 import { loadMapControl, mapControl } from '../../platform/map-control/map-control.ts';
 import type { PositionFix } from '../../position/fix.ts';
+import { GeoLocationManager } from '../../position/location-manager.ts';
 import { latLngToPixel, PixelReference, pixelToLatLng } from '../../resources/pixels.ts';
 import { scaleToZoomLevel, zoomLevelToScale } from '../../resources/scale.ts';
 import type { QelMap } from '../object/types.ts';
@@ -139,38 +138,27 @@ function fixAt(latitude: number, longitude: number, more: Partial<PositionFix> =
 }
 
 test('the map follows real fixes until the user pans, and goes to the newest one when it follows again', async () => {
-  const source = { locationChangedEventHandler: new QelEvent<PositionFix>() };
-  publish('Qel.Toolkit.GeoLocationManager', source);
+  const announce = (fix: PositionFix) => GeoLocationManager.runSimulation(fix);
   makeMap({ center: { x: -118, y: 34 } });
   autoPanning.init(map);
   showCurrentIndicator(map);
   await later();
   const shapes = () => map.getRootElement().querySelectorAll('svg path').length;
 
-  source.locationChangedEventHandler._notify(fixAt(0, 0, { isPlaceholder: true }));
+  announce(fixAt(0, 0, { isPlaceholder: true }));
   expect([getCenter(map).x, shapes()]).toEqual([-118, 0]);
-  source.locationChangedEventHandler._notify(fixAt(35, -117));
+  announce(fixAt(35, -117));
   const drawn = shapes();
   expect([getCenter(map).x, map.getZoom()]).toEqual([-117, 18]);
   expect(drawn).toBeGreaterThan(1);
 
   notify(map, 'viewchangeend', { target: map });
-  source.locationChangedEventHandler._notify(fixAt(35, -116));
+  announce(fixAt(35, -116));
   expect([getCenter(map).x, shapes()]).toEqual([-116, drawn]);
   notify(map, 'viewchangestart', { target: map, point: { x: 1, y: 1 } });
-  source.locationChangedEventHandler._notify(fixAt(35, -115));
+  announce(fixAt(35, -115));
   expect(getCenter(map).x).toBe(-116);
   autoPanning.activate();
   expect(getCenter(map).x).toBe(-115);
   expect(getCenter(map)).toBeInstanceOf(Point);
-});
-
-test('without a position source the map says what is missing', () => {
-  makeMap();
-  publish('Qel.Toolkit.GeoLocationManager', undefined);
-  const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
-  autoPanning.init(map);
-  showCurrentIndicator(map);
-  expect(logged.mock.calls.flat()).toEqual(Array(2).fill('Missing component Qel.Toolkit.GeoLocationManager'));
-  logged.mockRestore();
 });

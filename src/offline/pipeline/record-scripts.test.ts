@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { loadClasses } from '../../foundation/connection/scripts/class-scripts.ts';
 import { getScriptModule } from '../../foundation/connection/scripts/script-modules.ts';
-import { publish, publishGlobal } from '../../foundation/names/names.ts';
+import { publishGlobal } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import {
   loadDisplayScripts,
@@ -79,14 +79,6 @@ test('a script that fails is left out, and the callback comes all the same', asy
 });
 
 test('user scripts share their module and come in the order of their entries', async () => {
-  class UserScript {
-    src = '';
-    constructor(
-      readonly params: any,
-      readonly name: string,
-    ) {}
-  }
-  publish('Qel.Core.Kelvra.RecordProcessors.UserScript', UserScript);
   publishGlobal('applicationObjects', { getObjectByName: () => ({ APPLICATION: 'Apps' }) });
   scripts['Scripts/x'] = 'exports.isUserDefined = true; exports.double = function (n) { return 2 * n; };';
   scripts['Apps/js/weighter_matcher.js'] = 'exports.init = function () {};';
@@ -103,16 +95,16 @@ test('user scripts share their module and come in the order of their entries', a
     entry('m2', 'Other/js/weighter_matcher.js'),
     entry('myscript', 'Scripts/x'),
   ];
-  const userScripts = await new Promise<UserScript[]>((resolve) => loadUserScripts2(entries, resolve as any));
-  expect(userScripts.map(({ name, src }) => [name, src === name])).toEqual([
-    ['myscriptx', true],
-    ['m1weighter_matcher.js', true],
-    ['m2weighter_matcher.js', true],
-    ['myscriptx', true],
+  const userScripts = await new Promise<any[]>((resolve) => loadUserScripts2(entries, resolve as any));
+  expect(userScripts.map(({ src }) => src)).toEqual([
+    'myscriptx',
+    'm1weighter_matcher.js',
+    'm2weighter_matcher.js',
+    'myscriptx',
   ]);
   expect(asked.filter((path) => path === 'Scripts/x')).toHaveLength(1);
   expect((await getScriptModule('myscriptx', '')).double(4)).toBe(8);
-  let again: UserScript[] = [];
+  let again: unknown[] = [];
   loadUserScripts2([entries[0], entries[4]], (found) => {
     again = found;
   });

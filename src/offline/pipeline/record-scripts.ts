@@ -3,14 +3,16 @@
  * scripts, which process every record. A script that can't be loaded is logged and left out; the callback comes in
  * any case.
  */
+
 import { getScriptModule, scriptModules } from '../../foundation/connection/scripts/script-modules.ts';
-import { followPath, getClassFromString, resolveName } from '../../foundation/names/names.ts';
+import { followPath, getClassFromString } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { FieldType } from '../../records/answers/field-types.ts';
+import { UserScript } from './user-script.ts';
 
 export interface DisplayScriptEntry {
   uniqueID: string;
@@ -112,7 +114,6 @@ function makeUserScript(entry: UserScriptEntry): any {
     userParams.params._qel_ = { Collections: { RECORD_FIELD_TYPES: { Double: new FieldType('double', 1) } } };
   }
   try {
-    const UserScript = resolveName('Qel.Core.Kelvra.RecordProcessors.UserScript')!;
     return Object.assign(new UserScript({ src, ...userParams }, name), { src: name });
   } catch (failure) {
     logError(failure);

@@ -1,5 +1,5 @@
+import { Templates } from '../../cards/templates/templates.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
-import { resolveName } from '../../foundation/names/names.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections, getConnectionObject } from '../../foundation/registries/connections.ts';
 import { debug, error } from '../../foundation/util/log.ts';
@@ -156,9 +156,7 @@ export class GeoLocationRecorderPanel {
       else drawRecorder(surface, this.mapBinding.SurfaceId, size.height);
       this.bind(surface);
     };
-    const templates = resolveName('Qel.Util.Templates');
-    if (templates) templates.runTemplate(TEMPLATE, null, size, this.context.mapName, show);
-    else show();
+    Templates.runTemplate(TEMPLATE, null, size, this.context.mapName, show);
   }
 
   private bind(surface: HTMLElement): void {

@@ -3,6 +3,7 @@ import type { ActionEntry } from '../../edits/edit-versions.ts';
 import { findLogin, holdEdits, keepSendingEdits } from '../../edits/queue/waiting-edits.ts';
 import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import { isUnanswered } from '../../foundation/connection/types.ts';
+import { resolveName } from '../../foundation/names/names.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
@@ -11,13 +12,13 @@ import { Connections, remoteConnectionWithId } from '../../foundation/registries
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { QelMap } from '../../map/object/types.ts';
+import { deviceCache } from '../../offline/kept-files/device-cache.ts';
 import { confirmNatively } from '../../platform/shell/dialogs.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
 import { retryAll } from '../../platform/shell/retry.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { startSession } from '../login/session.ts';
-import { findOptional } from './optional.ts';
 
 const YES = 1;
 
@@ -132,16 +133,16 @@ function redrawAfterEdits(client: EditClient, applicationObjects: ObjectRegistry
   });
 }
 
-/** Registers the connection to the data on the device; without its class the app works with the remote one alone. */
+/** Registers the connection to the data on the device. Until its class is published, the app has the remote one alone. */
 export function setupLocalConnection(
   applicationObjects: ObjectRegistry,
   params: { appDBName?: string; local_Connection_ID?: string },
 ): void {
-  const LocalConnection = findOptional('Qel.Conn.LocalConnection');
+  const LocalConnection = resolveName('Qel.Conn.LocalConnection');
   if (!LocalConnection) return;
   const connection = new LocalConnection({ name: params.appDBName }, remoteConnectionOf(applicationObjects));
   redrawAfterEdits(connection.getTransactionClient(), applicationObjects);
-  findOptional('Qel.Core.Cache')?.init?.(connection, applicationObjects);
+  deviceCache.init(connection, applicationObjects);
   Connections[params.local_Connection_ID ?? 'LOCAL'] = connection;
 }
 

@@ -6,10 +6,11 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
+import { FileCacheManager } from '../../offline/kept-files/file-cache-manager.ts';
+import { LocalCache, type SyncResult } from '../../offline/replication/local-cache.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import type { AppConfigState } from '../../state/branches/config.ts';
 import { settings } from '../settings.ts';
-import { findOptional } from './optional.ts';
 
 export interface FileCacheParameters {
   /** The connection through which the kept files are read. */
@@ -29,8 +30,7 @@ export async function setupFileCacheManager(
     cacheDomainName = settings.cacheDomainName,
   }: FileCacheParameters,
 ): Promise<void> {
-  const manager = findOptional('Qel.Toolkit.FileCacheManager');
-  if (!manager) return;
+  const manager = FileCacheManager;
   const folders = applicationObjects.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
   const connection = Connections[localConnectionId ?? ''] ?? remoteConnectionOf(applicationObjects);
   manager._domainName = cacheDomainName;
@@ -49,9 +49,6 @@ export async function setupFileCacheManager(
   }
 }
 
-/** How a run that copies data between device and service ended. */
-export type SyncResult = { Success: string } | { Error: unknown };
-
 /** What holds unless the app configuration says otherwise. */
 const SYNC_DEFAULTS = {
   syncOnStartup: true,
@@ -66,16 +63,6 @@ export function setupSyncEngine(
   applicationObjects: ObjectRegistry,
   callback: (result: SyncResult) => void = () => {},
 ): void {
-  const engine = findOptional('Qel.Core.LocalCache');
-  if (!engine) {
-    callback({ Success: 'No table is synced' });
-    return;
-  }
-  if (typeof engine.init !== 'function') {
-    logError('LocalCache - Error setting up local cache. "Init" not defined.');
-    callback({ Error: 'LocalCache not instantiated.' });
-    return;
-  }
   const names = ApplicationObjectNames;
   const connection = remoteConnectionOf(applicationObjects);
   const { localCacheTables = [], syncParams }: AppConfigState = StoreManager.get('QEL.OVV.VantuConfig') ?? {};
@@ -86,12 +73,12 @@ export function setupSyncEngine(
   const parameters = { ...SYNC_DEFAULTS, ...syncParams };
 
   // It listens before the engine starts: without tables the first run ends at once.
-  const { onSyncEnd } = engine.tableChangeEvents;
+  const { onSyncEnd } = LocalCache.tableChangeEvents;
   const finish = onSyncEnd.addCallback((result: SyncResult) => {
     onSyncEnd.removeCallback(finish);
     callback(result);
   });
-  engine.init(
+  LocalCache.init(
     applicationObjects.getObjectByName(names.CONNECTION_ID),
     applicationObjects.getObjectByName(names.APP_DB),
     tables,

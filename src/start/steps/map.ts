@@ -16,7 +16,7 @@ import type { QelMap } from '../../map/object/types.ts';
 import { GeoLocationManager, type LocationManager } from '../../position/location-manager.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { removeLayer, updateLayer } from '../../state/branches/legend-panel.ts';
-import { findOptional } from './optional.ts';
+import { StreamingDataManager } from '../../streaming/data-manager.ts';
 
 /** The first zoom level on which the data service draws the base map. */
 const OWN_IMAGERY_ZOOM = 20;
@@ -54,8 +54,7 @@ export function setupLegend(applicationObjects: ObjectRegistry | null | undefine
 /** Has every layer that comes onto the map know what its records are like. */
 export function setupAppLayers(applicationObjects: ObjectRegistry): void {
   if (Qel.CommandContext.appVersion === 'mobile') {
-    const StreamingDataManager = findOptional('Qel.Layer.StreamingDataManager');
-    if (StreamingDataManager) StreamingDataManager.defaultParams = { minthreshold: 1, maxthreshold: 200 };
+    StreamingDataManager.defaultParams = { minthreshold: 1, maxthreshold: 200 };
   }
   addCallback(mapOf(applicationObjects), 'layeradded', ({ layer }) => {
     for (const reference of layer.getResourceReferences()) {

@@ -1,17 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { TransactionClient } from '../../edits/transaction-client.ts';
-import { QelEvent } from '../../foundation/events/event.ts';
-import { publish } from '../../foundation/names/names.ts';
 import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { getXmlDom } from '../../foundation/util/xml.ts';
 import { IMapLayer } from '../../map/object/map-layer.ts';
+import { LocalCache, type SyncResult } from '../../offline/replication/local-cache.ts';
 import { setConfig } from '../../state/branches/config.ts';
 import { setupQelStore } from '../store-tree.ts';
 import { getConfig } from './configuration.ts';
 import { setupTransactions } from './connections.ts';
-import { type SyncResult, setupSyncEngine } from './device-data.ts';
+import { setupSyncEngine } from './device-data.ts';
 
 /** Files of a data service that has nothing else. */
 let files: Record<string, unknown>;
@@ -38,7 +37,7 @@ beforeEach(() => {
 afterEach(() => {
   delete Connections.MX;
   delete Connections.LOCAL;
-  publish('Qel.Core.LocalCache', undefined);
+  vi.restoreAllMocks();
 });
 
 test('the app configuration is the first readable file that the map composition names, else the usual one', async () => {
@@ -96,9 +95,8 @@ test.each<[string, object, SyncResult]>([
   ['ends at once', {}, { Success: 'No table is synced' }],
   ['fails', { syncParams: { syncCycleTime: 0 } }, { Error: 'no line' }],
 ])('the first run of the engine that %s is heard', async (_how, config, result) => {
-  const onSyncEnd = new QelEvent();
-  const init = vi.fn(() => onSyncEnd._notify(result));
-  publish('Qel.Core.LocalCache', { init, tableChangeEvents: { onSyncEnd } });
+  const { onSyncEnd } = LocalCache.tableChangeEvents;
+  const init = vi.spyOn(LocalCache, 'init').mockImplementation(() => onSyncEnd._notify(result));
   const table = { tableName: 'Notes', resource: '$(ACCOUNT_NAME).$(LOGIN_NAME)/Notes' };
   StoreManager.getStore().dispatch(setConfig({ ...config, localCacheTables: [table] }));
 
@@ -117,7 +115,7 @@ test.each<[string, object, SyncResult]>([
 });
 
 test('without a first run the start-up does not wait for one', async () => {
-  publish('Qel.Core.LocalCache', { init() {}, tableChangeEvents: { onSyncEnd: new QelEvent() } });
+  vi.spyOn(LocalCache, 'init').mockImplementation(() => {});
   StoreManager.getStore().dispatch(setConfig({ syncParams: { syncOnStartup: false } }));
   expect(await new Promise((resolve) => setupSyncEngine(registry, resolve))).toHaveProperty('Success');
 });

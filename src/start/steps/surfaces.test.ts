@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { SurfaceTransformer } from '../../cards/transformer/first-transformer.ts';
 import '../../panels/names.ts';
 import '../../cards/names.ts';
 import '../../surfaces/names.ts';
@@ -6,7 +7,6 @@ import { SurfaceTransformerV2 } from '../../cards/transformer/record-transformer
 import { StencilClassWidget } from '../../cards/widgets/stencil-widget.ts';
 import type { IWidget } from '../../cards/widgets/widget.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
-import { resolveName } from '../../foundation/names/names.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { getXmlDom } from '../../foundation/util/xml.ts';
 import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
@@ -36,7 +36,7 @@ test('templates look in the configured places first, then in those of the app, a
   loader.mapCompositionLoaded._notify(true);
   const expected = ['Acct.ida/a.xml', 'own.xml'];
   expect(SurfaceTransformerV2.getTransformerLocations()).toEqual(expected);
-  expect(resolveName('Qel.Util.SurfaceTransformer')?.getTransformerLocations()).toEqual(expected);
+  expect(SurfaceTransformer.getTransformerLocations()).toEqual(expected);
 });
 
 test('each rendering of a card can be folded', () => {

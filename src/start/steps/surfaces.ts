@@ -1,5 +1,8 @@
-import type { StaticEvent } from '../../foundation/events/event.ts';
-import { Qel, resolveName } from '../../foundation/names/names.ts';
+import { SurfaceTransformer } from '../../cards/transformer/first-transformer.ts';
+import { SurfaceTransformerV2 } from '../../cards/transformer/record-transformer.ts';
+import { StencilClassWidgetList } from '../../cards/widgets/stencil-list.ts';
+import { StencilClassWidget } from '../../cards/widgets/stencil-widget.ts';
+import { Qel } from '../../foundation/names/names.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
@@ -7,10 +10,15 @@ import {
 import { error } from '../../foundation/util/log.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { getNodeValue } from '../../foundation/util/xml.ts';
-import { findOptional } from './optional.ts';
+import { FullScreenPanelSurface, ModalSurface, WorkflowPanelSurface } from '../../panels/surfaces.ts';
+import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 
-/** The classes of surfaces that the store draws, by the type names under which they are asked for. */
-const STORE_SURFACES = { fullscreenpanel: 'FullScreenPanel', workflowpanel: 'WorkflowPanel', modal: 'Modal' };
+/** The surfaces that the store draws, by the type names under which they are asked for. */
+const STORE_SURFACES = {
+  fullscreenpanel: FullScreenPanelSurface,
+  workflowpanel: WorkflowPanelSurface,
+  modal: ModalSurface,
+};
 
 /** Tells the templates where their files are, after every load of a map composition, and offers the surfaces. */
 export function setupSurfaceTransformers(applicationObjects: ObjectRegistry): void {
@@ -29,23 +37,11 @@ export function setupSurfaceTransformers(applicationObjects: ObjectRegistry): vo
     );
     const own = applicationObjects.getObjectByName('transformerPaths') ?? [];
 
-    const first = resolveName('Qel.Util.SurfaceTransformer');
-    first?.setTransformerLocations([...configured, ...own]);
-    first?.setApplicationName(applicationObjects.getObjectByName(names.APP_NAME));
-    findOptional('Qel.Util.SurfaceTransformerV2')?.init(
-      applicationObjects,
-      configured,
-      own,
-      Qel.CommandContext,
-    );
+    SurfaceTransformer.setTransformerLocations([...configured, ...own]);
+    SurfaceTransformer.setApplicationName(applicationObjects.getObjectByName(names.APP_NAME));
+    SurfaceTransformerV2.init(applicationObjects, configured, own, Qel.CommandContext);
   });
-
-  const factory = findOptional('Qel.Toolkit.UI.Surfaces.SurfaceContainerFactory');
-  if (!factory) return;
-  for (const [type, className] of Object.entries(STORE_SURFACES)) {
-    const Container = findOptional(`Qel.Toolkit.UI.Surfaces.${className}`);
-    if (Container) factory.surfaceContainers[type] = Container;
-  }
+  Object.assign(SurfaceContainerFactory.surfaceContainers, STORE_SURFACES);
 }
 
 const COLLAPSED = 'is-collapsed';
@@ -90,10 +86,8 @@ function addToggles({ htmlDom }: { htmlDom?: Element | null }): void {
 
 /** Lets the cards that templates draw be folded, and the page's dialogs be closed. */
 export function setupCssToggler(): void {
-  for (const className of ['StencilClassWidget', 'StencilClassWidgetList']) {
-    const renderComplete: StaticEvent | undefined = findOptional(`Qel.Toolkit.UI.Widgets.${className}`)
-      ?.Events.renderComplete;
-    renderComplete?.addCallback(addToggles);
+  for (const { Events } of [StencilClassWidget, StencilClassWidgetList]) {
+    Events.renderComplete.addCallback(addToggles);
   }
   onTap(document.querySelectorAll('.close-reveal-modal'), () => {
     for (const dialog of document.querySelectorAll<HTMLElement>('.reveal-modal')) {

@@ -1,9 +1,9 @@
 import { COMMAND_EVENT, type CommandNotice } from '../../commands/command-event.ts';
+import { CommandLogger } from '../../commands/command-logger.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { registryOf } from '../../foundation/registries/application-objects.ts';
 import { showKeyboardBar, watchKeyboardHidden } from '../../platform/shell/screen.ts';
 import { isPhoneShell } from '../../toolkit/device-mode.ts';
-import { findOptional } from './optional.ts';
 
 /** On a phone, no field keeps its cursor when the keyboard has gone. */
 export function setupMobileKeyboard(): void {
@@ -21,8 +21,6 @@ export function setupCommandEvent(mapName: string): void {
 
 /** Tells the data service which commands are used. */
 export function setupTracker(mapName: string): void {
-  const CommandLogger = findOptional('Qel.Toolkit.Commands.CommandLogger');
-  if (!CommandLogger) return;
   const registry = registryOf(mapName)!;
   const tracker = new CommandLogger('QelTracker', registry);
   const event = registry.getObjectByName(COMMAND_EVENT);

@@ -1,6 +1,5 @@
 import type { IConnection, ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
-import { resolveName } from '../../foundation/names/names.ts';
 import { type ObjectRegistry, registryOf } from '../../foundation/registries/application-objects.ts';
 import { getConnectionObject } from '../../foundation/registries/connections.ts';
 import { error, warn } from '../../foundation/util/log.ts';
@@ -11,6 +10,7 @@ import { Polygon } from '../../geometry/polygon.ts';
 import type { Geometry, PlanePoint } from '../../geometry/types.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { type HitCallback, type HitQuestion, locationOf } from '../../map/selection/hits.ts';
+import { loadDisplayScripts, loadUserScripts2 } from '../../offline/pipeline/record-scripts.ts';
 import type { RecordProcessor } from '../../offline/pipeline/types.ts';
 import { buildJsonResponse, evaluateCalculatedFields } from '../../records/answers/answer-rows.ts';
 import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
@@ -306,18 +306,16 @@ export class SFLResourceReference extends ManagedReference {
         : [],
     );
     const loadUserScripts = () => {
-      const load = userScripts.length ? resolveName('Qel.Util.loadUserScripts2') : undefined;
-      if (load) load(userScripts, () => callback());
+      if (userScripts.length) loadUserScripts2(userScripts, () => callback());
       else callback();
     };
     const filters = list.filter(({ type }) => type === 'DisplayFilter');
-    const loadFilters = filters.length ? resolveName('Qel.Util.loadDisplayScripts') : undefined;
-    if (!loadFilters) {
+    if (!filters.length) {
       loadUserScripts();
       return;
     }
     for (const { params } of filters) this.minScore = params.params?.minScore ?? this.minScore;
-    loadFilters(
+    loadDisplayScripts(
       filters.map(({ params }) => String(params.src)),
       filters.map(({ uniqueID, params }) => ({ uniqueID: String(uniqueID), params })),
       filters.map(({ params }) => String(params.Class)),

@@ -6,16 +6,13 @@ import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { LayerDescription } from '../../map/small-map/modal-map.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
 import type { CommandContext } from '../../state/application-context.ts';
+import { StreamingFeatureLayer } from '../../streaming/layer/streaming-feature-layer.ts';
 import { SldStyle } from '../../styles/style.ts';
 
 const WHOLE_RANGE = { min: 1, max: 21 };
 
 function isOneImage(layer: IMapLayer): boolean {
-  const StreamingFeatureLayer = resolveName('Qel.Layer.StreamingFeatureLayer');
-  return (
-    layer instanceof WmsLayer ||
-    (typeof StreamingFeatureLayer === 'function' && layer instanceof StreamingFeatureLayer)
-  );
+  return layer instanceof WmsLayer || layer instanceof StreamingFeatureLayer;
 }
 
 /** The path of the reference's style file. A style that is written out has none. */

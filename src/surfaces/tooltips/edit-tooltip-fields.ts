@@ -1,6 +1,5 @@
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
-import { resolveName } from '../../foundation/names/names.ts';
 import { registryOf } from '../../foundation/registries/application-objects.ts';
 import { error } from '../../foundation/util/log.ts';
 import { TileJsonLayer } from '../../map/layers/utf-grid/tile-json-layer.ts';
@@ -11,6 +10,7 @@ import { ValueMap } from '../../records/field-table.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { CalculatedTooltipField, ResourceReference } from '../../resources/resource-reference.ts';
 import { DEFAULT_FIELDS } from '../../streaming/layer/field-list.ts';
+import { StreamingFeatureLayer } from '../../streaming/layer/streaming-feature-layer.ts';
 import { type ChosenField, FieldPickerComponent } from '../field-picker/field-picker-component.ts';
 import { FieldPickerUI, type PickedField } from '../field-picker/field-picker-ui.ts';
 
@@ -73,11 +73,7 @@ export class EditTooltipFields extends AbstractCommand<EditTooltipParameters> {
       return first.getResource() === resource && !MARKING_LAYERS.includes(String(first.id));
     };
     const layer = this.context.map?.qelLayers.find(isMeant);
-    const StreamingFeatureLayer = resolveName('Qel.Layer.StreamingFeatureLayer');
-    return (
-      layer instanceof TileJsonLayer ||
-      (typeof StreamingFeatureLayer === 'function' && layer instanceof StreamingFeatureLayer)
-    );
+    return layer instanceof TileJsonLayer || layer instanceof StreamingFeatureLayer;
   }
 
   override exec(target?: { resource?: ResourceReference }): void {
