@@ -86,10 +86,15 @@ export class SetAsideEdits {
   tellNews(): void {
     const news = this.news.splice(0);
     if (news.length === 0) return;
-    const what =
-      news.length === 1
-        ? 'An edit was not accepted and stays on this device'
-        : `${news.length} edits were not accepted and stay on this device`;
-    showToast(`${what}: ${news[0].words}`, { header: 'Not saved yet' });
+    tellOfRefusals(news.length, news[0].words);
   }
+}
+
+/** Tells the user that edits are kept of which the data service doesn't want to hear. */
+export function tellOfRefusals(count: number, words: string): void {
+  const what =
+    count === 1
+      ? 'An edit was not accepted and stays on this device'
+      : `${count} edits were not accepted and stay on this device`;
+  showToast(`${what}: ${words}`, { header: 'Not saved yet' });
 }

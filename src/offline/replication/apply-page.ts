@@ -5,7 +5,7 @@ import { readDateText } from '../../records/answers/date-texts.ts';
 import type { LayerMetadata } from '../../resources/metadata.ts';
 import { attributesOf } from '../../resources/metadata.ts';
 import { declaredTypeOf } from '../tables/columns.ts';
-import { inTransaction, raiseRows, writeBookmarks } from './device-tables.ts';
+import { inTransaction, NOT_REFUSED, raiseRows, writeBookmarks } from './device-tables.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 
 /** Fields of a pulled row that are never stored from it: the device numbers and retires versions by itself. */
@@ -19,6 +19,8 @@ export interface Page {
   /** The number of its last version. */
   recordTo: number;
   isFirstLoad: boolean;
+  /** Ids of records of which nothing stays but what the page brings, and what waits to be sent. */
+  renewed?: string[];
 }
 
 /** The records, by their ids, for which a page has brought what holds from now on. */
@@ -40,6 +42,12 @@ export async function applyPage(
   const name = quoted(table.tableName);
 
   await inTransaction(database, (transaction) => {
+    if (page.renewed) {
+      transaction.executeMany(
+        `DELETE FROM ${name} WHERE ${RECORD_ID} = ? AND _SEQ_ID <= ? AND ${NOT_REFUSED}`,
+        page.renewed.map((id) => [id, lastRowId, table.tableName]),
+      );
+    }
     if (page.rows.length === 0) {
       writeBookmarks(transaction, next);
       return;

@@ -7,6 +7,12 @@ import type { ReplicatedTable } from './replicated-table.ts';
 /** One row per table: how far its rows have been exchanged with the data service. */
 const BOOKMARKS = 'LastSyncIdTable';
 
+/**
+ * Rows that the data service has refused for good, by their numbers, with its words. One without words was thrown away: its
+ * record is to be fetched anew.
+ */
+export const REFUSED = 'RefusedRows';
+
 export interface Bookmarks {
   tableName: string;
   lastRowId: number;
@@ -20,6 +26,9 @@ export interface Bookmarks {
 
 /** Numbers the rows in the order in which they were stored. */
 const ROW_NUMBER = '_SEQ_ID';
+
+/** A condition that spares refused rows. It takes the table's name as a value. */
+export const NOT_REFUSED = `${ROW_NUMBER} NOT IN (SELECT rowNumber FROM ${REFUSED} WHERE tableName = ? AND words IS NOT NULL)`;
 
 /** Runs `work` in a transaction of its own; ends when that is committed, and fails with the database's error. */
 export function inTransaction(database: Database, work: (transaction: Transaction) => void): Promise<void> {
@@ -74,12 +83,15 @@ export class DeviceTables {
 
   /** The bookmarks of all tables that the device has, also of those whose first load was broken off. */
   async open(): Promise<Map<string, Bookmarks>> {
-    await inTransaction(this.database, (transaction) =>
+    await inTransaction(this.database, (transaction) => {
       transaction.execute(
         `CREATE TABLE IF NOT EXISTS ${BOOKMARKS}
            (tableName UNIQUE, lastRowId INTEGER, nextSyncId INTEGER, resourceName, metadata, isLoaded INTEGER)`,
-      ),
-    );
+      );
+      transaction.execute(
+        `CREATE TABLE IF NOT EXISTS ${REFUSED} (tableName, rowNumber INTEGER, recordId, action, words)`,
+      );
+    });
     const rows = (await this.database.read(`SELECT * FROM ${BOOKMARKS}`)) as Bookmarks[];
     return new Map(rows.map((row) => [row.tableName, row]));
   }
@@ -137,8 +149,8 @@ export class DeviceTables {
   async clearRetired({ tableName, lastRowId }: ReplicatedTable): Promise<void> {
     await inTransaction(this.database, (transaction) =>
       transaction.execute(
-        `DELETE FROM ${quoted(tableName)} WHERE _STATUS = 'Deleted' AND ${ROW_NUMBER} <= ?`,
-        [lastRowId],
+        `DELETE FROM ${quoted(tableName)} WHERE _STATUS = 'Deleted' AND ${ROW_NUMBER} <= ? AND ${NOT_REFUSED}`,
+        [lastRowId, tableName],
       ),
     );
   }
@@ -183,7 +195,8 @@ export class DeviceTables {
   async drop(tables: ReplicatedTable[]): Promise<void> {
     await inTransaction(this.database, (transaction) => {
       for (const { tableName } of tables) {
-        transaction.execute(`DELETE FROM ${BOOKMARKS} WHERE tableName = ?`, [tableName]);
+        for (const list of [BOOKMARKS, REFUSED])
+          transaction.execute(`DELETE FROM ${list} WHERE tableName = ?`, [tableName]);
         transaction.execute(`DROP TABLE IF EXISTS ${quoted(tableName)}`);
       }
     });

@@ -1,6 +1,6 @@
 import type { ActionEntry } from '../../edits/edit-versions.ts';
 import { editQueue } from '../../edits/persistence.ts';
-import { findLogin } from '../../edits/queue/waiting-edits.ts';
+import { addOutbox, findLogin } from '../../edits/queue/waiting-edits.ts';
 import { errorMessage, type IRemoteConnection, OFFLINE_MESSAGE } from '../../foundation/connection/types.ts';
 import { type EventCallback, QelEvent } from '../../foundation/events/event.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
@@ -11,8 +11,10 @@ import { error as logError } from '../../foundation/util/log.ts';
 import { openDatabase } from '../../platform/database/database.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
 import { IGNORED_FIELDS } from './apply-page.ts';
+import { DeviceOutbox } from './device-outbox.ts';
 import { type Bookmarks, DeviceTables } from './device-tables.ts';
 import type { PullProgress } from './pull.ts';
+import { RefusedRows } from './refused-rows.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 import { StatusLogs, type TableStatusLog } from './status-log.ts';
 import { isForgiven, type Replication, TableRun } from './table-run.ts';
@@ -72,8 +74,6 @@ export class LocalCacheEngine {
   });
   /** Hears how far the first load of a table is. */
   readonly loading = new QelEvent<PullProgress & { table: ReplicatedTable }>();
-  /** Notified when rows have been written to the outbox, or have left it. */
-  readonly outboxChanged = new QelEvent<void>();
 
   private connectionId = '';
   private databaseName = '';
@@ -95,8 +95,12 @@ export class LocalCacheEngine {
   private callback: RunCallback | undefined;
   /** A run that was asked for during another one, with the callback for its end. */
   private next: { callback?: RunCallback } | null = null;
+  /** Whoever waits for the end of this run, and of the one after it. */
+  private waitingForEnd: (() => void)[] = [];
+  private waitingForNext: (() => void)[] = [];
   private stopWatchingNetwork: (() => void) | undefined;
-  private waitingRows = 0;
+  private outbox: DeviceOutbox | null = null;
+  private removeOutbox: (() => void) | undefined;
 
   // Setting up.
 
@@ -125,6 +129,8 @@ export class LocalCacheEngine {
     this.connectionObj = remoteConnectionWithId(connectionId);
     this.databaseName = databaseName;
     this.deviceTables = null;
+    this.removeOutbox?.();
+    this.outbox = null;
     this.runs = null;
     this.hasStarted = false;
     this.isRunning = false;
@@ -186,6 +192,14 @@ export class LocalCacheEngine {
     this.startRun();
   }
 
+  /** Ends with a run that has begun after this call. */
+  private runOnce(): Promise<void> {
+    return new Promise((resolve) => {
+      (this.isRunning ? this.waitingForNext : this.waitingForEnd).push(resolve);
+      this.syncNow();
+    });
+  }
+
   private startRun(): void {
     this.clearSyncCycleTimeout();
     this.syncRequired = false;
@@ -196,7 +210,8 @@ export class LocalCacheEngine {
         logError(failure);
         return tables.map((table) => ({ table, error: failure }));
       })
-      .then((failures) => {
+      .then(async (failures) => {
+        await this.outbox?.update();
         // Otherwise `init` has begun anew.
         if (tables === this.tables) this.endRun(failures);
       });
@@ -238,10 +253,13 @@ export class LocalCacheEngine {
       this.log('Error', 'LastSyncIdTable: SQL error; Unable to create LastSyncIdTable ');
       throw failure;
     }
+    const refusedRows = new RefusedRows(tables.database, this.tables);
+    await refusedRows.load();
     const shared: Replication = {
       connectionId: this.connectionId,
       connection: this.connectionObj!,
       tables,
+      refusedRows,
       logs: this.logs,
       settings: this.settings,
       log: (level, text) => this.log(level, text),
@@ -249,7 +267,10 @@ export class LocalCacheEngine {
     };
     this.runs = this.tables.map((table) => new TableRun(table, shared, bookmarks.get(table.tableName)));
     this.watchCommits();
-    await this.countWaitingRows();
+    const user = this.connectionObj?.userId ?? null;
+    this.outbox = new DeviceOutbox(this.tables, tables, refusedRows, user, () => this.runOnce());
+    this.removeOutbox = addOutbox(this.outbox);
+    await this.outbox.update();
     return this.runs;
   }
 
@@ -282,13 +303,16 @@ export class LocalCacheEngine {
     const { callback, next } = this;
     this.callback = undefined;
     this.next = null;
-    this.countWaitingRows();
     const success = this.tables.length > 0 ? 'All tables synced successfully' : 'No table is synced';
     this.tableChangeEvents.onSyncEnd._notify(
       failures.length > 0 ? { Error: failures[0].error } : { Success: success },
     );
     if (failures.length > 0) callSafely(callback, failures);
     else callSafely(callback);
+    const ended = this.waitingForEnd;
+    this.waitingForEnd = this.waitingForNext;
+    this.waitingForNext = [];
+    for (const resolve of ended) resolve();
     if (next) this.syncNow(next.callback);
   }
 
@@ -358,26 +382,7 @@ export class LocalCacheEngine {
         });
       }
     }
-    this.countWaitingRows();
-  }
-
-  /** How many rows of the user wait to be sent, as far as that is known by now. */
-  countOutboxRows(): number {
-    return this.waitingRows;
-  }
-
-  private async countWaitingRows(): Promise<void> {
-    const counts = this.tables.map(async (table) => {
-      if (table.oneWaySync === 'pull') return 0;
-      return this.openDeviceTables()
-        .countOutbox(table)
-        .then(({ total }) => total)
-        .catch(() => 0);
-    });
-    const sum = (await Promise.all(counts)).reduce((total, count) => total + count, 0);
-    if (sum === this.waitingRows) return;
-    this.waitingRows = sum;
-    this.outboxChanged._notify();
+    this.outbox?.update();
   }
 
   /** Tells whether the table has rows that are still to be sent. */

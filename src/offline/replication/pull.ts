@@ -4,7 +4,7 @@ import type {
   ServerJSON,
   ServerResult,
 } from '../../foundation/connection/types.ts';
-import { errorMessage, listOf, serviceErrorOf } from '../../foundation/connection/types.ts';
+import { listOf, serviceErrorOf } from '../../foundation/connection/types.ts';
 import type { Database } from '../../platform/database/database.ts';
 import { type AppliedChanges, applyPage } from './apply-page.ts';
 import { directionOf, type ReplicatedTable } from './replicated-table.ts';
@@ -121,6 +121,17 @@ async function getPage(
   }
 }
 
+/** What the data service says of single records, whenever they have changed. */
+export async function pullRecords(
+  table: ReplicatedTable,
+  ids: string[],
+  target: PullTarget,
+): Promise<ServerResult> {
+  const list = ids.map((id) => `'${id.replaceAll("'", "''")}'`).join();
+  const answer = await requestPage({ ...table, query: `_QEL_ID IN (${list})` }, 1, 0, false, target);
+  return answer.Response.Results!;
+}
+
 /**
  * Brings what has changed on the data service since the last pull, page by page, and stores it. While a page is stored, the
  * next one is on its way; no more of them are in memory. Fails with the error of the page that didn't come, after those before it
@@ -147,9 +158,4 @@ export async function pull(table: ReplicatedTable, isFirstLoad: boolean, target:
     progress.done += rows.length;
     target.applied?.(changes, result, progress);
   }
-}
-
-/** The failure as an error whose message can be read. */
-export function asError(failure: unknown): Error {
-  return failure instanceof Error ? failure : new Error(errorMessage(failure));
 }

@@ -1,5 +1,5 @@
 import { deliverRequest } from '../../edits/delivery.ts';
-import { editQueue } from '../../edits/persistence.ts';
+import { tellOfRefusals } from '../../edits/queue/set-aside.ts';
 import { RequestDraft } from '../../edits/request-draft.ts';
 import type { TransactionRequest } from '../../edits/request-rows.ts';
 import { errorMessage, type IRemoteConnection, isTooLarge } from '../../foundation/connection/types.ts';
@@ -7,6 +7,7 @@ import { NOT_IN_XML } from '../../foundation/util/xml.ts';
 import type { Row } from '../../platform/database/database.ts';
 import { columnTypesOf } from '../tables/columns.ts';
 import { type DeviceTables, inTransaction, raiseRows, writeBookmarks } from './device-tables.ts';
+import type { RefusedRows } from './refused-rows.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 import type { StatusLogs } from './status-log.ts';
 
@@ -18,8 +19,8 @@ const MAX_CHARACTERS = 5_000_000;
 const TRIES = 3;
 
 export interface PushTarget {
-  connectionId: string;
   connection: IRemoteConnection;
+  refusedRows: RefusedRows;
   tables: DeviceTables;
   logs: StatusLogs;
 }
@@ -131,26 +132,25 @@ async function settle(
   target: PushTarget,
 ): Promise<void> {
   const open: Refusal[] = [];
+  const final: Refusal[] = [];
   for (const refusal of refused) {
     const version = versionOf(table, refusal.row);
     const tries = (refusals.get(version) ?? 0) + 1;
-    refusals.set(version, tries);
-    if (tries < TRIES && !refusal.isFinal) open.push(refusal);
-    else handOver(table, refusal, target);
+    const isFinal = tries >= TRIES || refusal.isFinal;
+    refusals.set(version, isFinal ? 0 : tries);
+    (isFinal ? final : open).push(refusal);
   }
   const next: ReplicatedTable = { ...table, lastRowId: rows.at(-1)!._SEQ_ID };
   await inTransaction(target.tables.database, (transaction) => {
     for (const { row } of open) raiseRows(transaction, table.tableName, '_SEQ_ID = ?', [row._SEQ_ID]);
+    for (const { row, words } of final) target.refusedRows.add(transaction, table, row, words);
     writeBookmarks(transaction, next);
   });
   table.lastRowId = next.lastRowId;
   if (refused.length === 0) return;
   const words = [...new Set(refused.map((refusal) => refusal.words))].join(' ');
   target.logs.record(table.tableName, 'ERROR', { debug: words, count: refused.length, json: refused });
-}
-
-/** The queue of edits tries it a last time, and then keeps it among those that are not saved, where the user finds it. */
-function handOver(table: ReplicatedTable, { row }: Refusal, target: PushTarget): void {
-  const { connectionId } = target;
-  editQueue.add({ connectionId, ...requestFor(table, [row], target), tries: TRIES - 1 });
+  if (final.length === 0) return;
+  await target.refusedRows.load();
+  tellOfRefusals(final.length, final[0].words);
 }

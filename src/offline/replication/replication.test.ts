@@ -2,6 +2,12 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
 import '../../records/names.ts';
 import '../../edits/names.ts';
+import {
+  countEdits,
+  discardUnacceptedEdit,
+  listUnacceptedEdits,
+  retryUnacceptedEdit,
+} from '../../edits/queue/waiting-edits.ts';
 import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
@@ -132,5 +138,60 @@ describe('a change', () => {
     expect(await syncAgain()).toBeUndefined();
     expect(await titlesHere()).toEqual(await titlesThere());
     expect(heard).toEqual(['Insert Brand new', 'Update Office', expect.stringMatching(/^Delete /)]);
+  });
+
+  test('made while a page is under way is sent all the same, and of two versions the later one stays', async () => {
+    await change({ _QEL_ID: '0_1', TITLE: 'Office' });
+    await change({ _QEL_ID: '0_2', TITLE: 'Office' });
+    await world.control({ delay: 200 });
+    const run = syncAgain();
+    await expect.poll(async () => engine.getTableStatus('Notes')![0].status).toBe('PULL_START');
+    await write('Update', { _QEL_ID: '0_2', TITLE: 'Later' });
+    await write('Insert', newNote(2, 'Meanwhile'));
+    await run;
+    await syncAgain();
+    const here = await titlesHere();
+    expect(here).toEqual(await titlesThere());
+    expect(here).toMatchObject({ '0_1': 'Office', '7000_2': 'Meanwhile' });
+  });
+
+  test('is kept where the service refuses it, and does not hold up the others', async () => {
+    await write('Insert', newNote(1, 'No'));
+    await write('Insert', newNote(2, 'Yes'));
+    await write('Update', { _QEL_ID: '0_2', TITLE: 'Neither' });
+    await world.control({
+      refuse: { recseq: '1', action: 'Replicate', message: 'The parcel is locked', times: 3 },
+    });
+    expect(await syncAgain()).toBeUndefined();
+    expect(await titlesThere()).toMatchObject({ '7000_2': 'Yes', '0_2': 'Neither' });
+    const [refusal] = engine.getTableStatus('Notes')!.filter(({ status }) => status === 'ERROR');
+    expect(refusal).toMatchObject({ debug: 'The parcel is locked', context: 1 });
+    expect(countEdits()).toEqual({ waiting: 1, setAside: 0 });
+
+    await syncAgain();
+    await syncAgain();
+    expect(countEdits()).toEqual({ waiting: 0, setAside: 1 });
+    const [edit] = listUnacceptedEdits();
+    expect(edit).toMatchObject({
+      words: 'The parcel is locked',
+      rows: [{ action: 'Insert', resource: NOTES }],
+    });
+    expect(await retryUnacceptedEdit(edit.id)).toEqual({ isEmpty: true, notAccepted: 0 });
+    expect(await titlesThere()).toMatchObject({ '7000_1': 'No' });
+  });
+
+  test('that is thrown away leaves what the service has', async () => {
+    await write('Update', { _QEL_ID: '0_2', TITLE: 'Wrong' });
+    await write('Insert', newNote(1, 'Wrong too'));
+    await world.control({ refuse: { resource: 'Notes', times: 6 } });
+    for (let run = 0; run < 3; run++) await syncAgain();
+    // The next start clears away what was retired, and not what may still be sent.
+    await startApp();
+    await sync(notes());
+    expect(await titlesHere()).toMatchObject({ '0_2': 'Wrong', '7000_1': 'Wrong too' });
+    for (const { id } of listUnacceptedEdits()) await discardUnacceptedEdit(id);
+    await syncAgain();
+    expect(await titlesHere()).toEqual(await titlesThere());
+    expect(countEdits()).toEqual({ waiting: 0, setAside: 0 });
   });
 });

@@ -2,7 +2,8 @@ import type { RecordAction } from '../../edits/edited-records.ts';
 import {
   errorMessage,
   type IRemoteConnection,
-  type ServerResult,
+  listOf,
+  type ServerRow,
   serviceErrorOf,
 } from '../../foundation/connection/types.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -12,10 +13,11 @@ import { within } from '../../foundation/util/within.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { LayerMetadata } from '../../resources/metadata.ts';
 import { Resource } from '../../resources/resource.ts';
-import type { AppliedChanges } from './apply-page.ts';
+import { type AppliedChanges, applyPage } from './apply-page.ts';
 import type { Bookmarks, DeviceTables } from './device-tables.ts';
-import { type PullProgress, type PullSettings, pull } from './pull.ts';
+import { type PullProgress, type PullSettings, type PullTarget, pull, pullRecords } from './pull.ts';
 import { push } from './push.ts';
+import type { RefusedRows } from './refused-rows.ts';
 import { directionOf, type ReplicatedTable } from './replicated-table.ts';
 import type { StatusLogs } from './status-log.ts';
 
@@ -27,6 +29,7 @@ export interface Replication {
   connectionId: string;
   connection: IRemoteConnection;
   tables: DeviceTables;
+  refusedRows: RefusedRows;
   logs: StatusLogs;
   settings: PullSettings;
   log(level: 'Info' | 'Debug' | 'Error', text: string): void;
@@ -94,11 +97,30 @@ export class TableRun {
       shared.log('Debug', `${table.tableName}: No records to push`);
     }
     if (direction === 'push') return;
+    await this.renewDiscarded();
     await pull(table, false, {
-      ...{ connection: shared.connection, database: shared.tables.database },
-      ...{ logs: shared.logs, settings: shared.settings },
-      applied: (changes, result) => this.announce(changes, result),
+      ...this.pullTarget,
+      applied: (changes, result) => this.announce(changes, listOf(result.Data?.Row)),
     });
+  }
+
+  private get pullTarget(): PullTarget {
+    const { connection, tables, logs, settings } = this.shared;
+    return { connection, database: tables.database, logs, settings };
+  }
+
+  /** Records whose edits the user has thrown away become what the data service has. */
+  private async renewDiscarded(): Promise<void> {
+    const { table, shared, pullTarget } = this;
+    const ids = await shared.refusedRows.discarded(table);
+    if (ids.length === 0) return;
+    const rows = listOf((await pullRecords(table, ids, pullTarget)).Data?.Row);
+    const page = { rows, recordTo: 0, isFirstLoad: false, renewed: ids };
+    const changes = await applyPage(pullTarget.database, table, page);
+    await shared.refusedRows.forget(table, ids);
+    const gone = ids.filter((id) => !rows.some((row) => row._QEL_ID === id));
+    changes.Delete.push(...gone);
+    this.announce(changes, [...rows, ...gone.map((id) => ({ _QEL_ID: id }))]);
   }
 
   /** Once in each start of the app. What fails here does no harm. */
@@ -122,8 +144,7 @@ export class TableRun {
     this.takeKeyField();
     const rowsBefore = this.isMade ? await shared.tables.countRows(table) : 0;
     await pull(table, true, {
-      ...{ connection: shared.connection, database: shared.tables.database },
-      ...{ logs: shared.logs, settings: shared.settings },
+      ...this.pullTarget,
       prepare: () => this.makeTable(),
       applied: (_changes, _result, { done, total }) =>
         shared.loading(table, { done: rowsBefore + done, total: rowsBefore + total }),
@@ -170,19 +191,19 @@ export class TableRun {
   }
 
   /** Tells whoever shows records of this resource what others have changed. */
-  private announce(changes: AppliedChanges, result: ServerResult): void {
+  private announce(changes: AppliedChanges, rows: ServerRow[]): void {
     const actions = new Map<string, string>();
     for (const [action, ids] of Object.entries(changes)) for (const id of ids) actions.set(id, action);
     if (actions.size === 0) return;
     const { resource, table } = this;
-    const rows = [result.Data?.Row ?? []].flat().filter((row) => actions.has(row._QEL_ID));
-    const answer = { Response: { Results: { ...result, Data: { Row: rows } } } };
+    const changed = rows.filter((row) => actions.has(row._QEL_ID));
+    const answer = { Response: { Results: { Data: { Row: changed } } } };
     const [records] = JSON2RecordSet(answer, resource.keyFields, table.resource, table.metadata?.Schema);
     for (const action of Object.keys(changes) as RecordAction[]) {
-      const changed = (records?.toArray() ?? []).filter(
+      const concerned = (records?.toArray() ?? []).filter(
         (record) => actions.get(record.val('_QEL_ID')) === action,
       );
-      if (changed.length > 0) callSafely(() => resource.notify('recordChanged', changed, action, true));
+      if (concerned.length > 0) callSafely(() => resource.notify('recordChanged', concerned, action, true));
     }
   }
 }

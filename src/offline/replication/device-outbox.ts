@@ -1,0 +1,66 @@
+import type { Outbox, UnacceptedEdit } from '../../edits/queue/waiting-edits.ts';
+import { QelEvent } from '../../foundation/events/event.ts';
+import type { DeviceTables } from './device-tables.ts';
+import type { RefusedRows } from './refused-rows.ts';
+import { directionOf, type ReplicatedTable } from './replicated-table.ts';
+
+/** What was written into the device's tables and the data service doesn't have, for whoever asks what isn't saved yet. */
+export class DeviceOutbox implements Outbox {
+  readonly changed = new QelEvent<void>();
+  private waiting = 0;
+  private toldState = '0';
+
+  constructor(
+    private readonly tables: ReplicatedTable[],
+    private readonly deviceTables: DeviceTables,
+    private readonly refusedRows: RefusedRows,
+    /** The tables belong to one user. */
+    private readonly userId: string | null,
+    private readonly sync: () => Promise<void>,
+  ) {}
+
+  /** Counts anew, after rows were written or sent. */
+  async update(): Promise<void> {
+    const counts = this.tables.map(async (table) => {
+      if (directionOf(table) === 'pull') return 0;
+      // A table that isn't there has nothing to send.
+      const outbox = await this.deviceTables.countOutbox(table).catch(() => null);
+      return outbox?.total ?? 0;
+    });
+    this.waiting = (await Promise.all(counts)).reduce((sum, count) => sum + count, 0);
+    const state = [this.waiting, ...this.refusedRows.list().map(({ id }) => id)].join();
+    if (state === this.toldState) return;
+    this.toldState = state;
+    this.changed._notify();
+  }
+
+  private isOwnedBy(user?: string | null): boolean {
+    return !user || !this.userId || user === this.userId;
+  }
+
+  countWaiting(user?: string | null): number {
+    return this.isOwnedBy(user) ? this.waiting : 0;
+  }
+
+  listUnaccepted(user?: string | null): UnacceptedEdit[] {
+    return this.isOwnedBy(user) ? this.refusedRows.list() : [];
+  }
+
+  async send(): Promise<boolean> {
+    await this.sync();
+    await this.update();
+    return this.waiting === 0;
+  }
+
+  async retry(id: string): Promise<void> {
+    await this.refusedRows.retry(id);
+    await this.update();
+  }
+
+  async discard(id: string): Promise<void> {
+    await this.refusedRows.discard(id);
+    await this.update();
+    // Brings the record as the data service has it.
+    this.sync();
+  }
+}

@@ -1,0 +1,120 @@
+import type { UnacceptedEdit } from '../../edits/queue/waiting-edits.ts';
+import type { Database, Row, Transaction } from '../../platform/database/database.ts';
+import { quoted } from '../../platform/database/quoted.ts';
+import { inTransaction, REFUSED, raiseRows } from './device-tables.ts';
+import type { ReplicatedTable } from './replicated-table.ts';
+
+interface Entry {
+  tableName: string;
+  rowNumber: number;
+  action: string;
+  words: string;
+  row: Row;
+}
+
+const idOf = ({ tableName, rowNumber }: Pick<Entry, 'tableName' | 'rowNumber'>) =>
+  `${rowNumber} ${tableName}`;
+
+/**
+ * The rows that the data service has refused for good. They stay in their tables, behind the bookmark, until the user sends them
+ * again or throws them away.
+ */
+export class RefusedRows {
+  private entries: Entry[] = [];
+
+  constructor(
+    private readonly database: Database,
+    private readonly tables: ReplicatedTable[],
+  ) {}
+
+  async load(): Promise<void> {
+    const lists = this.tables.map(async ({ tableName }): Promise<Entry[]> => {
+      const rows = await this.database.read(
+        `SELECT kept.*, refused.action AS _refusedAction, refused.words AS _refusalWords
+         FROM ${REFUSED} AS refused JOIN ${quoted(tableName)} AS kept ON kept._SEQ_ID = refused.rowNumber
+         WHERE refused.tableName = ? AND refused.words IS NOT NULL ORDER BY refused.rowNumber`,
+        [tableName],
+      );
+      return rows.map(({ _refusedAction: action, _refusalWords: words, ...row }) => {
+        return { tableName, rowNumber: row._SEQ_ID, action, words, row };
+      });
+    });
+    // A table that isn't there has none.
+    this.entries = (await Promise.all(lists.map((list) => list.catch(() => [])))).flat();
+  }
+
+  /** Keeps a row that is in its table, within the transaction that moves the bookmark behind it. */
+  add(transaction: Transaction, { tableName }: ReplicatedTable, row: Row, words: string): void {
+    const earlier = `SELECT 1 FROM ${quoted(tableName)} WHERE _QEL_ID = ? AND _SEQ_ID < ?`;
+    transaction.execute(
+      `INSERT INTO ${REFUSED} (tableName, rowNumber, recordId, action, words)
+       VALUES (?, ?, ?, CASE WHEN ? = 'Deleted' THEN 'Delete' WHEN EXISTS (${earlier}) THEN 'Update' ELSE 'Insert' END, ?)`,
+      [tableName, row._SEQ_ID, row._QEL_ID, row._STATUS, row._QEL_ID, row._SEQ_ID, words],
+    );
+  }
+
+  list(): UnacceptedEdit[] {
+    return this.entries.map((entry) => {
+      const values = Object.entries(entry.row).filter(([, value]) => value !== null && value !== '');
+      const table = this.tables.find(({ tableName }) => tableName === entry.tableName);
+      return {
+        id: idOf(entry),
+        savedAt: Date.parse(entry.row._CREATEDDATE) || 0,
+        words: entry.words,
+        rows: [
+          {
+            action: entry.action,
+            resource: table?.resource ?? entry.tableName,
+            values: Object.fromEntries(values.map(([name, value]) => [name, String(value)])),
+          },
+        ],
+      };
+    });
+  }
+
+  /** Puts the row among those that are to be sent. */
+  async retry(id: string): Promise<void> {
+    const entry = this.entries.find((each) => idOf(each) === id);
+    if (!entry) return;
+    const { tableName, rowNumber } = entry;
+    await inTransaction(this.database, (transaction) => {
+      raiseRows(transaction, tableName, '_SEQ_ID = ?', [rowNumber]);
+      transaction.execute(`DELETE FROM ${REFUSED} WHERE tableName = ? AND rowNumber = ?`, [
+        ...[tableName, rowNumber],
+      ]);
+    });
+    await this.load();
+  }
+
+  /** The row stays until the data service has told what its record is like. */
+  async discard(id: string): Promise<void> {
+    const entry = this.entries.find((each) => idOf(each) === id);
+    if (!entry) return;
+    await inTransaction(this.database, (transaction) =>
+      transaction.execute(`UPDATE ${REFUSED} SET words = NULL WHERE tableName = ? AND rowNumber = ?`, [
+        ...[entry.tableName, entry.rowNumber],
+      ]),
+    );
+    await this.load();
+  }
+
+  /** The ids of records whose last edit was thrown away. */
+  async discarded({ tableName }: ReplicatedTable): Promise<string[]> {
+    const rows = await this.database.read(
+      `SELECT DISTINCT recordId FROM ${REFUSED} WHERE tableName = ? AND words IS NULL`,
+      [tableName],
+    );
+    return rows.map(({ recordId }) => recordId);
+  }
+
+  /** The records are as the data service has them again. */
+  async forget({ tableName }: ReplicatedTable, recordIds: string[]): Promise<void> {
+    await inTransaction(this.database, (transaction) =>
+      transaction.executeMany(
+        `DELETE FROM ${REFUSED} WHERE tableName = ? AND recordId = ? AND words IS NULL`,
+        recordIds.map((id) => [tableName, id]),
+      ),
+    );
+    await this.load();
+  }
+}
