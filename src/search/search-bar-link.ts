@@ -1,3 +1,4 @@
+import { deselectFeature } from '../cards/tapped-card.ts';
 import { NamedEvents } from '../foundation/events/named-callbacks.ts';
 import { ApplicationObjectNames, appRegistry } from '../foundation/registries/application-objects.ts';
 import { getConnectionObject } from '../foundation/registries/connections.ts';
@@ -6,7 +7,7 @@ import { error } from '../foundation/util/log.ts';
 import { Point } from '../geometry/point.ts';
 import { readWkt } from '../geometry/texts/wkt.ts';
 import { autoPanning } from '../map/facade/device-position.ts';
-import { deselectFeature, hiliteFeature } from '../map/selection/highlight.ts';
+import { hiliteFeature } from '../map/selection/highlight.ts';
 import { zoomToLocation } from '../map/selection/zoom.ts';
 import type { Record as DataRecord } from '../records/record.ts';
 import { RecordSet } from '../records/record-set.ts';

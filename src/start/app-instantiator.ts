@@ -1,3 +1,4 @@
+import { setupHilite } from '../cards/tapped-card.ts';
 import { errorMessage, isOffline, isSessionExpired, isUnanswered } from '../foundation/connection/types.ts';
 import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
@@ -5,7 +6,6 @@ import { error as logError } from '../foundation/util/log.ts';
 import { within } from '../foundation/util/within.ts';
 import { loadPlanarLibrary } from '../geometry/planar/planar.ts';
 import type { MapCompLoader } from '../map/composition/map-composition-loader.ts';
-import { setupHilite } from '../map/selection/highlight.ts';
 import type { SyncResult } from '../offline/replication/local-cache.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
 import { prepareCards } from '../screens/details/prepare-cards.ts';

@@ -15,9 +15,10 @@ import { Polygon } from '../../geometry/polygon.ts';
 import { LineString } from '../../geometry/polyline.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import type { QelMap } from '../../map/object/types.ts';
-import { deselectFeature } from '../../map/selection/highlight.ts';
+import { removeHiliteFeature } from '../../map/selection/highlight.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
+import * as detailPanel from '../../state/branches/detail-panel.ts';
 import { type DrawingBarButton, hideDrawingBar, showDrawingBar } from '../../state/branches/drawing-bar.ts';
 import * as legend from '../../state/branches/legend-panel.ts';
 import { toggleSlideMenu } from '../../state/branches/main-container.ts';
@@ -141,7 +142,8 @@ class DrawingSession {
   /** The map is needed whole. */
   private clearScreen(): void {
     if (!CommandController.getActiveCommand('drawing')) this.tools.selectionSet.clear();
-    deselectFeature();
+    dispatch(detailPanel.close());
+    removeHiliteFeature();
     dispatch(sidePanel.closeAll());
     dispatch(legend.close());
     if (StoreManager.get('QEL.OVV.MainContainer.menuIsShown')) dispatch(toggleSlideMenu());

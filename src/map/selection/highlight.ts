@@ -9,7 +9,6 @@ import { error } from '../../foundation/util/log.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
-import { close, show } from '../../state/branches/detail-panel.ts';
 import { autoPanning } from '../facade/device-position.ts';
 import type { IMapLayer } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
@@ -40,46 +39,14 @@ export function setupSmartSelector({
   return selector;
 }
 
-/** Has the detail panel and the highlight follow the taps. */
-export function setupHilite(applicationObjects: ObjectRegistry): void {
-  const names = ApplicationObjectNames;
-  const map = applicationObjects.getObjectByName(names.MAP);
-  const selector = applicationObjects.getObjectByName(names.SMARTSELECTOR);
-  if (!selector) {
-    error('Hilitelayer is not ready.');
-    return;
-  }
+/** Has the map's highlight layers show what is selected, also those that a later composition brings. */
+export function setupHiliteLayers(applicationObjects: ObjectRegistry): void {
   findHiliteLayers(applicationObjects);
-  map?.mapCompositionLoaded?.addCallback(() => findHiliteLayers(applicationObjects));
-
-  let isTapAnswered = false;
-  const answerTap = (change: () => void) => {
-    isTapAnswered = true;
-    change();
-    isTapAnswered = false;
-  };
-  // Whatever else becomes of the panel, a late answer to the tap must not replace it.
-  StoreManager.subscribe('QEL.OVV.DetailPanel', () => {
-    if (!isTapAnswered) selector.forget();
-  });
-
-  selector.addCallback('rlsOutlined', (recordSet) => mark(recordSet, isRecordLayer));
-  selector.addCallback('rlsWithdrawn', () => mark(shownRecordSet(), isRecordLayer));
-  selector.addCallback('rlsSearching', () => answerTap(deselectFeature));
-  selector.addCallback('rlsFound', (recordSet) =>
-    answerTap(() => {
-      // The on-screen keyboard goes with the cursor.
-      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-      autoPanning.deactivate();
-      const { dispatch } = StoreManager.getStore();
-      dispatch(close());
-      dispatch(show(recordSet));
-      hiliteFeature(recordSet);
-    }),
-  );
+  applicationObjects
+    .getObjectByName(ApplicationObjectNames.MAP)
+    ?.mapCompositionLoaded?.addCallback(() => findHiliteLayers(applicationObjects));
 }
 
-/** Layers of the composition on the map. They show what is selected, also when they come after the selection. */
 function findHiliteLayers(applicationObjects: ObjectRegistry): void {
   const names = ApplicationObjectNames;
   const map = applicationObjects.getObjectByName(names.MAP);
@@ -91,7 +58,7 @@ function findHiliteLayers(applicationObjects: ObjectRegistry): void {
   mark(shownRecordSet());
 }
 
-function shownRecordSet(): RecordSet | null {
+export function shownRecordSet(): RecordSet | null {
   return StoreManager.get('QEL.OVV.DetailPanel.recordSet');
 }
 
@@ -111,7 +78,7 @@ interface RecordLayer extends IMapLayer {
   handlerlsfound(recordSet: RecordSet): void;
 }
 
-function isRecordLayer(layer: IMapLayer): layer is RecordLayer {
+export function isRecordLayer(layer: IMapLayer): layer is RecordLayer {
   const SFLHiLiteLayer = resolveName('Qel.Layer.SFLHiLiteLayer');
   return typeof SFLHiLiteLayer === 'function' && layer instanceof SFLHiLiteLayer;
 }
@@ -135,7 +102,10 @@ export function hiliteFeature(recordSet: RecordSet, isZoomedToFeature?: boolean)
 }
 
 /** Has the highlight layers, or some of them, show the first record of the set and nothing else. */
-function mark(recordSet: RecordSet | null, isMeantLayer: (layer: IMapLayer) => boolean = () => true): void {
+export function mark(
+  recordSet: RecordSet | null,
+  isMeantLayer: (layer: IMapLayer) => boolean = () => true,
+): void {
   const record = recordSet?.getByIndex?.(0);
   const resourceName = record && String(record.getResourceName()).toLowerCase();
   for (const layer of hiliteLayers().filter(isMeantLayer)) {
@@ -163,10 +133,4 @@ function mark(recordSet: RecordSet | null, isMeantLayer: (layer: IMapLayer) => b
 export function removeHiliteFeature(): void {
   mark(null);
   appRegistry()?.getObjectByName(ApplicationObjectNames.SMARTSELECTOR)?.clearHighlight();
-}
-
-/** Closes the detail panel and clears every highlight. */
-export function deselectFeature(): void {
-  StoreManager.getStore().dispatch(close());
-  removeHiliteFeature();
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { deselectFeature, setupHilite } from '../../cards/tapped-card.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { EventManager } from '../../foundation/events/event-manager.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
@@ -10,7 +11,7 @@ import { ResourceReference } from '../../resources/resource-reference.ts';
 import { setupQelStore } from '../../start/store-tree.ts';
 import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
 import { IMapLayer } from '../object/map-layer.ts';
-import { deselectFeature, hiliteFeature, setupHilite } from './highlight.ts';
+import { hiliteFeature } from './highlight.ts';
 import { SmartSelector } from './smart-selector.ts';
 import { getRecordSetBBox } from './zoom.ts';
 

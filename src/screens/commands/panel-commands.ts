@@ -1,10 +1,11 @@
 /** The commands that open, close and flip the regions of the main screen. */
+
+import { deselectFeature } from '../../cards/tapped-card.ts';
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import { CommandWrapper } from '../../commands/base/command-wrapper.ts';
 import { logOut } from '../../commands/toolbar/log-out.ts';
 import { QelEvent, SilentEvent } from '../../foundation/events/event.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
-import { deselectFeature } from '../../map/selection/highlight.ts';
 import { modalActions } from '../../panels/state/actions.ts';
 import * as legend from '../../state/branches/legend-panel.ts';
 import { toggleSlideMenu } from '../../state/branches/main-container.ts';

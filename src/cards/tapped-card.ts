@@ -1,0 +1,55 @@
+import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
+import { StoreManager } from '../foundation/store/store-manager.ts';
+import { error } from '../foundation/util/log.ts';
+import { autoPanning } from '../map/facade/device-position.ts';
+import {
+  hiliteFeature,
+  isRecordLayer,
+  mark,
+  removeHiliteFeature,
+  setupHiliteLayers,
+  shownRecordSet,
+} from '../map/selection/highlight.ts';
+import { close, show } from '../state/branches/detail-panel.ts';
+
+/** Has the detail panel and the highlight follow the taps. */
+export function setupHilite(applicationObjects: ObjectRegistry): void {
+  const selector = applicationObjects.getObjectByName(ApplicationObjectNames.SMARTSELECTOR);
+  if (!selector) {
+    error('Hilitelayer is not ready.');
+    return;
+  }
+  setupHiliteLayers(applicationObjects);
+
+  let isTapAnswered = false;
+  const answerTap = (change: () => void) => {
+    isTapAnswered = true;
+    change();
+    isTapAnswered = false;
+  };
+  // Whatever else becomes of the panel, a late answer to the tap must not replace it.
+  StoreManager.subscribe('QEL.OVV.DetailPanel', () => {
+    if (!isTapAnswered) selector.forget();
+  });
+
+  selector.addCallback('rlsOutlined', (recordSet) => mark(recordSet, isRecordLayer));
+  selector.addCallback('rlsWithdrawn', () => mark(shownRecordSet(), isRecordLayer));
+  selector.addCallback('rlsSearching', () => answerTap(deselectFeature));
+  selector.addCallback('rlsFound', (recordSet) =>
+    answerTap(() => {
+      // The on-screen keyboard goes with the cursor.
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+      autoPanning.deactivate();
+      const { dispatch } = StoreManager.getStore();
+      dispatch(close());
+      dispatch(show(recordSet));
+      hiliteFeature(recordSet);
+    }),
+  );
+}
+
+/** Closes the detail panel and clears every highlight. */
+export function deselectFeature(): void {
+  StoreManager.getStore().dispatch(close());
+  removeHiliteFeature();
+}
