@@ -1,6 +1,6 @@
 import { publish, publishAll } from '../foundation/names/names.ts';
 import { AbstractCommand } from './base/abstract-command.ts';
-import { InputValidator } from './base/input-validator.ts';
+import { ParameterDialog } from './base/parameter-dialog.ts';
 import { CommandLogger } from './command-logger.ts';
 import { EditShapeCommand } from './drawing/edit-shape.ts';
 import { DrawMenu, MeasureMenu } from './drawing/tool-menus.ts';
@@ -31,6 +31,6 @@ publishAll('Qel.Toolkit.Commands', {
   VantuSurfaceCommand,
 });
 publishAll('Qel.Cookbook.Commands', { LaunchNavigatorCommand, NavigateToJob });
-publish('Qel.Toolkit.UI.InputValidator', InputValidator);
+publish('Qel.Toolkit.UI.InputValidator', ParameterDialog);
 publish('Qel.Cookbook.CommandMenu', CommandMenu);
 publishAll('Qel.Cookbook.CommandMenu.DefaultCommands', DefaultCommands);

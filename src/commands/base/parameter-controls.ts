@@ -3,7 +3,7 @@ import { openDialog } from '../../platform/widgets/dialog.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { AbstractCommand } from './abstract-command.ts';
-import { InputValidator } from './input-validator.ts';
+import { ParameterDialog } from './parameter-dialog.ts';
 import { findParameterFile, registryFor } from './parameter-file.ts';
 import type { CommandParameters } from './parameters.ts';
 
@@ -71,7 +71,7 @@ abstract class FileControl implements ParameterControl {
   private openDialog(transformerPath: string): void {
     const { command } = this;
     const { params } = command;
-    new InputValidator({
+    new ParameterDialog({
       transformerPath,
       userPreferencesPath: params.userPreferencesPath,
       record: params,

@@ -1,7 +1,7 @@
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import type { AbstractCommand } from './abstract-command.ts';
-import { InputValidator } from './input-validator.ts';
 import type { ParameterControl } from './parameter-controls.ts';
+import { ParameterDialog } from './parameter-dialog.ts';
 import { registryFor } from './parameter-file.ts';
 import type { CommandParameters } from './parameters.ts';
 
@@ -53,7 +53,7 @@ export class QuestionControl implements ParameterControl {
   load(): void {
     const registry = registryFor(this.command);
     const folders = registry?.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
-    new InputValidator(
+    new ParameterDialog(
       `${folders?.APP}/Transformers/${this.settings.file}.XML`,
       null,
       'USER_PREFERENCES',

@@ -1,7 +1,7 @@
 import { SurfaceTransformer } from '../../cards/transformer/first-transformer.ts';
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
-import { InputValidator } from '../../commands/base/input-validator.ts';
 import type { ParameterControl } from '../../commands/base/parameter-controls.ts';
+import { ParameterDialog } from '../../commands/base/parameter-dialog.ts';
 import { registryFor } from '../../commands/base/parameter-file.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
 import {
@@ -127,7 +127,7 @@ export class CopyGeometryCommand extends AbstractCommand<CopyParameters> {
     const registry = registryFor(this);
     const folders = registry?.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
     const { DestinationResourceName: DESTINATION_RESOURCE_NAME, CopyFields: COPY_FIELDS } = params;
-    new InputValidator(
+    new ParameterDialog(
       `${folders?.APP}/Transformers/${FILE}_RTC.XML`,
       null,
       'USER_PREFERENCES',

@@ -16,7 +16,7 @@ import { openDialog } from '../../platform/widgets/dialog.ts';
 
 type Values = Record<string, any>;
 
-export interface InputValidatorParameters {
+export interface ParameterDialogSettings {
   /** Path of the parameter file. */
   transformerPath: string;
   userPreferencesPath?: string;
@@ -51,12 +51,12 @@ type Positional = [
  * A value that is an expression has a companion, named like it with "Script" behind, that is "true". The dialog lets the
  * user switch it and gives it back.
  */
-export class InputValidator {
-  private readonly params: InputValidatorParameters;
+export class ParameterDialog {
+  private readonly params: ParameterDialogSettings;
 
-  constructor(params: InputValidatorParameters);
+  constructor(params: ParameterDialogSettings);
   constructor(...positional: Positional);
-  constructor(...given: [InputValidatorParameters] | Positional) {
+  constructor(...given: [ParameterDialogSettings] | Positional) {
     this.params = given.length === 1 ? given[0] : namedParameters(given);
     this.load();
   }
@@ -106,7 +106,7 @@ export class InputValidator {
   }
 }
 
-function namedParameters(positional: Positional): InputValidatorParameters {
+function namedParameters(positional: Positional): ParameterDialogSettings {
   const [transformerPath, , , record, dialogTitle, okButtonText, applicationObjects, callback] = positional;
   return { transformerPath, record, dialogTitle, okButtonText, applicationObjects, callback };
 }
