@@ -160,11 +160,12 @@ describe('what the user does', () => {
     expect(isVisible('kept')).toBe(false);
   });
 
-  test('a way out asks first when something was entered, also on an earlier panel of the workflow', async () => {
+  test('a way out asks first when something was entered, also on an earlier panel of the same owner', async () => {
     const form = '<form><input id="note"></form>';
-    const first = open('WorkflowPanel', { id: 'first' }, form);
+    const answers = { hasAny: false };
+    const first = open('WorkflowPanel', { id: 'first', answers }, form);
     find('note')!.dispatchEvent(new InputEvent('input', { bubbles: true }));
-    open('WorkflowPanel', { id: 'second' }, form);
+    open('WorkflowPanel', { id: 'second', answers }, form);
     first.surface.remove();
     const press = async (label: string) => {
       const buttons = [...document.querySelectorAll<HTMLElement>('dialog[open] .button')];
@@ -172,10 +173,10 @@ describe('what the user does', () => {
       await vi.waitFor(() => expect(document.querySelector('dialog[open]')).toBeNull());
     };
     cross('second').click();
-    await press('Keep editing');
+    await press('Go on');
     expect(isVisible('second')).toBe(true);
     cross('second').click();
-    await press('Discard');
+    await press('Leave');
     await vi.waitFor(() => expect(find('second')).toBeNull());
 
     open('WorkflowPanel', { id: 'third' }, form);
@@ -184,14 +185,14 @@ describe('what the user does', () => {
 
     // Of modals only one is shown; what is saved and gone leaves the panel below it alone.
     open('WorkflowPanel', { id: 'below' }, form);
-    const step1 = open('Modal', { id: 'step1' }, form);
+    const step1 = open('Modal', { id: 'step1', answers }, form);
     find('step1')!
       .querySelector('input')!
       .dispatchEvent(new InputEvent('input', { bubbles: true }));
-    open('Modal', { id: 'step2' }, form);
+    open('Modal', { id: 'step2', answers }, form);
     step1.surface.remove();
     cross('step2').click();
-    await press('Discard');
+    await press('Leave');
     await vi.waitFor(() => expect(find('step2')).toBeNull());
     cross('below').click();
     expect(find('below')).toBeNull();
@@ -216,9 +217,7 @@ describe('what the user does', () => {
     expect(isVisible('form')).toBe(true);
 
     cross('form').click();
-    const discard = [...document.querySelectorAll<HTMLElement>('dialog[open] .button')].at(-1)!;
-    expect(discard.textContent).toBe('Discard');
-    discard.click();
+    document.querySelector<HTMLElement>('dialog[open] .is-danger')!.click();
     await vi.waitFor(() => expect(find('form')).toBeNull());
     expect(closed).toHaveBeenCalledOnce();
   });

@@ -99,7 +99,7 @@ test.each([
   panel.render(form, () => panel.show());
   field.dispatchEvent(new InputEvent('input', { bubbles: true }));
   leave();
-  await press('Keep editing');
+  await press('Go on');
   await vi.waitFor(() => expect(document.querySelector('dialog[open]')).toBeNull());
   expect([reloads, form.checkVisibility(), document.querySelector('.logout-notice')]).toEqual([
     0,

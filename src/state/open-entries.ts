@@ -8,8 +8,7 @@ export interface SharedAnswers {
 }
 
 /** Whether the user has entered something into a form of a panel that is not saved yet. */
-export interface Entries {
-  hasAny: boolean;
+export interface Entries extends SharedAnswers {
   /** Where the panel's owner keeps count. */
   shared?: SharedAnswers;
   /** A hidden panel keeps what was entered until it is shown again. */
@@ -21,26 +20,29 @@ export interface Entries {
 /** Of the panels that have been shown and are still there, the one that was shown last at the end. */
 export const openEntries: Entries[] = [];
 
-const DISCARD = 2;
+const LEAVE = 1;
 
 /** Goes on at once where nothing would be lost, else only when the user says so. */
 export function askBeforeDiscarding(
-  entries: readonly { hasAny: boolean }[],
+  entries: readonly SharedAnswers[],
   goOn: () => void,
-  { when = 'you close this', onKeep }: { when?: string; onKeep?: () => void } = {},
+  { when, onKeep }: { when?: string; onKeep?: () => void } = {},
 ): void {
-  if (!entries.some(({ hasAny }) => hasAny)) {
+  const open = entries.filter(({ hasAny }) => hasAny);
+  if (open.length === 0) {
     goOn();
     return;
   }
+  const [{ title }] = open;
   confirmNatively(
-    `What you entered has not been saved. It will be lost when ${when}.`,
+    `What you entered so far will be gone${when ? ` when ${when}` : ''}.`,
     (button) => {
-      if (button === DISCARD) goOn();
+      if (button === LEAVE) goOn();
       else onKeep?.();
     },
-    'Discard your entries?',
-    ['Keep editing', 'Discard'],
+    title ? `Leave “${title}”?` : 'Leave without saving?',
+    ['Leave', 'Go on'],
+    true,
   );
 }
 

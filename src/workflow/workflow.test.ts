@@ -2,13 +2,17 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import {
   form,
+  NOTES,
   openWorkflowWorld,
   process,
+  recordsOf,
   service,
   type WorkflowWorld,
 } from '../../testing/workflow-world.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
-import { getCurrentState } from './state/current-state.ts';
+import { StartWrapper } from './launcher/start-wrapper.ts';
+import { getCurrentState, getParents } from './state/current-state.ts';
+import { OnFinish } from './steps/ends.ts';
 
 let world: WorkflowWorld;
 
@@ -17,15 +21,21 @@ beforeEach(async () => {
 });
 
 const field = (name: string) => vi.waitUntil(() => document.querySelector<HTMLInputElement>(`#${name}`));
-const buttons = () =>
-  [...document.querySelectorAll('.panel-footer button')].map((button) => button.textContent);
+const BUTTONS = '.panel[aria-hidden=false] .panel-footer button';
+const buttons = () => [...document.querySelectorAll(BUTTONS)].map((button) => button.textContent);
 const press = (name: string) => {
-  const found = [...document.querySelectorAll<HTMLElement>('.panel-footer button')].find(
+  const found = [...document.querySelectorAll<HTMLElement>(BUTTONS)].find(
     (button) => button.textContent === name,
   );
   if (!found) throw new Error(`There is no button "${name}", only ${buttons()}`);
   found.click();
 };
+const close = () =>
+  document.querySelector<HTMLElement>('.panel[aria-hidden=false] [aria-label=Close]')!.click();
+const answerQuestion = (answer: string) =>
+  [...document.querySelectorAll<HTMLElement>('dialog button')]
+    .find((button) => button.textContent === answer)!
+    .click();
 const enter = async (name: string, text: string) => userEvent.fill(await field(name), text);
 const isOver = () => vi.waitUntil(() => !getCurrentState());
 
@@ -81,4 +91,224 @@ test('from a form to a record on the service; a gateway follows the answers', as
   await vi.waitFor(async () => expect(await storedRows('TITLE', 'BODY')).toEqual(['Gate ']));
   expect(document.querySelector('.panel')).toBeNull();
   expect(StoreManager.get('QEL.MX.Workflow')).toEqual({});
+});
+
+test('nested workflows: each stores its own records at its own end, and hands its result to the parent', async () => {
+  const inside = process({ ask: form('BODY'), store: service('TransactRecord') }, [
+    'start > ask',
+    'ask > store',
+    'store > end',
+  ]);
+  await world.start(
+    process(
+      {
+        first: form('TITLE'),
+        store: service('TransactRecord'),
+        nested: {
+          as: 'transaction',
+          params: { ResourceName: NOTES, nestedStoreSource: 'recordSet', nestedStoreDestination: 'inner' },
+          inside,
+        },
+        last: form('APN', { StoreRecord: { StoreSource: 'inner' } }),
+        storeAgain: service('TransactRecord', { operation: 'Update' }),
+      },
+      [
+        'start > first',
+        'first > store',
+        'store > nested',
+        'nested > last',
+        'last > storeAgain',
+        'storeAgain > end',
+      ],
+    ),
+  );
+  await enter('TITLE', 'outer');
+  press('Next');
+  await enter('BODY', 'inner');
+  expect(getParents()).toHaveLength(1);
+  press('Finish');
+  expect((await field('APN')).value).toBe('');
+  expect(getParents()).toHaveLength(0);
+  await vi.waitFor(async () => expect(await storedRows('TITLE', 'BODY', 'APN')).toEqual([' inner ']));
+
+  // Back leads past the nested workflow to the last step of this one.
+  press('Back');
+  expect((await field('TITLE')).value).toBe('outer');
+  press('Next');
+  await enter('APN', '7');
+  press('Finish');
+  await isOver();
+  await vi.waitFor(async () =>
+    expect(await storedRows('TITLE', 'BODY', 'APN')).toEqual([' inner ', 'outer  ', ' inner 7']),
+  );
+});
+
+test('closing a nested workflow leads back to the parent; what was queued there is kept', async () => {
+  const inside = process({ ask: form('BODY') }, ['start > ask', 'ask > end']);
+  await world.start(
+    process(
+      {
+        first: form('TITLE'),
+        nested: { as: 'transaction', params: { ResourceName: NOTES }, inside },
+        store: service('TransactRecord'),
+      },
+      ['start > first', 'first > nested', 'nested > store', 'store > end'],
+    ),
+  );
+  await enter('TITLE', 'kept');
+  press('Next');
+  await enter('BODY', 'x');
+  close();
+  answerQuestion('Leave');
+  expect((await field('TITLE')).value).toBe('kept');
+  expect([getParents().length, OnFinish.length]).toEqual([0, 1]);
+  press('Next');
+  await field('BODY');
+  press('Finish');
+  await isOver();
+  expect(OnFinish).toEqual([]);
+  await vi.waitFor(async () => expect(await storedRows('TITLE')).toEqual(['kept']));
+});
+
+test('a failed step says so, leads back, and is tried again', async () => {
+  const query = {
+    Service: 'GetQuery',
+    ConnectionId: 'MX',
+    ResourceName: 'Wrenford.Public.Property/Parcels',
+    ErrorMessage: 'There is no such parcel',
+    fields: 'APN',
+    Query: { Script: `"APN = '" + record.val('APN') + "'"` },
+    StoreRecord: { StoreDestination: 'found' },
+  };
+  await world.start(
+    process({ ask: form('APN'), find: service('QueryWrapper', query), show: form('BODY') }, [
+      'start > ask',
+      'ask > find',
+      'find > show',
+      'show > end',
+    ]),
+  );
+  await enter('APN', 'none');
+  press('Next');
+  await vi.waitFor(() =>
+    expect(document.querySelector('.step-error')?.textContent).toMatch('There is no such parcel'),
+  );
+  expect(buttons()).toEqual(['Back']);
+  press('Back');
+  await enter('APN', '11-114-18');
+  await world.control({ offline: true });
+  press('Next');
+  await vi.waitFor(() =>
+    expect(document.querySelector('.panel-loading')?.textContent).toMatch('There is no connection'),
+  );
+  expect(buttons()).toEqual(['Back']);
+  await world.control({ mend: true });
+  expect(await vi.waitUntil(() => document.querySelector('#BODY'), 10_000)).toBeTruthy();
+  expect(getCurrentState()?.found.getByIndex(0).val('APN')).toBe('11-114-18');
+});
+
+test('a command may start a workflow within a step, which is as it was afterwards', async () => {
+  const outer = process({ ask: form('TITLE') }, ['start > ask', 'ask > end']);
+  const inner = process({ ask: form('BODY') }, ['start > ask', 'ask > end']);
+  await world.start(outer);
+  await enter('TITLE', 'typed');
+  const entered = await field('TITLE');
+  const isShown = () => !entered.closest('[aria-hidden="true"]');
+  const start = await world.start(inner, { isNested: 'true' });
+  await field('BODY');
+  expect(isShown()).toBe(false);
+  press('Finish');
+  await vi.waitFor(() => expect(isShown()).toBe(true));
+  expect(entered.value).toBe('typed');
+
+  start.exec();
+  await enter('BODY', 'x');
+  close();
+  answerQuestion('Leave');
+  await vi.waitFor(() => expect(isShown()).toBe(true));
+  press('Finish');
+  await isOver();
+});
+
+test('what runs stays until the next one is there, and its answers until the user lets them go', async () => {
+  const one = process({ ask: form('TITLE') }, ['start > ask', 'ask > end']);
+  const other = process({ ask: form('BODY') }, ['start > ask', 'ask > end']);
+  await world.start(one, { isNested: 'true' });
+  await enter('TITLE', 'typed');
+  const missing = new StartWrapper({ fileName: 'Wrenford.Public/Workflows/None.xml', ResourceName: NOTES });
+  const failed = vi.fn();
+  missing.ended.addCallback(failed);
+  missing.exec();
+  answerQuestion('Leave');
+  await vi.waitFor(() => expect(document.querySelector('.toast')?.textContent).toMatch('can’t be started'));
+  expect(failed).toHaveBeenCalledOnce();
+  expect((await field('TITLE')).value).toBe('typed');
+
+  const next = await world.start(other);
+  answerQuestion('Go on');
+  next.exec();
+  next.exec();
+  answerQuestion('Leave');
+  await field('BODY');
+  expect(document.querySelector('#TITLE')).toBeNull();
+  expect(document.querySelectorAll('#BODY')).toHaveLength(1);
+  expect([getParents(), OnFinish.length]).toEqual([[], 1]);
+});
+
+test('texts and tables among the parameters reach the steps, also a text that looks like an alias without an end', async () => {
+  const text = 'He said $(5 and $(USER)';
+  await world.start(
+    process(
+      {
+        make: service('CreateRecordWrapper', {
+          ResourceName: '$(USER)/Notes',
+          Fields: { APN: '$(APN)', BODY: '$(_PARAMS.TextNote)', TITLE: 'On $(APN), $(COUNT)' },
+          StoreRecord: { storesource: 'recordSet', StoreDestination: 'made.note' },
+        }),
+        change: service('ExternalScriptWrapper', {
+          StoreRecord: { StoreSource: 'made.note', StoreDestination: 'made.note' },
+          script: "record.val('NOTETYPE', params.TextNote.length + ''); callback(record)",
+        }),
+        copy: service('TransformRecordWrapper', {
+          StoreRecord: { StoreDestination: 'made.note' },
+          FieldsToTransform: 'APN, OWNER,OWNER',
+          ValuesToInsert: ',,x',
+          FieldDestinations: 'AUDIO_BODY, IMAGE_BODY.a.b, TITLE',
+        }),
+        show: form('BODY', { StoreRecord: { StoreSource: 'made.note' }, RightButtonText: 'Save it now' }),
+      },
+      ['start > make', 'make > change', 'change > copy', 'copy > show', 'show > end'],
+    ),
+    { TextNote: text },
+    recordsOf({ APN: '7', COUNT: 3, OWNER: 'Ida' }, 'Wrenford.Public.Property/Parcels'),
+  );
+  expect((await field('BODY')).value).toBe(text);
+  const note = getCurrentState()?.made.note.getByIndex(0);
+  expect(note.getResourceName()).toBe(NOTES);
+  expect(['APN', 'TITLE', 'NOTETYPE', 'AUDIO_BODY', 'IMAGE_BODY'].map((name) => note.val(name))).toEqual([
+    '7',
+    'x',
+    String(text.length),
+    '7',
+    { a: { b: 'Ida' } },
+  ]);
+  press('Save it now');
+  await isOver();
+});
+
+test.each([
+  ['a class that does not exist', { as: 'task', params: { ClassName: 'Nothing' } }, 'can’t be shown'],
+  ['a gateway without a way out', { as: 'exclusiveGateway' }, 'doesn’t say how it goes on'],
+  ['a script that never tells its end', service('ExternalScriptWrapper', { script: '1' }), 'has not told'],
+  ['a script that fails', service('ExternalScriptWrapper', { script: 'nothing()' }), 'This step failed'],
+  ['a command that does not exist', service('CommandWrapper', { commandName: 'Qel.None' }), 'can’t be done'],
+] as const)('%s ends in a message with a way back', async (_what, element, message) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const way = ['start > ask', 'ask > broken', 'broken > end: false'];
+  await world.start(process({ ask: form('TITLE'), broken: element as any }, way));
+  await field('TITLE');
+  press(buttons()[0]!);
+  await vi.waitFor(() => expect(document.querySelector('.step-error')?.textContent).toMatch(message));
+  press('Back');
+  await field('TITLE');
 });

@@ -42,7 +42,7 @@ interface ModalCardProps {
 /** What shows of a modal: title, way out, contents and commands. */
 function ModalCard({ modal, children, onClose }: ModalCardProps) {
   const { id, title, removeOnClose, containerClass } = modal;
-  const entries = useEntries(modal, true);
+  const entries = useEntries(modal);
   const close = () => (removeOnClose ? entries.askFirst(() => onClose(modal)) : onClose(modal));
   return (
     <div class="card" onInput={entries.note} onChange={entries.note}>

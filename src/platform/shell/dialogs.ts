@@ -14,16 +14,20 @@ export function alertNatively(
   else showAlert(message, { title, button }).then(onClose);
 }
 
-/** Asks a question; calls back with the number of the pressed button, from 1, or 0 when it was closed otherwise. */
+/**
+ * Asks a question; calls back with the number of the pressed button, from 1, or 0 when it was closed otherwise. With `isDanger` the
+ * first button destroys something.
+ */
 export function confirmNatively(
   message: string,
   onClose: (button: number) => void,
   title = '',
   buttons: string[] = ['OK', 'Cancel'],
+  isDanger?: boolean,
 ): void {
   const dialogs = findPlugin('navigator.notification');
   if (dialogs) dialogs.confirm(message, onClose, title, buttons);
-  else showConfirm(message, { title, buttons }).then(onClose);
+  else showConfirm(message, { title, buttons, isDanger }).then(onClose);
 }
 
 /** A short word to the user that needs no answer: the shell's alert where there is one, else a toast. */

@@ -5,10 +5,13 @@ export function showAlert(message: string, options: { title?: string; button?: s
   return showConfirm(message, { title: options.title, buttons: [options.button ?? 'OK'] }).then(() => {});
 }
 
-/** Asks a question; gives the number of the pressed button, from 1, or 0 when it was closed without one. */
+/**
+ * Asks a question; gives the number of the pressed button, from 1, or 0 when it was closed without one. The first button is the
+ * main one or, on request, the one that destroys something.
+ */
 export function showConfirm(
   message: string,
-  options: { title?: string; buttons?: string[] } = {},
+  options: { title?: string; buttons?: string[]; isDanger?: boolean } = {},
 ): Promise<number> {
   return new Promise((resolve) => {
     let pressed = 0;
@@ -18,7 +21,9 @@ export function showConfirm(
       role: 'alertdialog',
       buttons: (options.buttons ?? ['OK', 'Cancel']).map((label, index) => ({
         label,
-        isMain: index === 0,
+        isMain: index === 0 && !options.isDanger,
+        isDanger: index === 0 && options.isDanger,
+        hasFocus: index === (options.isDanger ? 1 : 0),
         onPress(dialog) {
           pressed = index + 1;
           dialog.close();

@@ -7,6 +7,10 @@ export interface DialogButton {
   id?: string;
   /** The one most people will press. */
   isMain?: boolean;
+  /** It destroys something. */
+  isDanger?: boolean;
+  /** Gets the focus; the main one unless told otherwise. */
+  hasFocus?: boolean;
   /** Without it the button closes the dialog. */
   onPress?(dialog: Dialog): void;
 }
@@ -148,11 +152,12 @@ export class Dialog {
 
   setButtons(buttons: DialogButton[]): void {
     this.#buttons.replaceChildren(
-      ...buttons.map(({ label, id, isMain, onPress }) => {
-        const button = make('button', isMain ? 'button is-main' : 'button');
+      ...buttons.map(({ label, id, isMain, isDanger, hasFocus = isMain, onPress }) => {
+        const kind = isDanger ? ' is-danger' : isMain ? ' is-main' : '';
+        const button = make('button', `button${kind}`);
         button.type = 'button';
         button.textContent = label;
-        button.autofocus = isMain === true;
+        button.autofocus = hasFocus === true;
         if (id) button.id = id;
         button.addEventListener('click', () => (onPress ? onPress(this) : this.close()));
         return button;

@@ -206,6 +206,7 @@ export abstract class Base implements RunningTask {
       answers: run.answers,
       ...(surfaceContainerType === 'modal' && { preventOutsideClose: preventOutsideClose ?? true }),
     };
+    run.answers.title = ContainerTitle || run.answers.title;
     new SurfaceContainerFactory().createSurfaceContainer(
       { id: `${wfsID}_${getGuid()}`, surfaceContainerType, options },
       (container) => {
