@@ -31,7 +31,10 @@ beforeEach(async () => {
   await startApp();
 });
 
-afterEach(() => engine.clearSyncCycleTimeout());
+afterEach(() => endApp());
+
+/** Nothing of it runs or counts any more. */
+const endApp = () => engine.init('MX', databaseName, [], 0, undefined, { syncOnStartup: false });
 
 /** A start of the app: nothing is left but what the device keeps. */
 async function startApp(): Promise<void> {
@@ -84,7 +87,7 @@ const newNote = (number: number, TITLE: string) => ({ _SESSIONID: '7000', _RECSE
 const change = (values: object, action = 'Update') =>
   world.control({ change: { resource: NOTES, action, values } });
 
-describe('a table', () => {
+describe('a whole table', () => {
   test('comes to the device page by page, with its indexes, and is found there by the next start', async () => {
     expect(await sync({ tableName: 'Addresses', resource: ADDRESSES, maxRecords: 2000 })).toBeUndefined();
     const [{ total, records }] = await read(
@@ -100,12 +103,134 @@ describe('a table', () => {
       expect.arrayContaining(['IDX_Addresses__STATUS', 'IDX_Addresses__CFTID', 'IDX_Addresses_APN']),
     );
 
+    endApp();
     await startApp();
     const asked = (await world.state()).requests.length;
     expect(await sync({ tableName: 'Addresses', resource: ADDRESSES })).toBeUndefined();
     const pulls = (await world.state()).requests.slice(asked).filter(({ page }: any) => page === 'sync.aspx');
     expect(pulls.map(({ params }: any) => params.recordfrom)).toEqual([String(total + 1)]);
   });
+});
+
+/** What the service was asked for, page by page. */
+async function pulls(): Promise<Record<string, string>[]> {
+  const { requests } = await world.state();
+  return requests.filter(({ page }: any) => page === 'sync.aspx').map(({ params }: any) => params);
+}
+
+const statuses = (tableName: string) =>
+  engine
+    .getTableStatus(tableName)!
+    .map(({ status }) => status)
+    .reverse();
+
+describe('a first load', () => {
+  test('that breaks off goes on where it stopped; until then the data service answers for the table', async () => {
+    const client = { getTransactionClient: () => null, isReady: () => true };
+    Connections.LOCAL = client as any;
+    const resource = Resource.getResource(NOTES, 'MX')!;
+    const progress: string[] = [];
+    engine.loading.addCallback(({ done, total }) => progress.push(`${done}/${total}`));
+    await world.control({ fail: { page: 'sync', nth: 3 } });
+    const [failure] = (await sync(notes({ maxRecords: 4, numRetries: 0 })))!;
+    expect(failure.table.tableName).toBe('Notes');
+    expect([resource.connectionId, Object.keys(await titlesHere()).length]).toEqual(['MX', 8]);
+
+    // What was deleted meanwhile goes, though the table had it already.
+    await change({ _QEL_ID: '0_3' }, 'Delete');
+    endApp();
+    await startApp();
+    engine.loading.addCallback(({ done, total }) => progress.push(`${done}/${total}`));
+    expect(await sync(notes())).toBeUndefined();
+    expect(await titlesHere()).toEqual(await titlesThere());
+    expect((await pulls()).map(({ recordfrom }) => recordfrom)).toEqual(['1', '5', '9', '9']);
+    expect(progress).toEqual(['4/10', '8/10', '11/11']);
+    expect(Resource.getResource(NOTES, 'MX')!.connectionId).toBe('LOCAL');
+    delete Connections.LOCAL;
+  });
+
+  test('takes its time over a thin line, as long as something comes', async () => {
+    await world.control({ bytesPerSecond: 7000 });
+    const start = performance.now();
+    const failures = await new Promise((resolve) =>
+      engine.init('MX', databaseName, [notes({ numRetries: 0 })], 0, resolve, { requestTimeout: 800 }),
+    );
+    expect(failures).toBeUndefined();
+    expect(performance.now() - start).toBeGreaterThan(1000);
+  });
+
+  test('asks for smaller pages after each failure, and no less than the smallest', async () => {
+    await world.control({ fail: { page: 'sync', message: 'Out of order', times: 9 } });
+    const settings = { numRetries: 5, errorReductionRate: 0.5, statusLogLength: 20 };
+    expect(await sync(notes(settings))).toMatchObject([{ error: { Response: { Error: {} } } }]);
+    expect((await pulls()).map(({ maxrecords }) => maxrecords)).toEqual([
+      '500',
+      '250',
+      '125',
+      '63',
+      '32',
+      '32',
+    ]);
+    expect(statuses('Notes')).toEqual(['UNLOADED', ...Array(6).fill(['PULL_START', 'ERROR']).flat()]);
+  });
+});
+
+describe('a table', () => {
+  test.each([
+    ['that the service may lack is no failure', { optional: true }, undefined],
+    ['whose errors are ignored is none either', { ignoreSyncErrors: true }, undefined],
+    ['that is missing is one', {}, 'Nowhere'],
+  ])('%s', async (_what, settings, failed) => {
+    const failures = await sync({ tableName: 'Nowhere', resource: 'Wrenford.ida/Nowhere', ...settings });
+    expect(failures?.[0].table.tableName).toBe(failed);
+  });
+
+  test('that only sends brings no rows, and one that only brings sends none', async () => {
+    await sync(notes({ oneWaySync: 'PUSH' }));
+    expect(await titlesHere()).toEqual({});
+    await write('Insert', newNote(1, 'Sent'));
+    expect(await syncAgain()).toBeUndefined();
+    expect(await titlesThere()).toMatchObject({ '7000_1': 'Sent' });
+    expect(Object.keys(await titlesHere())).toEqual(['7000_1']);
+
+    endApp();
+    await startApp();
+    await sync(notes({ oneWaySync: 'pull' }));
+    await write('Insert', newNote(2, 'Kept'));
+    await syncAgain();
+    expect(await titlesThere()).not.toHaveProperty('7000_2');
+    expect(await titlesHere()).toMatchObject({ '7000_2': 'Kept', '0_1': 'Gate code changed' });
+  });
+
+  test('tells what waits in it, and can be taken off the device', async () => {
+    const outboxes = () => new Promise((resolve) => engine.checkOutboxes(resolve));
+    const drop = (...tables: ReplicatedTable[]) =>
+      new Promise((resolve) => engine.dropTable(tables, resolve));
+    expect([await outboxes(), await drop()]).toEqual([{ tablesWithRecordsInOutbox: 0 }, undefined]);
+    const table = notes();
+    await sync(table);
+    await write('Insert', newNote(1, 'New'));
+    expect(await outboxes()).toEqual({ tablesWithRecordsInOutbox: 1, Notes: { recordsInOutbox: true } });
+    expect(await drop(table)).toBeUndefined();
+    expect(await read("SELECT name FROM sqlite_master WHERE name = 'Notes'")).toEqual([]);
+  });
+});
+
+test('without tables the first run ends at once, also for whoever listens right after the start', async () => {
+  const heard: unknown[] = [];
+  engine.init('MX', databaseName, 40, [], 60, (...failures) => heard.push(failures));
+  engine.addCallback('onSyncEnd', (result) => heard.push(result));
+  await expect.poll(() => heard).toEqual([{ Success: 'No table is synced' }, []]);
+});
+
+test('a run that is asked for during another one follows it, once', async () => {
+  await sync(notes());
+  let ends = 0;
+  const handle = engine.addCallback('onSyncEnd', () => ends++);
+  const last = [syncAgain(), syncAgain(), syncAgain()].at(-1);
+  await last;
+  expect(ends).toBe(2);
+  engine.removeCallback(handle);
 });
 
 describe('a change', () => {
@@ -186,6 +311,7 @@ describe('a change', () => {
     await world.control({ refuse: { resource: 'Notes', times: 6 } });
     for (let run = 0; run < 3; run++) await syncAgain();
     // The next start clears away what was retired, and not what may still be sent.
+    endApp();
     await startApp();
     await sync(notes());
     expect(await titlesHere()).toMatchObject({ '0_2': 'Wrong', '7000_1': 'Wrong too' });
