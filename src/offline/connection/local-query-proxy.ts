@@ -31,6 +31,8 @@ export interface OwningConnection {
 /** A table of the device with what is known of its resource. */
 interface LocalTable {
   name: string;
+  /** The metadata as the database keeps it. */
+  text: string | null;
   metadata: LayerMetadata | null;
 }
 
@@ -60,6 +62,10 @@ const wholeNumber = (value: unknown) => Number.parseInt(String(value), 10) || 0;
 export class LCQueryProxy implements IQueryProxy {
   private readonly database: Database;
   private readonly databaseName: string;
+  /** The tables that were asked last, by the resources in lower case. */
+  private readonly tables = new Map<string, LocalTable>();
+  /** The look-ups of tables that are under way: the buckets of a view ask for the same one. */
+  private readonly lookUps = new Map<string, Promise<LocalTable | undefined>>();
 
   constructor(
     private readonly connection: OwningConnection,
@@ -76,12 +82,25 @@ export class LCQueryProxy implements IQueryProxy {
   }
 
   /** The table that holds a resource's records; undefined before its first load has ended. */
-  private async tableOf(resourceName: string): Promise<LocalTable | undefined> {
-    const sql = 'SELECT * FROM LastSyncIdTable WHERE resourceName = ?';
-    const rows = await this.read(sql, [resourceName.toLowerCase()]);
-    const [row] = rows;
-    if (rows.length !== 1 || !row.tableName || row.isLoaded === 0) return undefined;
-    return { name: row.tableName, metadata: JSON.parse(row.metadata ?? 'null') };
+  private tableOf(resourceName: string): Promise<LocalTable | undefined> {
+    const key = resourceName.toLowerCase();
+    const known = this.lookUps.get(key);
+    if (known) return known;
+    const lookUp = this.lookUp(key).finally(() => this.lookUps.delete(key));
+    this.lookUps.set(key, lookUp);
+    return lookUp;
+  }
+
+  private async lookUp(key: string): Promise<LocalTable | undefined> {
+    const rows = await this.read('SELECT * FROM LastSyncIdTable WHERE resourceName = ?', [key]);
+    const [{ tableName: name, metadata: text, isLoaded } = {} as Row] = rows;
+    const known = this.tables.get(key);
+    if (known && known.name === name && known.text === text && isLoaded !== 0) return known;
+    this.tables.delete(key);
+    if (rows.length !== 1 || !name || isLoaded === 0) return undefined;
+    const table: LocalTable = { name, text, metadata: JSON.parse(text ?? 'null') };
+    this.tables.set(key, table);
+    return table;
   }
 
   // Files and listings.
@@ -185,19 +204,29 @@ export class LCQueryProxy implements IQueryProxy {
   private async findRecords(params: RequestParameters): Promise<LocalAnswer> {
     const datasource = String(params.datasource).toLowerCase();
     const fields = params.fields && this.connection.attachSourceFields(params, params.fields);
-    const table = await this.tableOf(datasource);
-    if (!table) {
-      logError(`Could not find local table for resource: ${datasource}`);
-      throw new LocalError('Cannot get table name.');
+    const request = { ...params, datasource, ...(fields && { fields }) };
+    const known = this.tables.get(datasource);
+    const current = this.tableOf(datasource);
+    if (known) {
+      // The table is asked at once. Its answer counts when nothing has changed there.
+      const answer = this.askTable(known, request);
+      answer.catch(() => {});
+      if ((await current) === known) return answer;
     }
-    const { name: tableName, metadata } = table;
+    const table = await current;
+    if (table) return this.askTable(table, request);
+    logError(`Could not find local table for resource: ${datasource}`);
+    throw new LocalError('Cannot get table name.');
+  }
+
+  private async askTable({ name, metadata }: LocalTable, request: RequestParameters): Promise<LocalAnswer> {
+    const { datasource, fields } = request;
     if (!metadata) {
       throw new LocalError(`Cannot find resource name [${datasource}] in LastSyncIdTable.`);
     }
     const query: LocalQuery = {
-      ...params,
-      ...{ datasource, tableName, metadata, dbName: this.databaseName },
-      ...(fields && { fields }),
+      ...request,
+      ...{ tableName: name, metadata, dbName: this.databaseName },
     };
     const answer = await new Promise<LocalAnswer>((resolve, reject) =>
       HandleRequest(query, (failure, output) => {

@@ -77,7 +77,8 @@ async function openDatabase(name: string): Promise<Database> {
   // Those of other users lie there too.
   await files.reserveMinimumCapacity(files.getFileCount() + (databases.size + 1) * FILES_PER_DATABASE);
   const database = new files.OpfsSAHPoolDb(`/${encodeURIComponent(name)}`);
-  database.exec('PRAGMA temp_store = MEMORY');
+  // The lock of the pool keeps everybody else out. Otherwise each statement would first read whether a file has changed.
+  database.exec('PRAGMA temp_store = MEMORY; PRAGMA locking_mode = EXCLUSIVE');
   databases.set(name, database);
   return database;
 }

@@ -1,0 +1,71 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { LocalConnection } from './local-connection.ts';
+
+/** A data service that gives edit versions, unless it can't be reached. */
+let isOnline = true;
+const asked: string[] = [];
+const remote = {
+  account: 'Acct',
+  login: 'ida',
+  getBaseUrl: () => 'https://service.test/',
+  getJson(address: string, success: (answer: unknown) => void, error: (failure: unknown) => void) {
+    asked.push(new URL(address).searchParams.get('action')!);
+    setTimeout(() => (isOnline ? success({ Response: { versionId: '77_1' } }) : error(new Error('offline'))));
+  },
+} as any;
+
+const open = () => new LocalConnection({ name: 'versions' }, remote);
+const keep = (sequence: string, version: string) => {
+  localStorage.setItem('versions_RECSEQ', sequence);
+  localStorage.setItem('versions_VERSIONID', version);
+};
+const alerts = () => [...document.querySelectorAll('dialog')].map((dialog) => dialog.textContent);
+
+beforeEach(() => {
+  asked.length = 0;
+  isOnline = true;
+  localStorage.clear();
+});
+afterEach(() => {
+  for (const dialog of document.querySelectorAll('dialog')) dialog.remove();
+});
+
+test.each<[string, [string, string] | null, string[], string, number]>([
+  ['a new device begins one', null, ['create', 'checkIn'], '77_1', 1],
+  ['a known device goes on with its own', ['12', '5_3'], [], '5_4', 12],
+  ['too many records begin another', ['1000000000', '5_3'], ['create', 'checkIn'], '77_1', 1],
+  ['a lost one is replaced', ['12', ''], ['create', 'checkIn'], '77_1', 1],
+])('%s', async (_case, kept, actions, version, sequence) => {
+  if (kept) keep(...kept);
+  const connection = open();
+  await vi.waitFor(() => expect(connection.isReady()).toBe(true));
+  expect(asked).toEqual(actions);
+  const client = connection.getTransactionClient();
+  expect([client.getVersionId(), client.getSequenceId()]).toEqual([version, sequence]);
+  expect(connection.sessionId).toBe(version.split('_')[0]);
+  expect(localStorage.getItem('versions_VERSIONID')).toBe(version);
+});
+
+test('without a network a new device is told so, reads all the same, and gets its version later', async () => {
+  isOnline = false;
+  const connection = open();
+  const proceed = vi.fn();
+  connection._loadArray.push(proceed);
+  await vi.waitFor(() =>
+    expect(alerts()).toEqual([expect.stringContaining('Could not find an active Version')]),
+  );
+  expect(connection.isReady()).toBe(false);
+  expect(proceed).toHaveBeenCalledOnce();
+  isOnline = true;
+  window.dispatchEvent(new Event('online'));
+  await vi.waitFor(() => expect(connection.isReady()).toBe(true));
+  expect(alerts()).toHaveLength(1);
+});
+
+test('a used up version serves on while there is no network', async () => {
+  isOnline = false;
+  keep('1000000000', '5_3');
+  const connection = open();
+  await vi.waitFor(() => expect(connection.isReady()).toBe(true));
+  expect(connection.getTransactionClient().getVersionId()).toBe('5_4');
+});
