@@ -3,6 +3,7 @@ import { QelEvent } from '../foundation/events/event.ts';
 import { ApplicationObjects } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { getXmlDom } from '../foundation/util/xml.ts';
+import { addressLocate } from './commands/address-locate.ts';
 import { Locate } from './dispatcher.ts';
 
 test('searches stay when another composition is loaded without a line, and go when their file is gone', async () => {
@@ -34,7 +35,16 @@ test('searches stay when another composition is loaded without a line, and go wh
     await vi.waitFor(() => expect(loaded).toHaveBeenCalledTimes(count));
     return Object.keys(dispatcher.getlocates());
   };
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const failing = dispatcher.addCallback('locatesLoaded', () => {
+    throw new Error('broken listener');
+  });
   expect(await keywordsOfLoad(1)).toEqual(['apn', 'owner']);
+  const search = vi.spyOn(addressLocate, 'exec').mockImplementation(() => {});
+  dispatcher.locate('12 Oak');
+  expect(search.mock.lastCall?.[0]).toMatchObject({ isIncomplete: false });
+  vi.restoreAllMocks();
+  dispatcher.removeCallback(failing);
   files['A.xml'] = new Error('offline');
   files['B.xml'] = new Error('404 Not Found');
   expect(await keywordsOfLoad(2)).toEqual(['apn']);

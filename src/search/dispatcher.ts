@@ -134,10 +134,12 @@ export class Locate extends NamedEvents<DispatcherEvents> {
       });
       this.build(texts);
     } else this.build([]);
+    // Whatever listeners make of it, this load is over.
     this.lastBuilt = load;
     this.isIncomplete = !isComplete;
     if (isComplete) this.retry.succeeded();
     else if (load === this.lastLoad) this.retry.failed();
+    this.notify('locatesLoaded', { locates: this.locates, editEnabled: this.editEnabled });
   }
 
   private build(texts: unknown[]): void {
@@ -157,7 +159,6 @@ export class Locate extends NamedEvents<DispatcherEvents> {
     }
     this.locates = table;
     this.setupPushpin();
-    this.notify('locatesLoaded', { locates: table, editEnabled: this.editEnabled });
   }
 
   /** Makes the place for a found point on the pushpin layer, and puts the layer onto the map. */

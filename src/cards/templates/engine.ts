@@ -12,6 +12,8 @@ export interface RunOptions {
   data?: Data;
   /** Writes a value of an escaping placeholder; markup is escaped by default. `path` is the placeholder's text. */
   write?: (text: string, path: string) => string;
+  /** Writes the template's own text, which needs no escaping. */
+  writeOwn?: (text: string) => string;
 }
 
 type Data = Record<string, unknown>;
@@ -48,6 +50,7 @@ interface Scope {
   /** Names that a block gave to its item and key. */
   locals: ReadonlyMap<string, unknown> | null;
   write: NonNullable<RunOptions['write']>;
+  writeOwn: RunOptions['writeOwn'];
 }
 
 /** A piece of a template, ready to be run. */
@@ -92,6 +95,7 @@ function inner(scope: Scope, context: unknown, data?: Data, locals?: Scope['loca
     data: data ? Object.assign(Object.create(scope.data), data) : scope.data,
     locals: locals ?? null,
     write: scope.write,
+    writeOwn: scope.writeOwn,
   };
 }
 
@@ -207,7 +211,7 @@ function runItems(scope: Scope, items: readonly unknown[], program: Piece): stri
 function compileStatement(node: Node): Piece {
   switch (node.type) {
     case 'ContentStatement':
-      return () => node.value;
+      return ({ writeOwn }) => (writeOwn ? writeOwn(node.value) : node.value);
     case 'CommentStatement':
       return () => '';
     case 'MustacheStatement': {
@@ -230,7 +234,7 @@ function compileStatement(node: Node): Piece {
         const template = precompiledTemplates.get(node.name.original);
         if (!template) throw new Error(`Template: there is no template "${node.name.original}" to put in`);
         const context = node.params[0] ? readExpression(node.params[0])(scope) : scope.context;
-        return template(context, { data: scope.data, write: scope.write });
+        return template(context, { data: scope.data, write: scope.write, writeOwn: scope.writeOwn });
       };
     default:
       throw new Error(`Template: "${node.type}" is not supported`);
@@ -249,8 +253,8 @@ function compileProgram(program: Node | null | undefined): Piece {
 /** Fails when the text can't be read; what it makes fails when a helper or a named template is missing. */
 export function compileTemplate(text: string): Template {
   const program = compileProgram(parse(text));
-  return (context, { data = {}, write = escapeMarkup } = {}) =>
-    program({ context, parent: null, data: { root: context, ...data }, locals: null, write });
+  return (context, { data = {}, write = escapeMarkup, writeOwn } = {}) =>
+    program({ context, parent: null, data: { root: context, ...data }, locals: null, write, writeOwn });
 }
 
 registerHelper('each', ({ block, inverse }, collection) => {

@@ -55,7 +55,7 @@ export function isPlainObject(value: unknown): value is Record<string, any> {
   return prototype === null || prototype === Object.prototype;
 }
 
-function isExpression(value: unknown): value is { script: string } {
+export function isExpression(value: unknown): value is { script: string } {
   return isPlainObject(value) && Object.hasOwn(value, 'script') && typeof value.script === 'string';
 }
 

@@ -196,10 +196,11 @@ test.each([
   delete Connections.MX;
 });
 
-test('an address without slashes leads to a foreign host, and gets no token', async () => {
+test('an address without slashes leads to a foreign host, which learns nothing of the session', async () => {
   const connection = await startedConnection();
   const otherScheme = location.protocol === 'http:' ? 'https:' : 'http:';
-  expect(connection.finalizeUrl(`${otherScheme}evil.test/a.png`)).not.toContain('MX_CANDY');
+  const foreign = `${otherScheme}evil.test/a.png`;
+  expect(connection.finalizeUrl(foreign)).toBe(foreign);
 });
 
 test('the three forms of a request, and how parameters travel', async () => {

@@ -337,12 +337,8 @@ export class Connection implements IRemoteConnection {
 
   /** Callers finalize what they hand to the page: image sources, addresses opened in a window. */
   finalizeUrl(url: string, _flag?: boolean): string {
-    const session = {
-      useCandy: this.useCandy && this.ownsAddress(url),
-      _candy: this._candy,
-      userId: this.userId,
-    };
-    return appendSessionParameters(url, session, this.transactionClient);
+    // Foreign hosts learn nothing of the session, not even whose it is.
+    return this.ownsAddress(url) ? appendSessionParameters(url, this, this.transactionClient) : url;
   }
 
   /**

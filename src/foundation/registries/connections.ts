@@ -113,10 +113,11 @@ function overrideDomainConnection(id: string, connectionUrl: string): IConnectio
       Connections[id].getJson(absoluteAddress(connectionUrl, address), second, third, fourth);
     },
     finalizeUrl(url: string) {
+      if (copy.ownsAddress?.(url) === false) return url;
       // Whoever holds the copy goes on with it after an expired session has been renewed.
       const { _candy, userId } = copy.useCandy ? connection : copy;
-      const useCandy = copy.useCandy && (copy.ownsAddress?.(url) ?? true);
-      return appendSessionParameters(url, { useCandy, _candy, userId }, connection.getTransactionClient?.());
+      const session = { useCandy: copy.useCandy, _candy, userId };
+      return appendSessionParameters(url, session, connection.getTransactionClient?.());
     },
   });
 }

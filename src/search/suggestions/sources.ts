@@ -9,7 +9,7 @@ import {
 } from '../types.ts';
 import { ProximityAddressAutocomplete } from './proximity-source.ts';
 
-/** Makes the sources that a search configuration names, in its order. A class that nobody publishes is an error. */
+/** Makes the sources that a search configuration names, in its order. One whose class nobody publishes is left out. */
 export function makeSources(
   mapName: string,
   searchBox: Element | null,
@@ -23,12 +23,11 @@ export function makeSources(
       const Source = getClass(className ?? '') ?? ProximityAddressAutocomplete;
       return [new Source(mapName, searchBox, locates, select)];
     }
-    return autocompletes.map((setting) => {
+    return autocompletes.flatMap((setting) => {
       const Source = getClass(setting.className ?? '');
-      if (Source) return new Source(mapName, setting, setupType);
-      const message = `The autocomplete class '${setting.className}' was not found.`;
-      error(message);
-      throw new Error(message);
+      if (Source) return [new Source(mapName, setting, setupType)];
+      error(`The autocomplete class '${setting.className}' was not found.`);
+      return [];
     });
   });
 }

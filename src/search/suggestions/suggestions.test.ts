@@ -83,10 +83,14 @@ describe('the list of suggestions', () => {
     manager.handlelocatesloaded({ locates: table });
     manager.execute('12 oak');
     expect(asked).toHaveLength(2);
-    const unknown = { x: { autocompletes: [{ className: 'No.Such' }] } } as any;
-    expect(() => manager.constructAutocomplete(unknown)).toThrow(
-      "The autocomplete class 'No.Such' was not found.",
-    );
+
+    const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+    const misspelt = { x: { autocompletes: [{ className: 'No.Such' }] } };
+    manager.handlelocatesloaded({ locates: { ...misspelt, ...table } });
+    expect(logged.mock.lastCall?.[0]).toContain("The autocomplete class 'No.Such' was not found.");
+    logged.mockRestore();
+    manager.execute('12 oak');
+    expect(asked).toHaveLength(4);
   });
 
   test('hands over the record of the chosen address', () => {

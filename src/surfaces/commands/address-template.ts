@@ -47,16 +47,59 @@ function templateData(params: CommandParameters, map: QelMap | null | undefined)
   };
 }
 
+/** A piece of an address, as the configuration wrote it or with a value that anybody may have entered. */
+interface Piece {
+  text: string;
+  isConfigured: boolean;
+}
+
+/** Pages of the data service that only hand out files and pictures, and files that lie there. */
+const HANDS_OUT =
+  /(?:\/(?:getfile|getimage|getmap|legend|svgrasterizer)\.aspx|\.(?:pdf|png|jpe?g|gif|webp|tiff?|txt|csv|docx?|xlsx?|mp3|mp4|m4a|wav))$/i;
+
+/**
+ * Whether the configuration says which page opens. A value may stand in its path, but not begin it, and not name a page:
+ * names of pages have a dot.
+ */
+function isPageConfigured(pieces: Piece[]): boolean {
+  let before = '';
+  for (const { text, isConfigured } of pieces) {
+    const head = text.split(/[?#]/, 1)[0];
+    if (isConfigured) before += head;
+    else if (head) {
+      if (!/^\s*(?:https?:\/\/[^/\\]+\/|(?!https?:)\S)/i.test(before) || /\.|%2e/i.test(head)) return false;
+      before += head;
+    }
+    if (head !== text) break;
+  }
+  return true;
+}
+
+/** A computed address: what stands literally in its expression is configured, up to the first value. */
+function piecesOfComputed(address: string, script: string): Piece[] {
+  let end = address.length;
+  while (!script.includes(address.slice(0, end))) end--;
+  return [
+    { text: address.slice(0, end), isConfigured: true },
+    { text: address.slice(end), isConfigured: false },
+  ];
+}
+
 /**
  * Fills in an address template: fields of the record, the map's centre and the addresses of the connections through
- * the template engine, then the parameters, whose values no template reads. An address of the data service gets the
- * session; no other site ever sees its key.
+ * the template engine, then the parameters, whose values no template reads.
+ *
+ * An address of the data service gets the session, and acts with the user's rights. Where a value says which page opens,
+ * it gets it only for files and pictures. No other site ever sees the key.
+ *
+ * @param scripts the expressions of the parameters that were computed for the record, by name
  */
 export function buildAddress(
   template: string,
   params: CommandParameters,
   map: QelMap | null | undefined,
-  connection: AddressSource,
+  connection: AddressSource | undefined,
+  scripts: ReadonlyMap<string, string> = new Map(),
 ): string {
   // Marks that no record can hold: what looks like a placeholder in a record's value is none.
   const mark = getGuid();
@@ -64,26 +107,55 @@ export function buildAddress(
   const marked = template
     .replaceAll(`{{${SESSION_KEY}}}`, `$(${SESSION_KEY})`)
     .replace(PARAMETER, (_placeholder, name: string) => `${mark}_${names.push(name) - 1}_`);
-  const write = (text: string, path: string) => (OWN_VALUE.test(path) ? text : encodeURIComponent(text));
-  const filled = compileTemplate(marked)(templateData(params, map), { write }).trim();
+  const writeOwn = (text: string) => `${mark}<${text}${mark}>`;
+  const write = (text: string, path: string) =>
+    OWN_VALUE.test(path) ? writeOwn(text) : encodeURIComponent(text);
+  const filled = compileTemplate(marked)(templateData(params, map), { write, writeOwn });
 
   const isEncoded = String(params.UrlEncodeParameters).toLowerCase() !== 'false';
-  const withValues = (sessionKey: string) =>
-    filled.replace(new RegExp(`${mark}_(\\d+)_`, 'g'), (_mark, index: string) => {
-      const name = names[Number(index)];
-      if (isSessionKey(name)) return sessionKey;
-      const value = String(ownValue(params, name) ?? '');
-      return isEncoded ? encodeURIComponent(value) : value;
-    });
-  const address = withValues('');
+  const piecesWith = (sessionKey: string) => {
+    const pieces: Piece[] = [];
+    let isOwn = false;
+    // Texts and marks take turns.
+    for (const [index, part] of filled.split(new RegExp(`${mark}(<|>|_\\d+_)`)).entries()) {
+      if (index % 2 === 0) pieces.push({ text: part, isConfigured: isOwn });
+      else if (part === '<' || part === '>') isOwn = part === '<';
+      else {
+        const name = names[Number(part.slice(1, -1))];
+        const value = String(ownValue(params, name) ?? '');
+        if (isSessionKey(name)) pieces.push({ text: sessionKey, isConfigured: true });
+        else
+          pieces.push({
+            text: isEncoded ? encodeURIComponent(value) : value,
+            isConfigured: !scripts.has(name),
+          });
+      }
+    }
+    return pieces;
+  };
+  const addressWith = (sessionKey: string) =>
+    piecesWith(sessionKey)
+      .map(({ text }) => text)
+      .join('')
+      .trim();
+
+  const address = addressWith('');
   if (!address) throw new Error('the address is empty');
   // Browsers pass over such signs where they read the scheme.
   // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what is looked for
   if (UNSAFE.test(address.replace(/[\x00-\x20]/g, ''))) {
     throw new Error(`An address of this kind is not opened: ${address.slice(0, 80)}`);
   }
-  const sessionKey = encodeURIComponent(connection._candy ?? '');
-  if (!SCHEME.test(address)) return connection.finalizeUrl(connection.getBaseUrl() + withValues(sessionKey));
-  const isOwn = /^https?:\/\//i.test(address) && connection.ownsAddress?.(address) === true;
-  return isOwn ? connection.finalizeUrl(withValues(sessionKey)) : address;
+  const isRelative = !SCHEME.test(address);
+  if (isRelative && !connection) throw new Error(`there is no connection "${params.ConnectionId ?? ''}"`);
+  const isOwn = isRelative || (/^https?:\/\//i.test(address) && connection?.ownsAddress?.(address) === true);
+  if (!isOwn || !connection) return address;
+
+  const base = isRelative ? connection.getBaseUrl() : '';
+  const script = scripts.get('Url');
+  const pieces = script === undefined ? piecesWith('') : piecesOfComputed(address, script);
+  const mayAct =
+    isPageConfigured(pieces) || HANDS_OUT.test(new URL(base + address, document.baseURI).pathname);
+  if (!mayAct) return base + address;
+  return connection.finalizeUrl(base + addressWith(encodeURIComponent(connection._candy ?? '')));
 }

@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { loadScriptHost } from '../../platform/scripts/script-host.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
@@ -12,6 +13,8 @@ const connection = {
   ownsAddress: (address: string) => new URL(address).host === 'data.county.co.uk',
   finalizeUrl: (address: string) => `${address}#session`,
 };
+
+beforeAll(loadScriptHost);
 
 let opened: string[];
 
@@ -30,14 +33,19 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-function open(Url: string, params: object = {}): string[] {
+function open(Url: unknown, params: object = {}): string[] {
   const record = new Record('_QEL_ID', 'Acct/Parcels');
   record.val('NAME', 'A&B $& ?');
   record.val('SITE', 'https://x.test/?a=1&b=$(SECRET)');
   record.val('BAD', ' java\nscript:alert(1)');
+  record.val('APN', '12/3');
+  record.val('WRITES', 'PutFile.aspx?file=a&data=b');
+  record.val('PHOTO', 'GetFile.aspx?file=a.jpg');
   const recordSet = new RecordSet(['_QEL_ID']);
   recordSet.setRecord(record, true);
-  new OpenUrl({ Url, ConnectionId: 'MX', SECRET: 'hidden', ...params }, null, 'Open').exec(recordSet);
+  new OpenUrl({ Url, ConnectionId: 'MX', SECRET: 'hidden', recordSet, ...params } as any, null, 'Open').exec(
+    recordSet,
+  );
   return opened;
 }
 
@@ -55,6 +63,32 @@ test.each<[string, string, object, string]>([
   ['the address of another app', 'geo:1,{{record.NONE}}2', {}, 'geo:1,2'],
 ])('an address takes in %s', (_what, template, params, expected) => {
   expect(open(template, params)).toEqual([expected]);
+});
+
+test.each<[string, unknown, string]>([
+  ['a page that a record names', '{{{record.WRITES}}}', 'PutFile.aspx?file=a&data=b'],
+  ['one on the own host', `${own}/{{{record.WRITES}}}`, 'PutFile.aspx?file=a&data=b'],
+  ['one behind a folder', 'reports/../{{{record.WRITES}}}', 'reports/../PutFile.aspx?file=a&data=b'],
+  ['a computed one', { script: "record.val('WRITES')" }, 'PutFile.aspx?file=a&data=b'],
+  ['a photo that a record names', '{{{record.PHOTO}}}', 'GetFile.aspx?file=a.jpg#session'],
+  [
+    'a configured page',
+    'report/{{record.APN}}?x={{record.SITE}}.',
+    'report/12%2F3?x=https%3A%2F%2Fx.test%2F%3Fa%3D1%26b%3D%24(SECRET).#session',
+  ],
+  [
+    'a configured one that is computed',
+    { script: "'report.aspx?apn=' + record.val('APN')" },
+    'report.aspx?apn=12/3#session',
+  ],
+])('%s gets the session as far as it can do no harm', (_what, template, expected) => {
+  expect(open(template)).toEqual([`${own}/${expected}`]);
+});
+
+test('a full address needs no connection, and where none is named, the app has its own', () => {
+  expect(open('p', { ConnectionId: undefined })).toEqual([`${own}/p#session`]);
+  delete Connections.MX;
+  expect(open('https://x.test/', { ConnectionId: 'GONE' })).toContain('https://x.test/');
 });
 
 test.each(['{{{record.BAD}}}', 'data:text/html,x', 'BLOB:x', '{{record.NONE}}', '{{#if'])(

@@ -1,5 +1,6 @@
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
-import type { CommandParameters } from '../../commands/base/parameters.ts';
+import { type CommandParameters, isExpression } from '../../commands/base/parameters.ts';
+import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { error } from '../../foundation/util/log.ts';
 import { canNavigate, navigateTo } from '../../platform/shell/navigation.ts';
@@ -33,11 +34,18 @@ export class OpenUrl extends AbstractCommand<OpenUrlParameters> {
   readonly commandLabel: string | undefined;
   readonly templateName = 'OpenUrlDTC';
   private readonly control: OpenUrlControl;
+  /** The expressions of the parameters that are computed for the record. */
+  private readonly scripts: ReadonlyMap<string, string>;
 
   constructor(params?: CommandParameters | null, context?: CommandContext | null, label?: string) {
     super(params, context, label);
     this.commandLabel = label;
     this.control = new OpenUrlControl(this);
+    this.scripts = new Map(
+      Object.entries(params ?? {}).flatMap(([name, value]) =>
+        isExpression(value) ? [[name, value.script] as const] : [],
+      ),
+    );
   }
 
   protected override getDefaultParameters(): OpenUrlParameters {
@@ -64,9 +72,18 @@ export class OpenUrl extends AbstractCommand<OpenUrlParameters> {
 
   rtcCallback(params: CommandParameters): void {
     try {
-      const connection: AddressSource | undefined = Connections[params.ConnectionId ?? ''];
-      if (!connection) throw new Error(`there is no connection "${params.ConnectionId}"`);
-      this.open(buildAddress(String(params.Url ?? ''), params, this.context.map, connection), params);
+      const id =
+        params.ConnectionId ||
+        this.context.applicationObjects?.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
+      const connection: AddressSource | undefined = Connections[id ?? ''];
+      const address = buildAddress(
+        String(params.Url ?? ''),
+        params,
+        this.context.map,
+        connection,
+        this.scripts,
+      );
+      this.open(address, params);
     } catch (failure) {
       error(`OpenUrl: ${(failure as Error).message}`);
       showToast('This address can not be opened.', { header: this.label });
