@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type CardWorld, openCardWorld, PARCELS } from '../../testing/card-world.ts';
 import '../commands/names.ts';
 import '../surfaces/names.ts';
+import { Connections } from '../foundation/registries/connections.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
 import { Record } from '../records/record.ts';
 import { Resource } from '../resources/resource.ts';
@@ -51,6 +52,12 @@ test('a tapped parcel shows what is known, then all of it, and keeps up with its
   widget.recordSet.getByIndex(0)!.val('OWNER_NAME_1', 'Nobody');
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(text()).not.toContain('Nobody');
+});
+
+test('a connection that has no listings of its own is asked for the page', async () => {
+  Object.assign(Connections.MX, { browse: undefined });
+  await showCard(await tappedParcel());
+  await vi.waitFor(() => expect(text()).toContain('Parcel 11-114-18'));
 });
 
 test('a record that could not be loaded is asked for again when the network is back', async () => {

@@ -80,16 +80,15 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
   private takeKey(event: KeyboardEvent): void {
     const isEnter = event.key === 'Enter' || event.keyCode === 13;
     if (!isEnter || event.isComposing || document.activeElement !== this.searchBox) return;
-    if (this.isSuggestionTaken()) this.isTyping = false;
-    else this.request();
+    const isSuggestionTaken = this.isSuggestionTaken();
+    this.request();
+    // The suggestion that is taken next stands, whichever is answered last.
+    if (isSuggestionTaken) askNewest();
     this.searchBox?.blur();
     deselectFeature();
   }
 
-  /**
-   * Whether the search bar answers Enter with a suggestion. Then the text isn't searched for as well: of two answers the
-   * last would win.
-   */
+  /** Whether the search bar answers Enter with a suggestion. */
   private isSuggestionTaken(): boolean {
     const state: SearchToolbarState | null = StoreManager.get('QEL.OVV.SearchToolbar');
     if (!state?.isSearching || !state.recordArray.length || isSearchingParcelNumbers()) return false;

@@ -6,6 +6,7 @@ import {
   isSessionExpired,
   isUnanswered,
   listOf,
+  type RequestError,
 } from '../../foundation/connection/types.ts';
 import {
   ApplicationObjectNames,
@@ -95,11 +96,12 @@ function ahead<Answer>(answer: Promise<Answer>): Promise<Answer> {
 /** Whether there is such a file. No answer is no "no": then it fails. */
 function isThere(connection: IConnection, path: string, minVersion: unknown): Promise<boolean> {
   return new Promise((resolve, reject) => {
-    connection.browse(
-      { SEARCH_PATTERN: path, minVersion },
-      (answer: any) => resolve(Boolean(answer?.Files?.File)),
-      (failure) => (isRefusal(failure) ? resolve(false) : reject(failure)),
-    );
+    const question = { SEARCH_PATTERN: path, minVersion };
+    const take = (answer: any) => resolve(Boolean(answer?.Files?.File));
+    const fail = (failure: RequestError) => (isRefusal(failure) ? resolve(false) : reject(failure));
+    // A page around the app may register a connection that has no listings of its own.
+    if (connection.browse) connection.browse(question, take, fail);
+    else connection.getJson('BrowsePath.aspx', question, take, fail);
   });
 }
 

@@ -72,8 +72,9 @@ export class EditTooltipFields extends AbstractCommand<EditTooltipParameters> {
       if (!(resource instanceof Resource)) return first.id === resource.id;
       return first.getResource() === resource && !MARKING_LAYERS.includes(String(first.id));
     };
-    const layer = this.context.map?.qelLayers.find(isMeant);
-    return layer instanceof TileJsonLayer || layer instanceof StreamingFeatureLayer;
+    const hasTooltips = (layer: IMapLayer) =>
+      layer instanceof TileJsonLayer || layer instanceof StreamingFeatureLayer;
+    return this.context.map?.qelLayers.some((layer) => isMeant(layer) && hasTooltips(layer)) ?? false;
   }
 
   override exec(target?: { resource?: ResourceReference }): void {
