@@ -1,7 +1,7 @@
 import { publish, publishAll, publishGlobal } from '../foundation/names/names.ts';
 import { ConfirmSurface } from './classic/confirmation/confirm-surface.tsx';
 import { DetailSurface } from './classic/details/detail-surface.ts';
-import { RecordingSurface } from './classic/recording/recording-surface.ts';
+import { AALProcessMode, RecordingSurface } from './classic/recording/recording-surface.ts';
 import { SectionSurface } from './classic/sections/section-surface.ts';
 import { CommandMenuWrapper } from './command-menu/activity-type-command.ts';
 import { CommandMenuCommand } from './command-menu/menu-command.ts';
@@ -33,4 +33,5 @@ publishAll('Qel.Toolkit.UI.Surfaces', {
   Panel: SectionSurface,
 });
 publishAll('Qel.Cookbook', { CommandMenuCommand, CommandMenuWrapper });
+publish('Qel.Toolkit.AALProcessMode', AALProcessMode);
 publish('Qel.Toolkit.UI.GeoLocationRecorder', GeoLocationRecorderPanel);

@@ -11,7 +11,7 @@ const PUBLISHED = {
     TransactionClientLocal`,
   'Qel.Cookbook': 'AppInstantiator CommandMenu Commands SetupMenu VantuMenu',
   'Qel.Cookbook.CommandMenu.DefaultCommands': 'CheckIn GeoLocate HomeView Logout Redo Undo',
-  'Qel.Toolkit': 'FileCacheManager FileDownloader IOFileManager Help Log Query ShakeEvent UI',
+  'Qel.Toolkit': 'AALProcessMode FileCacheManager FileDownloader IOFileManager Help Log Query ShakeEvent UI',
   'Qel.Toolkit.UI': 'CssClassToggler HelpEnabledControl',
   'Qel.Env': 'ApplicationObjectNames ApplicationObjects Connections Resources',
   'Qel.Env.ApplicationObjects': 'addMap',
@@ -26,7 +26,7 @@ const PUBLISHED = {
   'Qel.Core.Collections': `CollectionChangedAction FieldType FieldTypes JSON2RecordSet ObservableCollection
     ObservableObject OrderedHashtable Record RecordSet RecordUtils`,
   'Qel.Core.DateTime': 'setupDateWrapper',
-  'Qel.Core.Drawing': 'Constants SldBodyStyle SldStyle hexToRgba rgbaToHex',
+  'Qel.Core.Drawing': 'Constants Shape SldBodyStyle SldStyle hexToRgba rgbaToHex',
   'Qel.Core.Geometry': `Bounds Circle ComplexPolygon LatLongToMercator LineSegment LineString MercatorToLatLong
     MultiLineString MultiPolygon NPointPolygon Point Point3D Polygon Polyline complexPolygon distanceBetweenLatLongs
     geoJsonGeomToWKT getUnrotatedPosition multiLineString multiPolygon parseWKT`,

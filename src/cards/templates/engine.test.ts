@@ -39,6 +39,7 @@ test.each([
   ['greater as texts', '{{#if_gt "10" "9"}}yes{{else}}no{{/if_gt}}', 'no'],
   ['odd', '{{#if_odd 3}}a{{/if_odd}}{{#if_odd -3}}b{{/if_odd}}', 'a'],
   ['math', '{{math "7" "%" "3"}}{{math 1 "^" 2}}', '1'],
+  ['a word in the log', 'a{{log record.OWNER}}b', 'ab'],
   ['times', '{{#times 3}}{{this}}{{/times}}', '012'],
   ['contains', '{{#Contains "abc" "a"}}a{{/Contains}}{{#Contains "xAbc" "a"}}b{{/Contains}}', 'b'],
   ['numbers', '{{formatNumber "1000"}} {{floor "2.9"}}', '1,000.00 2'],

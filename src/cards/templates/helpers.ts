@@ -23,6 +23,12 @@ function matchesRecord({ context, named }: HelperCall, values: unknown[]): boole
   return true;
 }
 
+/** Notes values for the author of a template, and writes nothing. */
+registerHelper('log', (_call, ...values) => {
+  debug(values.map(String).join(' '));
+  return '';
+});
+
 const choose = (call: HelperCall, holds: boolean) => (holds ? call.block() : call.inverse());
 
 /** A block for a test of the positional arguments. */

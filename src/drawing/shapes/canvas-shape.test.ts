@@ -9,6 +9,7 @@ import type { Geometry } from '../../geometry/types.ts';
 import type { DrawingLayer } from '../layers/drawing-layer.ts';
 import type { Pushpin } from '../pins/pushpin.ts';
 import { CanvasShape } from './canvas-shape.ts';
+import { ControlShape } from './control-shape.ts';
 
 let layer: DrawingLayer;
 
@@ -133,4 +134,19 @@ test('a pin takes new properties without writing them, and keeps its place when 
   const before = pin.location;
   shape.attr('geometry', new LineString([at(0, 0), at(9, 9)]));
   expect(pin.location).toBe(before);
+});
+
+test('the map control draws shapes among its own entities, hit like the others', () => {
+  const map = layer.parentMap;
+  const shape = new ControlShape(map.entities, 'own', new Point(0, 0), { SIZE: 20 });
+  shape.attr('geometry', at(100, 100));
+  map.addEntity(shape);
+  expect([shape.intersects(at(109, 100)), shape.intersects(at(112, 100))]).toEqual([true, false]);
+
+  shape.attr('geometry', new Polygon([at(50, 50), at(150, 50), at(150, 150)]));
+  shape.attr('renderingProperties', { FILL_COLOR: '#80FF0000' });
+  expect(map.getRootElement().querySelector('path[fill="#FF000080"]')).toBeTruthy();
+  expect([shape.intersects(at(140, 60)), map.entities.indexOf(shape._shape)]).toEqual([true, 0]);
+  map.removeEntity(shape);
+  expect([map.entities.indexOf(shape._shape), map.getQelShapeById('own')]).toEqual([-1, null]);
 });

@@ -23,7 +23,7 @@ import type { DrawingSurface } from '../surface/drawing-surface.ts';
 /** Pixels, of pins without a size and of the reach of lines without a width. */
 const DEFAULT_SIZE = 16;
 
-const isArea = (geometry: unknown): boolean =>
+export const isArea = (geometry: unknown): boolean =>
   geometry instanceof Polygon || geometry instanceof Circle || geometry instanceof Bounds;
 
 /** A number at the head of a text or a number; undefined when there is none. */
@@ -39,6 +39,14 @@ export function locationOf({ x, y }: PlanePoint): Location {
 /** Where a box of pixels has its fractions: (0, 0) is its first corner, (1, 1) the one across. */
 function between(first: PlanePoint, across: PlanePoint, { x, y }: PlanePoint): Point {
   return new Point(first.x + (across.x - first.x) * x, first.y + (across.y - first.y) * y, true);
+}
+
+/** Where a pin stands, and its size in pixels. */
+export interface PinBox {
+  location: Location;
+  anchor: PlanePoint;
+  width: number;
+  height: number;
 }
 
 const MIDDLE: PlanePoint = { x: 0.5, y: 0.5 };
@@ -183,7 +191,7 @@ export class CanvasShape {
     return null;
   }
 
-  private takeGeometry(): void {
+  protected takeGeometry(): void {
     const { _shape: shape, geometry } = this;
     if (!shape) return;
     if (!this.isSuitable()) {
@@ -203,7 +211,7 @@ export class CanvasShape {
     return isArea(geometry);
   }
 
-  private takeProperties(properties: RenderingProperties): void {
+  protected takeProperties(properties: RenderingProperties): void {
     this.setRendProps(properties);
     if (!(this._shape instanceof CanvasPrimitive)) {
       this._setOptions();
@@ -228,15 +236,20 @@ export class CanvasShape {
     return geometry.intersects(own);
   }
 
-  private isOnPin(point: Point): boolean {
+  protected pinBox(): PinBox | null {
     const pin = this._shape;
-    if (!(pin instanceof Pushpin)) return false;
+    if (!(pin instanceof Pushpin)) return null;
+    return { location: pin.location!, anchor: pin.anchor, width: pin.getWidth(), height: pin.getHeight() };
+  }
+
+  private isOnPin(point: Point): boolean {
+    const pin = this.pinBox();
+    if (!pin) return false;
     const { ANGLE, ORIGIN } = this.renderingProperties;
     const position = latLngToPixel(this._map, point);
-    const { x, y } = latLngToPixel(this._map, pin.location!);
+    const { x, y } = latLngToPixel(this._map, pin.location);
     const corner = { x: x - pin.anchor.x, y: y - pin.anchor.y };
-    const width = pin.getWidth();
-    const height = pin.getHeight();
+    const { width, height } = pin;
     const angle = wholeNumber(ANGLE);
     if (angle) getUnrotatedPosition(position, corner, width, height, angle, ORIGIN ?? undefined);
     return (

@@ -161,7 +161,6 @@ export interface PublishedNames {
   'Qel.Conn.LocalConnection'?: any;
   'Qel.Core.LocalCache'?: LocalCacheEngine;
   'Qel.Cookbook.Action'?: any;
-  'Qel.Toolkit.AALProcessMode'?: { STOP: unknown };
   'Qel.Toolkit.Commands.DisplayMapSelect'?: typeof DisplayMapSelect;
   'Qel.Toolkit.Commands.EditLocation'?: any;
 }

@@ -86,6 +86,7 @@ export class SFLResourceReference extends ManagedReference {
     this.statisticData = { count: 0 };
     this.pointCollision = false;
     this._recordProcessors = [];
+    this.links = [];
     this.FOLDER_LOCATION = null;
     this.labelField = null;
     this.displayPoint = false;

@@ -1,8 +1,7 @@
 import { QelEvent } from '../../../foundation/events/event.ts';
-import { resolveName } from '../../../foundation/names/names.ts';
 import { StoreManager } from '../../../foundation/store/store-manager.ts';
 import { getGuid } from '../../../foundation/util/basics.ts';
-import { debug, warn } from '../../../foundation/util/log.ts';
+import { debug } from '../../../foundation/util/log.ts';
 import type {
   SurfaceButton,
   SurfaceContainer,
@@ -21,12 +20,8 @@ import { type RecordingPanel, STOPPED } from './reducer.ts';
 
 const DEFAULTS = { id: '', name: '', title: '', removeOnClose: true };
 
-/** The mode of a process that doesn't record. The modes come with whoever records. */
-function stoppedMode(): unknown {
-  const modes = resolveName('Qel.Toolkit.AALProcessMode');
-  if (!modes) warn('AALPanel: there is no Qel.Toolkit.AALProcessMode, the panel has no mode to begin with');
-  return modes?.STOP;
-}
+/** What a recording along a route is doing. */
+export const AALProcessMode = { STOP: 'STOP', RUNNING: 'RUNNING', PAUSE: 'PAUSE' } as const;
 
 /** Shows an element in a panel that follows the recording along a route. */
 export class RecordingSurface implements SurfaceContainer {
@@ -37,7 +32,7 @@ export class RecordingSurface implements SurfaceContainer {
 
   constructor(params?: SurfaceContainerParameters) {
     const given: Record<string, any> = withDefaults(DEFAULTS, params);
-    const detail = { ...STOPPED, aalState: stoppedMode(), ...given.detail };
+    const detail = { ...STOPPED, aalState: AALProcessMode.STOP, ...given.detail };
     // Two panels without an id would open, close and go together.
     this.params = { ...given, id: given.id || getGuid(), detail };
   }
