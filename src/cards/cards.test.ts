@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type CardWorld, openCardWorld, PARCELS } from '../../testing/card-world.ts';
 import '../commands/names.ts';
 import '../surfaces/names.ts';
+import type { RecordAction } from '../edits/edited-records.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
 import { Record } from '../records/record.ts';
@@ -90,6 +91,45 @@ test('a new note joins the others on the card, which stay as they are also when 
   await vi.waitFor(() => expect(text()).toContain('Nobody'));
   expect(text()).toContain('Gate is open');
   expect(element.querySelector('.note')).toBe(former);
+});
+
+test('a new, a changed and a deleted note are known to the parcel itself, which is drawn anew', async () => {
+  const template =
+    '{{#if Notes}}{{#each Notes}}[{{record.TITLE}}]{{/each}}{{else}}no notes{{/if}}<div id="noteList"></div>';
+  await world.putFile('Wrenford.Public/Cards/ParcelSummary.html', template);
+  const widget = await showCard(await tappedParcel());
+  await vi.waitFor(() => expect(widget.params.isLoaded).toBe(true));
+  expect(text()).toContain('no notes');
+  const steps: [RecordAction, string, string][] = [
+    ['Insert', 'Gate is open', '[Gate is open]'],
+    ['Update', 'Gate is shut', '[Gate is shut]'],
+    ['Delete', 'Gate is shut', 'no notes'],
+  ];
+  for (const [action, title, shown] of steps) {
+    const note = new Record('_QEL_ID', 'Wrenford.ida/Notes');
+    for (const [name, value] of Object.entries({ _QEL_ID: 'new', APN: '11-114-18', TITLE: title }))
+      note.val(name, value);
+    Resource.getResource('Wrenford.ida/Notes', 'MX')!.recordChanged._notify({ records: [note], action });
+    await vi.waitFor(() => expect(text()).toContain(shown));
+    const { Notes } = widget.recordSet.getByIndex(0)!.getProperty('link');
+    const titles = Notes?.toArray().map((each: Record) => each.val('TITLE'));
+    expect(titles).toEqual(action === 'Delete' ? undefined : [title]);
+  }
+});
+
+test.each([
+  ['a card that can not be shown', '{{#nonsense', 'This can not be shown right now.'],
+  ['a card that looks the same', '<p>Parcel</p>', 'Parcel'],
+])('the end of every drawing is told, also that of %s', async (_what, template, shown) => {
+  await world.putFile('Wrenford.Public/Cards/ParcelSummary.html', template);
+  const widget = await showCard(await tappedParcel());
+  const drawn = vi.fn(() => text());
+  widget.renderComplete.addCallback(drawn);
+  await vi.waitFor(() => expect(drawn).toHaveBeenCalled());
+  expect(drawn.mock.results[0].value).toContain(shown);
+  drawn.mockClear();
+  widget.render(widget.recordSet, element);
+  await vi.waitFor(() => expect(drawn).toHaveBeenCalled());
 });
 
 test('a command bound to an element outside of its card runs once, however often the card was drawn, and ends with it', async () => {

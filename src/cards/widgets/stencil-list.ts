@@ -7,6 +7,7 @@ import type { IWidget } from './widget.ts';
 interface Item {
   widget: StencilClassWidget;
   place: HTMLElement;
+  isDrawn: boolean;
 }
 
 /** Draws each record of a set with the same template, each by a widget of its own that looks after its record. */
@@ -15,6 +16,8 @@ export class StencilClassWidgetList extends StencilClassWidget {
 
   /** An item stays what it is as long as its record is in the list, with all that the user has done there. */
   declare private items: Map<DataRecord, Item> | undefined;
+  /** The drawing of the list ends with that of its last item. */
+  declare private isDrawing: boolean;
 
   /** The items stand for the list's commands and links. */
   override getSubWidgets(callback: (widgets: IWidget[]) => void): void {
@@ -49,6 +52,13 @@ export class StencilClassWidgetList extends StencilClassWidget {
       }
     }
     this._setSubWidgets([...this.items.values()].map(({ widget }) => widget));
+    this.isDrawing = true;
+    this.endDrawing();
+  }
+
+  private endDrawing(): void {
+    if (!this.isDrawing || [...(this.items?.values() ?? [])].some(({ isDrawn }) => !isDrawn)) return;
+    this.isDrawing = false;
     this.renderComplete._notify(this);
   }
 
@@ -62,6 +72,11 @@ export class StencilClassWidgetList extends StencilClassWidget {
       item.render(set, place, true),
     );
     widget.commandExecuted.addCallback((event) => this.commandExecuted._notify(event));
-    return { widget, place };
+    const item: Item = { widget, place, isDrawn: false };
+    widget.renderComplete.addCallback(() => {
+      item.isDrawn = true;
+      this.endDrawing();
+    });
+    return item;
   }
 }

@@ -103,6 +103,14 @@ export class StencilClassWidget extends IWidget {
     this.start(callback);
   }
 
+  /** What is linked to the record by then belongs to the one that is shown from now on. */
+  override watchRecords(recordSet: RecordSet | null): void {
+    super.watchRecords(recordSet);
+    const parentRecord = recordSet?.getByIndex(0);
+    if (!parentRecord) return;
+    for (const { widget } of this.linked?.values() ?? []) widget.params.parentRecord = parentRecord;
+  }
+
   private findResource(): Resource | null | undefined {
     const linked = this.binding.Resource;
     if (!linked) return this.params.resource;
@@ -232,7 +240,8 @@ export class StencilClassWidget extends IWidget {
     this.getTemplate((template) => {
       // A later rendering draws the newer records.
       if (rendering !== this.renderings || this.isDisposed) return;
-      if (this.draw(template, element)) this.renderComplete._notify(this);
+      this.draw(template, element);
+      this.renderComplete._notify(this);
     });
   }
 
@@ -257,8 +266,9 @@ export class StencilClassWidget extends IWidget {
           return;
         }
         if (!isTold) error(`The template "${path}" of the card "${name}" can not be used.`);
-        isTold = true;
         if (this.drawn.length === 0) this.put(noticeMarkup(NOT_DRAWN), this.htmlDom!, false);
+        if (!isTold) this.renderComplete._notify(this);
+        isTold = true;
         if (path) retry.failed();
       });
     ask();
@@ -281,8 +291,8 @@ export class StencilClassWidget extends IWidget {
     };
   }
 
-  /** Whether there are new elements: what would look the same stays, with the state that the user gave it. */
-  private draw(template: Template, element: HTMLElement): boolean {
+  /** What would look the same stays, with the state that the user gave it. */
+  private draw(template: Template, element: HTMLElement): void {
     this.forms.follow(this.recordSet?.getByIndex(0));
     let markup: string;
     try {
@@ -293,8 +303,7 @@ export class StencilClassWidget extends IWidget {
       markup = noticeMarkup(NOT_DRAWN);
     }
     const isInPlace = this.drawn.length > 0 && this.drawn.every((node) => node.parentNode === element);
-    const isNew = !isInPlace || markup !== this.drawnMarkup;
-    if (isNew) {
+    if (!isInPlace || markup !== this.drawnMarkup) {
       keepCursor(element, () => {
         this.put(markup, element, this.isClearing);
         this.forms.bind(this.drawn);
@@ -306,7 +315,6 @@ export class StencilClassWidget extends IWidget {
     // The style sheet shows by it whether what is empty is still to come.
     element.classList.toggle('is-loaded', this.params.isLoaded === true);
     this.drawSubWidgets(element);
-    return isNew;
   }
 
   /** In place of what the widget has drawn before; with `clear`, of all that stands in the element. */
@@ -436,16 +444,15 @@ export class StencilClassWidget extends IWidget {
         const records = name ? this.linkedRecords(name) : this.recordSet;
         const given = records.toArray();
         const former = this.linked.get(link);
-        const isSame =
-          former?.given.length === given.length &&
-          former.given.every((record, index) => record === given[index]);
-        if (isSame && former) {
+        this.params.linkRecords ??= {};
+        this.params.linkRecords[name] = given;
+        const isGiven = (records: DataRecord[] = []) =>
+          records.length === given.length && records.every((record, index) => record === given[index]);
+        if (former && (isGiven(former.given) || isGiven(former.widget.linkRecords[name]))) {
           former.widget.params.parentRecord = parentRecord;
           return former.widget;
         }
         const Class = (getClass(link.Class ?? '') ?? StencilClassWidget) as typeof StencilClassWidget;
-        this.params.linkRecords ??= {};
-        this.params.linkRecords[name] = given;
         // What a widget below writes down of itself, such as that it is complete, doesn't hold for this one.
         const widget = new Class(link, null, records, this.context, { ...this.params, parentRecord });
         widget.linkRecords[name] = given.slice();

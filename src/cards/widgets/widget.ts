@@ -75,6 +75,28 @@ interface ResourceChange {
 const sameForm = (one: DataRecord, other: DataRecord) =>
   JSON.stringify(one.toJSON()) === JSON.stringify(other.toJSON());
 
+/** Whether the record has the key of a changed one, whatever its own set takes for the key. */
+const hasKeyOf = (record: DataRecord, changed: DataRecord) =>
+  changed.getCompositeKeyField().every((name) => String(record.val(name)) === String(changed.val(name)));
+
+/**
+ * Puts a linked record in the place of the one with its key, or takes that away, in the links of the record above it. Whoever
+ * draws that record hears of it.
+ */
+function changeLink(owner: DataRecord, path: string, record: DataRecord, change: 'put' | 'remove'): void {
+  const name = path.slice(path.lastIndexOf('.') + 1);
+  const links: RecordSet | undefined = owner.getProperty('link')?.[name];
+  const former = links?.toArray().find((other) => hasKeyOf(other, record));
+  if (!name || (change === 'remove' && !former)) return;
+  const next = links ?? new RecordSet(record.getCompositeKeyField());
+  if (former && (change === 'remove' || former.getKey() !== record.getKey()))
+    next.removeRecord(former.getKey(), true);
+  if (change === 'put') next.setRecord(record, true);
+  owner.addLink(name, next);
+  // Templates ask whether there is such a link at all.
+  if (next.getCount() === 0) delete owner.getProperty('link')[name];
+}
+
 /** The records that are linked along a dotted path of link names, or the starting ones where there are none. */
 export function linkedRecordSet(start: RecordSet, path: string): RecordSet {
   let current = start;
@@ -329,39 +351,43 @@ export class IWidget {
     return true;
   }
 
+  /**
+   * Takes in what was changed among the linked records. It goes into the links of the records above too: whoever draws them, or
+   * opens them elsewhere, finds the same there.
+   */
   private takeLinked(shown: RecordSet, records: DataRecord[], action: string): boolean {
     const { LinkType, FromLink, FromKey, ToKey } = this.binding.Resource!;
     const linkName = this.binding.Record ?? '';
-    const known = FromLink ? (this.linkRecords[FromLink] ?? this.params.linkRecords?.[FromLink]) : undefined;
-    let from: DataRecord[] = known ?? [];
-    if (!known) {
-      if (this.params.parentRecord) from = action === 'Insert' ? [this.params.parentRecord] : [];
-      else from = shown.toArray().slice(0, 1);
-    }
-    const matches = (record: DataRecord) =>
-      LinkType === 'Qel.Sorbel.Links.SpatialLink'
-        ? from.length > 0
-        : Boolean(FromKey && ToKey) && from.some((parent) => parent.val(FromKey!) === record.val(ToKey!));
+    const parents =
+      (FromLink ? (this.linkRecords[FromLink] ?? this.params.linkRecords?.[FromLink]) : undefined) ??
+      (this.params.parentRecord ? [this.params.parentRecord] : shown.toArray().slice(0, 1));
+    const belongsTo = (record: DataRecord) => (parent: DataRecord) =>
+      LinkType === 'Qel.Sorbel.Links.SpatialLink' ||
+      Boolean(FromKey && ToKey && parent.val(FromKey) === record.val(ToKey));
 
     this.linkRecords[linkName] ??= [];
     const list = this.linkRecords[linkName];
     let isChanged = false;
     for (const record of records) {
-      if (!matches(record)) continue;
-      const position = list.findIndex((kept) => kept.getKey() === record.getKey());
+      const kept = list.find((other) => hasKeyOf(other, record));
       if (action === 'Insert') {
-        if (position < 0) list.push(record);
-        shown.setRecord(record, true);
-        isChanged = true;
-      } else if (position >= 0 && action === 'Delete') {
-        list.splice(position, 1);
-        shown.removeRecord(record.getKey(), true);
-        isChanged = true;
-      } else if (position >= 0 && !sameForm(list[position], record)) {
-        list[position] = record;
-        shown.setRecord(record, true);
-        isChanged = true;
+        const owners = parents.filter(belongsTo(record));
+        if (owners.length === 0) continue;
+        if (!kept) list.push(record);
+        for (const owner of owners) changeLink(owner, linkName, record, 'put');
+      } else if (!kept) continue;
+      else if (action === 'Delete') {
+        list.splice(list.indexOf(kept), 1);
+        for (const parent of parents) changeLink(parent, linkName, record, 'remove');
+      } else if (sameForm(kept, record)) continue;
+      else {
+        list[list.indexOf(kept)] = record;
+        for (const owner of parents.filter(belongsTo(record))) changeLink(owner, linkName, record, 'put');
       }
+      if (kept && kept.getKey() !== record.getKey()) shown.removeRecord(kept.getKey(), true);
+      if (action === 'Delete') shown.removeRecord(record.getKey(), true);
+      else shown.setRecord(record, true);
+      isChanged = true;
     }
     return isChanged;
   }
