@@ -21,7 +21,6 @@ import type { ResourceReference } from '../../resources/resource-reference.ts';
 import * as detailPanel from '../../state/branches/detail-panel.ts';
 import { type DrawingBarButton, hideDrawingBar, showDrawingBar } from '../../state/branches/drawing-bar.ts';
 import * as legend from '../../state/branches/legend-panel.ts';
-import { toggleSlideMenu } from '../../state/branches/main-container.ts';
 import * as sidePanel from '../../state/branches/side-panel.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { type DrawingTools, drawingToolsOf, SHAPE_LOOKS } from './drawing-tools.ts';
@@ -146,7 +145,6 @@ class DrawingSession {
     removeHiliteFeature();
     dispatch(sidePanel.closeAll());
     dispatch(legend.close());
-    if (StoreManager.get('QEL.OVV.MainContainer.menuIsShown')) dispatch(toggleSlideMenu());
   }
 
   private begin(tool: BaseCommand): void {

@@ -21,8 +21,10 @@ export const areaText = (squareMetres: number): string => withSeparators(texts.a
 
 /** How long or large something is; empty for what has no size. */
 export function measureOf(geometry: Geometry | null | undefined): string {
-  if (geometry instanceof Bounds) return areaText(new Polygon(geometry.getPoints()).getArea());
-  if (geometry instanceof Circle) return geometry.points.length > 1 ? lengthText(geometry.getRadius()) : '';
+  if (geometry instanceof Bounds) {
+    return geometry.isEmpty() ? '' : areaText(new Polygon(geometry.getPoints()).getArea());
+  }
+  if (geometry instanceof Circle) return geometry.getRadius() > 0 ? lengthText(geometry.getRadius()) : '';
   if (geometry instanceof Polygon) return areaText(geometry.getArea());
   return geometry instanceof LineString ? lengthText(geometry.getLength()) : '';
 }

@@ -1,13 +1,16 @@
 import '../../platform/look/cards.css';
+import '../../platform/look/forms.css';
 import { listOf } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { type Dialog, openDialog } from '../../platform/widgets/dialog.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
+import { toggleSlideMenu } from '../../state/branches/main-container.ts';
 import { type Drawing, drawingSessionOf, type Target } from './drawing-session.ts';
 import { withDrawingsLayer } from './drawings-layer.ts';
 import area from './pictures/area.svg?inline';
@@ -80,11 +83,14 @@ function choose(title: string, choices: readonly Choice[], map: QelMap): void {
 }
 
 function askForText(map: QelMap): void {
+  const content = document.createElement('div');
+  content.className = 'js-text-input';
   const field = document.createElement('input');
   field.type = 'text';
   field.maxLength = 200;
   field.ariaLabel = 'Text';
   field.autofocus = true;
+  content.append(field);
   const place = (dialog: Dialog) => {
     const words = field.value.trim();
     if (!words) {
@@ -96,7 +102,7 @@ function askForText(map: QelMap): void {
   };
   const dialog = openDialog({
     title: 'What is to be written?',
-    content: field,
+    content,
     buttons: [{ label: 'Place it', isMain: true, onPress: place }, { label: 'Cancel' }],
   });
   field.addEventListener('keydown', ({ key }) => {
@@ -145,8 +151,12 @@ function layPlan(map: QelMap, target: Target, picture: string): void {
   drawingSessionOf(map).startPlan(picture, target);
 }
 
-const findMap = (): QelMap | undefined =>
-  Qel.CommandContext.applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
+/** The map on which the work is, with nothing over it. */
+function findMap(): QelMap | undefined {
+  if (StoreManager.get('QEL.OVV.MainContainer.menuIsShown'))
+    StoreManager.getStore().dispatch(toggleSlideMenu());
+  return Qel.CommandContext.applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
+}
 
 /** Offers everything that can be drawn on the map. */
 export class DrawMenu {

@@ -36,19 +36,22 @@ export const HANDLE_SIZE = 48;
 const LOOKS: { [type: string]: RenderingProperties } = {
   // Corners lie above all others, since they are meant where two overlap.
   VertexHandle: { IMAGE: vertex, ZINDEX: 4 },
-  // Beside the point about which it turns, where it doesn't lie over what it turns.
-  RotationHandle: { IMAGE: rotation, ZINDEX: 3, ANCHOR_POINT: '-0.75,0.5' },
+  RotationHandle: { IMAGE: rotation, ZINDEX: 3 },
   InsertVertexHandle: { IMAGE: insertVertex, ZINDEX: 2 },
   AnchorHandle: { IMAGE: anchor, ZINDEX: 1 },
 };
+
+/** Where the handle stands that turns a symbol: beside it, or nobody could take hold of the symbol itself. */
+const BESIDE_SYMBOL = '-0.75,0.5';
 
 /** Serves until the configured style of the handles has come, and where there is none. */
 export const ownHandleStyle: StyleRules = {
   Type: 'POINT',
   Fields: ['TYPE'],
-  allocateSymbolizer({ TYPE }: { TYPE?: string }): RenderingProperties {
+  allocateSymbolizer({ TYPE }: { TYPE?: string }, ofSymbol?: boolean): RenderingProperties {
     const look = LOOKS[String(TYPE)];
     if (!look) return { STROKE_COLOR: '#FFFFB000', SIZE: 2 };
-    return { ...look, WIDTH: HANDLE_SIZE, HEIGHT: HANDLE_SIZE };
+    const place = ofSymbol && TYPE === 'RotationHandle' ? { ANCHOR_POINT: BESIDE_SYMBOL } : {};
+    return { ...look, ...place, WIDTH: HANDLE_SIZE, HEIGHT: HANDLE_SIZE };
   },
 };

@@ -18,7 +18,7 @@ import { ImageSymbolizer } from '../symbolizers/image-symbolizer.ts';
 import { LabelSymbolizer } from '../symbolizers/label-symbolizer.ts';
 import { DrawnRecords, KEY_FIELD } from './drawn-records.ts';
 import { handlesInView } from './handle-choice.ts';
-import { highlightedImage, ownHandleStyle } from './handle-looks.ts';
+import { HANDLE_SIZE, highlightedImage, ownHandleStyle } from './handle-looks.ts';
 import { type CommandList, hideMenus, showHandleMenus } from './handle-menus.ts';
 import {
   AnchorHandle,
@@ -32,6 +32,8 @@ import { getRotatedHandles, rotateGeom } from './turned-geometry.ts';
 
 const HIGHLIGHT_COLOUR = '#ffff00';
 const OWN_BORDER = '2 #FFFF00';
+/** Pixels. */
+const LEVER = 64;
 
 /** What is kept beside the properties of a symbolizer, and so never gets into its text. */
 type KeptAside = Symbolizer & {
@@ -314,7 +316,9 @@ export class SelectionSet extends DrawnRecords {
 
   private rulesFor(record: Record): { [name: string]: any } {
     const row = Object.fromEntries(record.getNames().map((name) => [name, record.getByName(name)]));
-    return { ...(this.style.allocateSymbolizer(row) ?? ownHandleStyle.allocateSymbolizer(row)) };
+    const ofSymbol = this.geometry instanceof Point;
+    const configured = this.style === ownHandleStyle ? null : this.style.allocateSymbolizer(row);
+    return { ...(configured ?? ownHandleStyle.allocateSymbolizer(row, ofSymbol)) };
   }
 
   /**
@@ -390,12 +394,29 @@ export class SelectionSet extends DrawnRecords {
     this.dragged = handle ? index : -1;
     this.dragAnchor = anchorPoint ?? place?.getCenter() ?? null;
     this.grip = { x: 0, y: 0 };
-    if (handle && place instanceof Point && anchorPoint && !(handle instanceof RotationHandle)) {
+    if (handle && place instanceof Point && anchorPoint) {
       const [to, from] = [place, anchorPoint].map((point) => latLngToPixel(this.parentMap, point));
       this.grip = { x: to.x - from.x, y: to.y - from.y };
+      if (handle instanceof RotationHandle) this.holdLever();
     }
     const isWhole = handle instanceof GeometryHandle;
     this.hiliteHandle(handle && !isWhole ? this.recordOf(index) : null);
+  }
+
+  /**
+   * The direction from the middle to the pointer tells how far something is turned. A finger right in the middle holds the end
+   * of a lever, which points to where the shape is turned already.
+   */
+  private holdLever(): void {
+    const { x, y } = this.grip;
+    if (Math.hypot(x, y) > HANDLE_SIZE / 2) {
+      this.grip = { x: 0, y: 0 };
+      return;
+    }
+    const symbolizers = this.edit!.symbolizers;
+    const { EDIT_ANGLE, ANGLE } = symbolizers[0]?.renderingProperty ?? {};
+    const angle = ((Number(this.isPolyLine() ? EDIT_ANGLE : ANGLE) || 0) * Math.PI) / 180;
+    this.grip = { x: x + LEVER * Math.cos(angle), y: y + LEVER * Math.sin(angle) };
   }
 
   private recordOf(index: number): Record | null {

@@ -18,8 +18,8 @@ export class DrawingLayer {
     this.parentMap = map;
     this.featureLayer = FeatureLayer.create('FeatureLayer');
     this.shapeLayer = getDrawingSurface(map, Z_INDEX, id);
-    // Above the surface, so that no area lies over its own label.
-    this.featureLayer.container.style.zIndex = String(Z_INDEX);
+    // Above the surface and those that take its place, so that no area lies over its own label.
+    this.featureLayer.container.style.zIndex = String(Z_INDEX + 1);
     map.layers.insert(this.featureLayer);
   }
 

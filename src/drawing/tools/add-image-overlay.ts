@@ -17,6 +17,7 @@ import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { DrawType } from '../../styles/symbolizers/draw-type.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import type { CollectionChange } from '../editing/drawn-records.ts';
+import { HANDLE_SIZE, LAST_CORNER } from '../editing/handle-looks.ts';
 import { AnchorHandle } from '../editing/handles.ts';
 import type { SelectionSet } from '../editing/selection-set.ts';
 import { sizeOnMap } from '../shapes/box-on-map.ts';
@@ -35,7 +36,7 @@ import {
   pixelInTurnedImage,
 } from './image-fitting.ts';
 import { ImageOverlayMemento } from './overlay-memento.ts';
-import { showCursor, takePointer } from './pointer-input.ts';
+import { isTouchDevice, showCursor, takePointer } from './pointer-input.ts';
 
 /** Opacities in percent: while the image is placed, and while the ground below it is looked at. */
 const PLACING = 80;
@@ -254,7 +255,7 @@ export class AddImageOverlay extends DrawCommand {
 
   private aimArrow(): void {
     const arrow = this.selectionSet.getRecord(ARROW);
-    if (!arrow || !this.lastPointer) return;
+    if (!arrow || !this.lastPointer || isTouchDevice()) return;
     const start = latLngToPixel(this.map, geometryOf(arrow) as Point);
     const end = latLngToPixel(this.map, this.lastPointer);
     for (const { renderingProperty } of this.selectionSet.getSymbolizers(ARROW) ?? []) {
@@ -297,16 +298,24 @@ export class AddImageOverlay extends DrawCommand {
       const arrow = this.selectionSet.getNewRecord();
       arrow.val('ID', ARROW);
       arrow.val('GEOMETRY', pixelToLatLng(this.map, pixel));
-      const symbolizer = new ImageSymbolizer({
-        IMAGE: `${registryOf(this.map)?.getObjectByName(ApplicationObjectNames.IMAGE_LOCATION) ?? ''}long_arrow.png`,
-        WIDTH: 0,
-        HEIGHT: 30,
-        ANCHOR_POINT: new Point(0, 0.5, true),
-        ORIGIN: new Point(0, 0.5, true),
-      });
-      this.selectionSet.addRecord(arrow, [symbolizer], this.savesState);
+      this.selectionSet.addRecord(arrow, [this.makeArrow()], this.savesState);
     });
     this.tellNext();
+  }
+
+  /** From the chosen point to the pointer. A finger is nowhere between two taps, so there the point itself is marked. */
+  private makeArrow(): ImageSymbolizer {
+    if (isTouchDevice()) {
+      return new ImageSymbolizer({ IMAGE: LAST_CORNER, WIDTH: HANDLE_SIZE, HEIGHT: HANDLE_SIZE });
+    }
+    const folder = registryOf(this.map)?.getObjectByName(ApplicationObjectNames.IMAGE_LOCATION) ?? '';
+    return new ImageSymbolizer({
+      IMAGE: `${folder}long_arrow.png`,
+      WIDTH: 0,
+      HEIGHT: 30,
+      ANCHOR_POINT: new Point(0, 0.5, true),
+      ORIGIN: new Point(0, 0.5, true),
+    });
   }
 
   /** Puts the image on the selection set once more, with its looks changed and in another place when one is given. */

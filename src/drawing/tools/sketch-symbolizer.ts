@@ -1,7 +1,10 @@
+import { Bounds } from '../../geometry/bounds.ts';
+import { Circle } from '../../geometry/circle.ts';
 import { projectPath } from '../../geometry/earth/utm.ts';
 import { pathLength } from '../../geometry/plane.ts';
 import { Point } from '../../geometry/point.ts';
 import { LineString } from '../../geometry/polyline.ts';
+import type { Geometry } from '../../geometry/types.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import type { Record } from '../../records/record.ts';
 import { latLngToPixel, PixelReference } from '../../resources/pixels.ts';
@@ -53,10 +56,9 @@ export class SketchSymbolizer extends BasicSymbolizer {
 
   override draw(layer: DrawingLayer, record: Record): void {
     const geometry = this.beginDraw(layer, record);
-    const isGrowing = geometry instanceof LineString && record.val('DRAW_TYPE') == null;
-    // The last point follows the pointer.
-    const corners = isGrowing ? geometry.points.slice(0, -1) : [];
-    if (isGrowing && this.fill) this.paintArea(layer, geometry.points);
+    const isGrowing = record.val('DRAW_TYPE') == null;
+    const corners = isGrowing ? cornersOf(geometry) : [];
+    if (isGrowing && this.fill && geometry instanceof LineString) this.paintArea(layer, geometry.points);
     corners.forEach((corner, index) => {
       const properties = {
         IMAGE: index === corners.length - 1 ? LAST_CORNER : CORNER,
@@ -129,6 +131,14 @@ export class SketchSymbolizer extends BasicSymbolizer {
       map.removeEntity(shape);
     }
   }
+}
+
+/** The points that the user has set so far. */
+function cornersOf(geometry: Geometry | null): Point[] {
+  // The last point of a path follows the pointer.
+  if (geometry instanceof LineString) return geometry.points.slice(0, -1);
+  if (geometry instanceof Circle) return [geometry.getCenter()];
+  return geometry instanceof Bounds && geometry.isEmpty() ? [geometry.getNorthWest()] : [];
 }
 
 /** Nobody grabs it, so that taps and drags go to the map. */
