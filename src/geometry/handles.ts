@@ -23,8 +23,15 @@ export class HandleMaker {
     return resolveName(`${NAMESPACE}.Handle`) !== undefined;
   }
 
+  /** By name. A long line has thousands of handles. */
+  private readonly classes = new Map<string, HandleClass>();
+
   private add(className: string, ...settings: unknown[]): void {
-    const Class: HandleClass = resolveName(`${NAMESPACE}.${className}`);
+    let Class = this.classes.get(className);
+    if (!Class) {
+      Class = resolveName(`${NAMESPACE}.${className}`) as HandleClass;
+      this.classes.set(className, Class);
+    }
     this.handles.push(new Class(...settings));
   }
 

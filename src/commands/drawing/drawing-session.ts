@@ -85,6 +85,7 @@ class DrawingSession {
   /** The tool whose bar is shown. */
   private active: BaseCommand | null = null;
   private mapLayer: MapLayer | null = null;
+  private isUpdating = false;
 
   constructor(map: QelMap) {
     this.tools = drawingToolsOf(map);
@@ -102,9 +103,9 @@ class DrawingSession {
     // Nobody keeps a measurement.
     measure.drawComplete.addCallback(() => this.forget(measure));
     EditCommand.storeFailed.addCallback(({ record, symbolizers }) => this.showRefused(record, symbolizers));
-    selectionSet.collectionChanged.addCallback(() => this.update());
-    selectionSet.geometryChanged.addCallback(() => this.update());
-    selectionSet.recordUpdated.addCallback(() => this.update());
+    selectionSet.collectionChanged.addCallback(() => this.updateSoon());
+    selectionSet.geometryChanged.addCallback(() => this.updateSoon());
+    selectionSet.recordUpdated.addCallback(() => this.updateSoon());
   }
 
   /** Begins to draw or measure. A text comes with its words, a plan with its picture. */
@@ -151,6 +152,16 @@ class DrawingSession {
     this.active = tool;
     // It says so before it is ready.
     queueMicrotask(() => this.update());
+  }
+
+  /** Once a frame at most, however many records change. */
+  private updateSoon(): void {
+    if (this.isUpdating || !this.active) return;
+    this.isUpdating = true;
+    requestAnimationFrame(() => {
+      this.isUpdating = false;
+      this.update();
+    });
   }
 
   private end(tool: BaseCommand): void {

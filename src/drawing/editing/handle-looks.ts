@@ -2,6 +2,7 @@ import type { StyleRules } from '../../styles/style-rules.ts';
 import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import anchor from './pictures/anchor.svg?inline';
 import anchorHilite from './pictures/anchorHilite.svg?inline';
+import held from './pictures/held.svg?inline';
 import insertVertex from './pictures/insertVertex.svg?inline';
 import insertVertexHilite from './pictures/insertVertexHilite.svg?inline';
 import lastVertex from './pictures/lastVertex.svg?inline';
@@ -32,6 +33,15 @@ export function highlightedImage(image: string): string {
 
 /** Pixels of the picture, which are also what a finger may touch. */
 export const HANDLE_SIZE = 48;
+
+/** What a point looks like below a finger, which would hide a smaller mark: a ring around it whose ticks point to the place. */
+const HELD: RenderingProperties = { IMAGE: held, WIDTH: 120, HEIGHT: 120 };
+
+/** The looks of a highlighted handle, which is held by a finger or lies under the pointer. */
+export function highlightedLooks({ IMAGE }: RenderingProperties, isHeld: boolean): RenderingProperties {
+  if (isHeld && (IMAGE === vertex || IMAGE === insertVertex)) return HELD;
+  return { IMAGE: highlightedImage(String(IMAGE)) };
+}
 
 const LOOKS: { [type: string]: RenderingProperties } = {
   // Corners lie above all others, since they are meant where two overlap.

@@ -46,6 +46,11 @@ export class Handle {
     return this.geometry;
   }
 
+  /** Follows a point that another handle has moved. */
+  moveTo(place: Point): void {
+    this.geometry = place;
+  }
+
   canModify(): boolean {
     return true;
   }

@@ -16,15 +16,17 @@ import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { BasicSymbolizer, geometryOf } from '../symbolizers/basic-symbolizer.ts';
 import { ImageSymbolizer } from '../symbolizers/image-symbolizer.ts';
 import { LabelSymbolizer } from '../symbolizers/label-symbolizer.ts';
+import { isTouchDevice } from '../tools/pointer-input.ts';
 import { DrawnRecords, KEY_FIELD } from './drawn-records.ts';
 import { handlesInView } from './handle-choice.ts';
-import { HANDLE_SIZE, highlightedImage, ownHandleStyle } from './handle-looks.ts';
+import { HANDLE_SIZE, highlightedLooks, ownHandleStyle } from './handle-looks.ts';
 import { type CommandList, hideMenus, showHandleMenus } from './handle-menus.ts';
 import {
   AnchorHandle,
   DisplayHandle,
   GeometryHandle,
   type Handle,
+  InsertVertexHandle,
   RotationHandle,
   VertexHandle,
 } from './handles.ts';
@@ -42,6 +44,7 @@ type KeptAside = Symbolizer & {
   /** The looks to put back when a record is no longer highlighted. */
   IMAGE?: string;
   STROKE_COLOR?: string;
+  size?: { WIDTH: unknown; HEIGHT: unknown };
 };
 
 interface Edit {
@@ -303,8 +306,7 @@ export class SelectionSet extends DrawnRecords {
     } else if (type === VertexHandle.TYPE) {
       setOrDelete(properties, 'ANGLE', last?.renderingProperty.ANGLE);
       if (hilite) {
-        symbolizer.IMAGE = properties.IMAGE;
-        properties.IMAGE = highlightedImage(String(properties.IMAGE));
+        this.highlightPicture(symbolizer);
         this.highlighted = record;
       }
     } else if (type === AnchorHandle.TYPE && this.isPolyLine()) {
@@ -373,18 +375,26 @@ export class SelectionSet extends DrawnRecords {
     for (const symbolizer of (this.getSymbolizers(record.getKey()) ?? []) as KeptAside[]) {
       const properties = symbolizer.renderingProperty;
       if (!isOn) {
-        if (symbolizer.IMAGE !== undefined) properties.IMAGE = symbolizer.IMAGE;
+        if (symbolizer.IMAGE !== undefined)
+          Object.assign(properties, { IMAGE: symbolizer.IMAGE }, symbolizer.size);
         if (symbolizer.STROKE_COLOR !== undefined) properties.STROKE_COLOR = symbolizer.STROKE_COLOR;
         symbolizer.IMAGE = symbolizer.STROKE_COLOR = undefined;
       } else if (properties.IMAGE && !isWhole) {
-        symbolizer.IMAGE = properties.IMAGE;
-        properties.IMAGE = highlightedImage(properties.IMAGE);
+        this.highlightPicture(symbolizer);
       } else if (properties.STROKE_COLOR) {
         symbolizer.STROKE_COLOR = properties.STROKE_COLOR;
         properties.STROKE_COLOR = HIGHLIGHT_COLOUR;
       }
     }
     this.drawRecord(record);
+  }
+
+  private highlightPicture(symbolizer: KeptAside): void {
+    const properties = symbolizer.renderingProperty;
+    const { IMAGE, WIDTH, HEIGHT } = properties;
+    symbolizer.IMAGE = IMAGE;
+    symbolizer.size = { WIDTH, HEIGHT };
+    Object.assign(properties, highlightedLooks(properties, this.dragged >= 0 && isTouchDevice()));
   }
 
   /** Begins to drag the handle at that place of the list, or ends with -1. */
@@ -472,20 +482,24 @@ export class SelectionSet extends DrawnRecords {
     const symbolizers = this.getSymbolizers(whole.getKey()) ?? [];
     const turn = this.isPolyLine() ? this.turnOf(symbolizers) : this.turnPictures(symbolizers, geometry);
 
-    edit.handles = getRotatedHandles(
-      this.parentMap,
-      geometry,
-      geometry instanceof Point ? undefined : turn.origin,
-      turn.angle,
-      edit.hasOutline,
-    );
+    if (!(geometry instanceof Polyline)) {
+      const origin = geometry instanceof Point ? undefined : turn.origin;
+      edit.handles = getRotatedHandles(this.parentMap, geometry, origin, turn.angle, edit.hasOutline);
+    }
     this.drawRecord(whole);
     for (const record of others) {
       const handle = edit.handles[record.getByName('INDEX')];
-      const place = handle?.getGeometry();
+      if (!handle) continue;
+      const before = geometryOf(record);
+      // Of a long line, few points move at a time: only handles that are seen are looked at, and none is made anew.
+      const place =
+        geometry instanceof Polyline ? placeOnPath(handle, geometry, turn.origin) : handle.getGeometry();
       if (!place) continue;
-      const isMoved = !isSamePlace(geometryOf(record), place);
-      if (isMoved) record.setByName('GEOMETRY', place);
+      const isMoved = !isSamePlace(before, place);
+      if (isMoved) {
+        record.setByName('GEOMETRY', place);
+        if (place instanceof Point) handle.moveTo(place);
+      }
       const isTurned = this.turnHandle(record, handle, turn.angle);
       if (isMoved || isTurned) this.drawRecord(record);
     }
@@ -595,6 +609,17 @@ export class SelectionSet extends DrawnRecords {
     for (const listener of edit?.listeners ?? []) removeCallback(listener);
     if (edit?.layer) this.recordsCleared._notify(this);
   }
+}
+
+/** Where a handle of a line or area stands by now. */
+function placeOnPath(handle: Handle, { points }: Polyline, origin: Point | undefined): Point | null {
+  const index = handle.getPointIndex();
+  const [from, to] = [points[index], points[index + 1]];
+  if (handle instanceof VertexHandle) return from ? new Point(from.x, from.y) : null;
+  if (handle instanceof InsertVertexHandle) {
+    return from && to ? new Point((from.x + to.x) / 2, (from.y + to.y) / 2, true) : null;
+  }
+  return origin ? origin.getClone() : null;
 }
 
 /** The lower, the sooner a record is meant by a touch that hits several. */
