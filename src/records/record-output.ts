@@ -42,9 +42,10 @@ function schemaTypeOf(metadata: ResourceMetadata | null | undefined, fieldName: 
   return types.get(fieldName.toLowerCase());
 }
 
-/** An object that has no text form of its own: not a list, a date or a geometry. */
+/** An object that has no text form of its own: not a date or a geometry, and a list only when it holds one. */
 function isPlainData(value: any): boolean {
   if (typeof value !== 'object' || value === null) return false;
+  if (Array.isArray(value)) return value.some(isPlainData);
   return typeof value.toString !== 'function' || value.toString === Object.prototype.toString;
 }
 

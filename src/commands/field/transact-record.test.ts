@@ -81,11 +81,14 @@ async function sent(): Promise<string[]> {
 
 test('a record goes out with those that are linked to it, and can be changed and deleted afterwards', async () => {
   const [note, other] = [newRecord(NOTES, 'one'), newRecord(NOTES, 'two')];
+  // The layer has no such field. It stays with the record, but isn't sent.
+  note.val('HAS_DOG', 'true');
   note.addLink('SITES', setOf(newRecord(SITES, 'a'), newRecord(SITES, 'b')));
   const recordSet = setOf(note, other);
   expect(await transact(recordSet, { operation: 'Insert' })).toBe('stored');
   expect(await sent()).toEqual(['Insert Notes', 'Insert Sites', 'Insert Sites']);
-  expect((await world.state()).transactions.at(-1).xml).not.toContain('POINT');
+  expect((await world.state()).transactions.at(-1).xml).not.toMatch(/POINT|HAS_DOG/);
+  expect(note.val('HAS_DOG')).toBe('true');
   expect(note.getProperty('link')).toBeFalsy();
 
   const whole = { operation: 'Insert', TransactRecordSet: 'TRUE', includeGeometry: true };

@@ -118,7 +118,10 @@ export class TransactRecord {
     record.removeProperty('link');
     const copy = record.clone();
     const former = formerOf(record)?.clone() ?? copy;
-    if (!includeGeometry) for (const each of [copy, former]) each.remove('GEOMETRY');
+    for (const each of [copy, former]) {
+      if (!includeGeometry) each.remove('GEOMETRY');
+      removeForeignFields(each, resource);
+    }
     switch (operation) {
       case 'Delete':
         resource.removeRecord(copy, true);
@@ -134,6 +137,18 @@ export class TransactRecord {
     }
     // A card that stays open may save it again.
     renewFormer(record);
+  }
+}
+
+/**
+ * Takes out what the layer has no field for, such as an answer that only led through a form: the service would refuse the
+ * whole record.
+ */
+function removeForeignFields(record: DataRecord, resource: Resource): void {
+  const known = new Set(resource.getFields(true).map(({ name }) => name.toUpperCase()));
+  if (known.size === 0) return;
+  for (const name of [...record.getNames()]) {
+    if (!name.startsWith('_') && name !== 'GEOMETRY' && !known.has(name.toUpperCase())) record.remove(name);
   }
 }
 
