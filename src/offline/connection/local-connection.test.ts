@@ -75,6 +75,19 @@ test.each<[string, RequestParameters]>([
   expect(theirs.length > 0).toBe(params.keyValue !== '' && params.query !== "APN = 'none'");
 });
 
+test('records on the device may lead to others that only the data service has', async () => {
+  const { links } = link({ To: 'Wrenford.Public.Property/Addresses' });
+  const answers = await both('GetQuery.aspx', {
+    ...{ datasource: PARCELS, query: "APN LIKE '11-10%'", orderBy: 'APN' },
+    ...{ fields: 'APN,OWNERS(FULL_ADDR)', links },
+  });
+  const [theirs, ours] = answers.map(({ Response }) =>
+    Response.Results.RecordSet.map((set: any) => listOf(set.Data?.Row).length),
+  );
+  expect(ours).toEqual(theirs);
+  expect(ours[1]).toBeGreaterThan(10);
+});
+
 test('a tap finds the parcel under it', async () => {
   const [, answer] = await both('Identify.aspx', { datasource: PARCELS, long: -98.12, lat: 38.42 });
   expect(recordsOf(answer)).toHaveLength(1);

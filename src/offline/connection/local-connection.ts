@@ -1,12 +1,13 @@
-import type {
-  ConnectionCall,
-  ErrorCallback,
-  IConnection,
-  IQueryProxy,
-  OutputType,
-  RequestParameters,
-  ServerJSON,
-  SuccessCallback,
+import {
+  type ConnectionCall,
+  type ErrorCallback,
+  type IConnection,
+  type IQueryProxy,
+  isUnanswered,
+  type OutputType,
+  type RequestParameters,
+  type ServerJSON,
+  type SuccessCallback,
 } from '../../foundation/connection/types.ts';
 import { getConnectionId } from '../../foundation/util/basics.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
@@ -18,7 +19,7 @@ import { Resource } from '../../resources/resource.ts';
 import { TransactionClientLocal } from '../device-edits/device-edit-client.ts';
 import { LinkedRequest } from './links.ts';
 import { LCQueryProxy, type OwningConnection } from './local-query-proxy.ts';
-import { canonicalParameters, LocalError, resolvePaths } from './request.ts';
+import { canonicalParameters, LocalError, NotOnDevice, resolvePaths } from './request.ts';
 
 /** What answers the calls of the connection. */
 export interface LocalBackEnd extends IQueryProxy {
@@ -76,6 +77,7 @@ export class LocalConnection implements IConnection, OwningConnection {
   login: string | null = null;
   readonly _loadArray: (() => void)[] = [];
   fieldReplaceHash?: { ACCOUNT_NAME: string | null; LOGIN_NAME: string | null };
+  private remote!: IConnection;
   private backEnd!: LocalBackEnd;
   private client!: TransactionClientLocal;
   private hasVersion = false;
@@ -93,6 +95,7 @@ export class LocalConnection implements IConnection, OwningConnection {
       size: dbSize = 5 * 1024 * 1024,
       baseClass: BackEnd = LCQueryProxy,
     } = params ?? {};
+    this.remote = remote;
     this.account = remote.account;
     this.login = remote.login;
     this.fieldReplaceHash = { ACCOUNT_NAME: remote.account, LOGIN_NAME: remote.login };
@@ -221,7 +224,28 @@ export class LocalConnection implements IConnection, OwningConnection {
     outputType?: OutputType,
   ): void {
     resolvePaths(params, this.fieldReplaceHash);
-    this.backEnd[operation](params, success, error, outputType);
+    const fail: ErrorCallback = (failure) => {
+      if (failure instanceof NotOnDevice && operation === 'query')
+        this.askService(params, failure, success, error);
+      else error?.(failure);
+    };
+    this.backEnd[operation](params, success, fail, outputType);
+  }
+
+  /**
+   * Has the data service answer for a table that isn't on the device: a record there may lead to others that aren't. When
+   * the service doesn't know it either, the device's own word counts.
+   */
+  private askService(
+    { keyValue, ...params }: RequestParameters,
+    missing: NotOnDevice,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+  ): void {
+    const keys = keyValue !== undefined && { keyValue: [keyValue].flat().join() };
+    this.remote.query({ ...params, ...keys }, success, (failure) =>
+      error?.(isUnanswered(failure) ? failure : missing),
+    );
   }
 
   readonly query: ConnectionCall = (...given) => this.call('query', ...given);

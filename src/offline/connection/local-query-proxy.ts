@@ -21,7 +21,7 @@ import { type CompiledStyle, compileStyle } from '../../styles/compiler/compiled
 import { SLDCompiler } from '../../styles/compiler/sld-compiler.ts';
 import { bucketsOf, countTiles, directoryAnswer } from '../query/buckets/directory.ts';
 import { HandleRequest, type LocalAnswer, type LocalQuery } from '../query/engine.ts';
-import { LocalError } from './request.ts';
+import { LocalError, NotOnDevice } from './request.ts';
 
 /** What the back end asks of the connection that it belongs to. */
 export interface OwningConnection {
@@ -215,8 +215,8 @@ export class LCQueryProxy implements IQueryProxy {
     }
     const table = await current;
     if (table) return this.askTable(table, request);
-    logError(`Could not find local table for resource: ${datasource}`);
-    throw new LocalError('Cannot get table name.');
+    debug(`Could not find local table for resource: ${datasource}`);
+    throw new NotOnDevice('Cannot get table name.');
   }
 
   private async askTable({ name, metadata }: LocalTable, request: RequestParameters): Promise<LocalAnswer> {

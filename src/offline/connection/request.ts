@@ -12,6 +12,9 @@ export class LocalError extends Error implements ServiceError {
   }
 }
 
+/** The device doesn't hold what was asked for. The data service may. */
+export class NotOnDevice extends LocalError {}
+
 /** The parameters that keep a form of their own, as callers and the query engine know them; all others are in lower case. */
 const NAMES = [
   ...['keyName', 'keyValue', 'connectionId', 'inGeo', 'bufferDist', 'bufferUnit', 'exGeo', 'Query'],
