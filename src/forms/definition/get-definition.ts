@@ -1,4 +1,4 @@
-import { errorMessage, isUnanswered } from '../../foundation/connection/types.ts';
+import { errorMessage, isFileNotFound } from '../../foundation/connection/types.ts';
 import { error, warn } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { getXmlDom } from '../../foundation/util/xml.ts';
@@ -52,7 +52,7 @@ function fetchDocument(
   const take = (answer: unknown) => readDocument(answer, params, callback, failed);
   const fail = (failure: unknown) => {
     error(` Error: Cannot fetch the file at\n      ${source} - ${errorMessage(failure)}`);
-    failed(isUnanswered(failure));
+    failed(!isFileNotFound(failure));
   };
   const path = resolveFolderAliases(source, connection);
   if (/^https?:\/\//i.test(path)) connection.getJson(path, { method: 'GET' }, take, fail, 'XML');
