@@ -348,7 +348,7 @@ class EditTool extends BaseCommand implements IStateful {
     (edit.display ?? awaitDisplay(edit.mapLayer))((isShown) => {
       if (!isShown) showAlert(NOT_DISPLAYED);
       // Another edit may have begun on the same set.
-      if (set.getEditRecord() === record) set.clear();
+      if (this.edit === edit && set.getEditRecord() === record) set.clear();
       end();
     });
   }

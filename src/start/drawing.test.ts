@@ -1,0 +1,152 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import { drawingSessionOf } from '../commands/drawing/drawing-session.ts';
+import { withDrawingsLayer } from '../commands/drawing/drawings-layer.ts';
+import { EditShapeCommand } from '../commands/drawing/edit-shape.ts';
+import { resolveName } from '../foundation/names/names.ts';
+import { OperationManager } from '../foundation/undo/operation-manager.ts';
+import type { QelMap } from '../map/object/types.ts';
+import { JSON2RecordSet } from '../records/answers/answer-reader.ts';
+import type { RecordSet } from '../records/record-set.ts';
+import { latLngToPixel, PixelReference } from '../resources/pixels.ts';
+import { startApp } from './entry.ts';
+import './rooms.ts';
+import { settings } from './settings.ts';
+
+const DRAWINGS = 'Wrenford.ida.Drawings/Drawings';
+/** Milliseconds, on a busy machine. */
+const SLOWEST_ANSWER = 10_000;
+
+let world: TestWorld;
+let map: QelMap;
+
+beforeAll(async () => {
+  world = await openWorld();
+  const [address] = world.address('').split('?');
+  Object.assign(settings, { serviceAddress: address, dataCentreAddress: address });
+  document.body.innerHTML = '<div id="root"></div>';
+  await startApp();
+  map = resolveName('map')!;
+});
+
+/** What the data service has of the user's drawings. */
+async function drawings(): Promise<RecordSet> {
+  const answer = await world.ask('GetQuery.aspx', { datasource: DRAWINGS, fields: '*' });
+  return JSON2RecordSet(answer, ['_QEL_ID'], DRAWINGS)[0];
+}
+
+const eventually = <Value>(read: () => Value | Promise<Value>) =>
+  expect.poll(read, { timeout: SLOWEST_ANSWER });
+
+function tell(eventType: 'onmouseclick' | 'onmousedown' | 'onmouseup', x: number, y: number): void {
+  const mapEvent = { getX: () => x - map.getWidth() / 2, getY: () => y - map.getHeight() / 2 };
+  map.EM!.notify({ eventType, xy: { x, y }, absXY: { x, y }, mapEvent });
+}
+
+const bar = () => document.querySelector('.drawing-bar');
+
+function press(label: string): void {
+  const buttons = [...(bar()?.querySelectorAll('button') ?? [])];
+  buttons.find(({ textContent }) => textContent === label)!.click();
+}
+
+const begin = (drawing: 'area' | 'measureLine') =>
+  new Promise<void>((resolve) =>
+    withDrawingsLayer(map, (target) => {
+      drawingSessionOf(map).start(drawing, drawing === 'area' ? target : null);
+      resolve();
+    }),
+  );
+
+/** The keys of the drawings that a tap would find there, also without the data service. */
+function found(x: number, y: number): string[] {
+  const keys: string[] = [];
+  const { resourceReference } = map.getByKey('resourceName', DRAWINGS)!;
+  const location = map.tryPixelToLocation({ x, y }, PixelReference.Control);
+  const question = { map, e: { xy: { x, y }, mapEvent: { location } } };
+  (resourceReference as any).search(question, (_question: unknown, hits: any[]) => {
+    keys.push(...hits.map(({ record }) => record._QEL_ID ?? record.val('_QEL_ID')));
+  });
+  return keys;
+}
+
+test('an area that is drawn reaches the data service, is found by a tap, and one undo takes it back', async () => {
+  await begin('area');
+  await eventually(() => bar()?.textContent).toContain('Tap the first corner');
+  for (const [x, y] of [
+    [100, 200],
+    [200, 200],
+    [200, 300],
+    [100, 300],
+  ])
+    tell('onmouseclick', x, y);
+  await eventually(() => bar()?.textContent).toMatch(/Tap the next corner[\d,]+ m²/);
+  press('Finish');
+  await eventually(async () => (await drawings())?.getCount()).toBe(1);
+  const record = (await drawings()).getByIndex(0)!;
+  expect(record.val('_SYMBOLOGY')).toBe('BasicSymbolizer=FILL_COLOR:#47FFB000;STROKE_COLOR:#FF12211D;SIZE:4');
+  expect(bar()).toBeNull();
+  await eventually(() => found(150, 250)).toEqual([record.getKey()]);
+
+  OperationManager.undo();
+  await eventually(async () => (await drawings())?.getCount() ?? 0).toBe(0);
+  await eventually(() => found(150, 250)).toEqual([]);
+  OperationManager.redo();
+  await eventually(async () => (await drawings())?.getCount()).toBe(1);
+});
+
+const beginEdit = async () => {
+  new EditShapeCommand({}, resolveName('Qel.CommandContext')).exec(await drawings());
+  await eventually(() => bar()?.textContent).toContain('Drag a point');
+};
+
+/** Where a corner lies by now: a shape comes into sight before it is changed. */
+function cornerAt(index: number): [number, number] {
+  const set = resolveName('applicationObjects')!.getObjectByName('selectionSet')!;
+  const { x, y } = latLngToPixel(
+    map,
+    set.getRecord(0)!.val('GEOMETRY').points[index],
+    PixelReference.Control,
+  );
+  return [Math.round(x), Math.round(y)];
+}
+
+test('a changed shape that is given up is found as before; one that the service refuses stays in sight', async () => {
+  await beginEdit();
+  const [x, y] = cornerAt(0);
+  expect(found(x + 50, y + 50)).toEqual([]);
+  press('Cancel');
+  await eventually(() => found(x + 50, y + 50)).toHaveLength(1);
+  expect([bar(), OperationManager.isGroupOpen()]).toEqual([null, false]);
+
+  await world.control({
+    refuse: { resource: DRAWINGS, action: 'Update', message: 'No such parcel', times: 3 },
+  });
+  await beginEdit();
+  tell('onmousedown', ...cornerAt(0));
+  const { Qel } = window as any;
+  Qel.Map.notify(map, 'mousemove', {
+    getX: () => x - 30 - map.getWidth() / 2,
+    getY: () => y - map.getHeight() / 2,
+  });
+  tell('onmouseup', x - 30, y);
+  press('Finish');
+  await eventually(() => bar()?.textContent).toContain('The shape is not saved. It is still here.');
+  await world.control({ mend: true });
+  press('Save again');
+  await eventually(() => bar()).toBeNull();
+  await eventually(
+    async () => (await drawings()).getByIndex(0)!.val('GEOMETRY').getBounds().xMin,
+  ).toBeLessThan(map.tryPixelToLocation({ x: x - 20, y }, PixelReference.Control)!.longitude);
+});
+
+test('a measurement is told and never kept', async () => {
+  vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(5);
+  await begin('measureLine');
+  tell('onmouseclick', 100, 400);
+  tell('onmouseclick', 200, 400);
+  await eventually(() => bar()?.textContent).toMatch(/Tap the next point[\d.]+ m/);
+  press('Finish');
+  await eventually(() => bar()).toBeNull();
+  expect([OperationManager.isGroupOpen(), (await drawings()).getCount()]).toEqual([false, 1]);
+});
