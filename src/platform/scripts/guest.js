@@ -365,6 +365,123 @@
     defineProperty(String.prototype, name, { value, writable: true, configurable: true });
   }
 
+  /**
+   * The same holds for functions that go through a list by themselves. A list may claim any length: `{ length: 9e15 }`, or
+   * `a[4e9] = 1`. This many places, and this many that are sorted, are a second's work.
+   */
+  const LONGEST_LIST = 1e7;
+  const LONGEST_SORTED = 1e6;
+
+  /** What may give another length each time that it is asked. */
+  const proxies = new WeakSet();
+  const RealProxy = Proxy;
+  const { revocable } = Proxy;
+  globals.Proxy = new RealProxy(RealProxy, {
+    construct(_target, [target, handler]) {
+      const proxy = new RealProxy(target, handler);
+      proxies.add(proxy);
+      return proxy;
+    },
+  });
+  RealProxy.revocable = (target, handler) => {
+    const made = revocable(target, handler);
+    proxies.add(made.proxy);
+    return made;
+  };
+
+  /** The list, with a length that stays as it was measured. */
+  function measured(list, name, longest) {
+    if (list == null) return list;
+    const { length } = list;
+    if (length > longest) throw new RangeError(`${name}: the list is too long`);
+    if (typeof list !== 'object' && typeof list !== 'function') return list;
+    const own = getOwnPropertyDescriptor(list, 'length');
+    if (own && 'value' in own && !proxies.has(list)) return list;
+    return create(list, { length: { value: +length || 0, writable: true } });
+  }
+
+  /** Those that take no longer for a long list, or are written anew below. */
+  const UNMEASURED = [
+    'constructor',
+    'at',
+    'concat',
+    'entries',
+    'flat',
+    'flatMap',
+    'keys',
+    'pop',
+    'push',
+    'toString',
+  ];
+
+  function measureLists(prototype, measure) {
+    for (const name of ownKeys(prototype)) {
+      const { value: run, ...rest } = getOwnPropertyDescriptor(prototype, name);
+      if (typeof name !== 'string' || typeof run !== 'function' || UNMEASURED.includes(name)) continue;
+      const longest = /sort/i.test(name) ? LONGEST_SORTED : LONGEST_LIST;
+      const value = function (...values) {
+        return apply(run, measure(this, name, longest), values);
+      };
+      defineProperty(prototype, name, { ...rest, value });
+    }
+  }
+
+  /** Adds the members of a list, also of lists within it. The engine can stop this. */
+  function addMembers(all, list, depth) {
+    const { length } = list;
+    for (let i = 0; i < length; i++) {
+      if (!(i in list)) continue;
+      const member = list[i];
+      if (depth > 0 && isArray(member)) addMembers(all, member, depth - 1);
+      else all[all.length] = member;
+    }
+    return all;
+  }
+
+  const listPrototype = Array.prototype;
+  const { concat, map } = listPrototype;
+  const ownLists = {
+    concat(...others) {
+      for (const list of [this, ...others]) {
+        if (typeof list === 'object' && list !== null && (isArray(list) || list[Symbol.isConcatSpreadable])) {
+          if (measured(list, 'concat', LONGEST_LIST) !== list)
+            throw new TypeError('concat: this is no plain list');
+        }
+      }
+      return apply(concat, this, others);
+    },
+    flat(depth = 1) {
+      return addMembers([], this, depth);
+    },
+    flatMap(change, self) {
+      return addMembers([], apply(map, measured(this, 'flatMap', LONGEST_LIST), [change, self]), 1);
+    },
+  };
+  measureLists(listPrototype, measured);
+  for (const name of keys(ownLists)) {
+    defineProperty(listPrototype, name, { value: ownLists[name], writable: true, configurable: true });
+  }
+
+  const typedPrototype = getPrototypeOf(Uint8Array.prototype);
+  const { get: typedLength } = getOwnPropertyDescriptor(typedPrototype, 'length');
+  measureLists(typedPrototype, (list, name, longest) => {
+    if (apply(typedLength, list, []) > longest) throw new RangeError(`${name}: the list is too long`);
+    return list;
+  });
+
+  const { raw } = String;
+  String.raw = (pieces, ...values) => raw({ raw: measured(pieces.raw, 'raw', LONGEST_LIST) }, ...values);
+
+  const RealSet = Set;
+  globals.Set = new RealProxy(RealSet, {
+    construct(target, [members], made) {
+      const set = construct(target, [], made);
+      if (members != null) for (const member of members) set.add(member);
+      return set;
+    },
+  });
+  RealSet.prototype.constructor = globals.Set;
+
   function freezeAll(value, seen) {
     if ((typeof value !== 'object' && typeof value !== 'function') || value === null || seen.has(value))
       return;

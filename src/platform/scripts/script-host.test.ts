@@ -250,6 +250,38 @@ describe('failures', () => {
     },
   );
 
+  test.each([
+    '[].includes.call({ length: 9e15 }, 1)',
+    'var n = 0; return [].includes.call({ get length() { return n++ ? 9e15 : 1 } }, 1)',
+    'return [].filter.call(new Proxy([], { get: function (a, name) { return name === "length" ? 9e15 : a[name] } }), Boolean)',
+    'var a = []; a[4e9] = 1; return a.filter(Boolean)',
+    'var a = []; a[4e9] = 1; return [a].flat()',
+    'var a = []; a[4e9] = 1; return [].concat(a, a)',
+    'var a = []; a[4e9] = 1; return new Set(a).size',
+    'return new Float64Array(9e6).sort()',
+    'return String.raw({ raw: { length: 9e15 } })',
+  ])('a list of absurd length freezes nothing: %s', (text) => {
+    const start = performance.now();
+    try {
+      evaluate(text);
+    } catch (error) {
+      expect(error).toBeInstanceOf(ScriptError);
+    }
+    expect(performance.now() - start).toBeLessThan(3000);
+  });
+
+  test('lists do what they do elsewhere', () => {
+    const text = `[
+      [3, 1, 2].sort().concat(4, [5, [6]]).flat(), [1, [2, [3]]].flat(Infinity), ['a b'].flatMap(function (a) { return a.split(' ') }),
+      [].map.call('ab', function (a) { return a + a }), [].slice.call({ length: 2, 0: 'x' }),
+      (function () { [].shift.call(arguments); return arguments.length })(1, 2, 3),
+      [...new Set([1, 1, 2])], new Set(new Map([[1, 2]]).keys()).size, new Set().constructor === Set, new Set() instanceof Set, [].slice.call(new Uint8Array([1, 2]), 1),
+      Array.from(new Uint8Array([3, 1, 2]).sort()), String.raw({ raw: 'ab' }, 1), [, 1].concat([, 2]).length
+    ]`;
+    // biome-ignore lint/security/noGlobalEval: the page's own engine says what is right
+    expect(evaluate(text)).toEqual(eval(text));
+  });
+
   test('a script that runs endless ones and hides their errors is stopped too', () => {
     const record = live({ val: () => evaluate('while (true);') }, ['val']);
     expect(
