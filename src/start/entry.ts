@@ -9,6 +9,7 @@ import { debug, error as logError } from '../foundation/util/log.ts';
 import { loadMapControl } from '../platform/map-control/map-control.ts';
 import { isOnline, watchNetwork } from '../platform/shell/network.ts';
 import { isShellPresent, whenDeviceReady } from '../platform/shell/runtime.ts';
+import { openLinksOutside } from '../platform/shell/windows.ts';
 import { REMOTE_CONNECTION_ID } from '../state/application-context.ts';
 import { startSession } from './login/session.ts';
 import { settings } from './settings.ts';
@@ -18,6 +19,7 @@ import { type VersionCheckResult, verifyAppVersion } from './version-check.ts';
 /** From the loaded page to the running start-up. Until the session is ready, the page shows its splash. */
 export async function startApp(): Promise<void> {
   debug('document ready');
+  openLinksOutside();
   Object.assign(windowAddressSettings, settings.windowAddresses);
   const connection = new Connection(`${settings.serviceAddress}InitSession.aspx`, settings.imageHosts, {
     ID: REMOTE_CONNECTION_ID,

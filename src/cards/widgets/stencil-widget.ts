@@ -312,6 +312,7 @@ export class StencilClassWidget extends IWidget {
       this.bindAll(element);
     }
     this.isClearing = false;
+    element.classList.add('card-place');
     // The style sheet shows by it whether what is empty is still to come.
     element.classList.toggle('is-loaded', this.params.isLoaded === true);
     this.drawSubWidgets(element);

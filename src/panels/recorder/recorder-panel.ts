@@ -1,3 +1,4 @@
+import { toElements } from '../../cards/templates/markup.ts';
 import { Templates } from '../../cards/templates/templates.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
@@ -152,7 +153,7 @@ export class GeoLocationRecorderPanel {
     };
     const show = (markup?: string | null) => {
       if (!this.container) return;
-      if (markup) surface.innerHTML = markup;
+      if (markup) surface.replaceChildren(toElements(markup));
       else drawRecorder(surface, this.mapBinding.SurfaceId, size.height);
       this.bind(surface);
     };

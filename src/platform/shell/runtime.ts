@@ -7,7 +7,7 @@ const SHELL_NAMES = ['cordova', 'Cordova', 'PhoneGap', 'phonegap', 'Capacitor'];
 
 /** Whether the page runs inside the phone shell, whatever the device. */
 export function isShellPresent(): boolean {
-  return SHELL_NAMES.some((name) => (globalThis as any)[name]);
+  return SHELL_NAMES.some((name) => findPlugin(name));
 }
 
 let ready: Promise<void> | undefined;
@@ -23,7 +23,15 @@ export function whenDeviceReady(): Promise<void> {
 
 /** The plugin object at that dotted place on the page's global object, else undefined. */
 export function findPlugin(path: string): any {
-  return path.split('.').reduce((value: any, step) => value?.[step], globalThis);
+  return path.split('.').reduce((value: any, step) => {
+    const found = value?.[step];
+    return isPartOfPage(found) ? undefined : found;
+  }, globalThis);
+}
+
+/** Browsers offer elements under their ids as if they were global objects, and anybody's card may have ids. */
+function isPartOfPage(value: unknown): boolean {
+  return value instanceof Node || value instanceof HTMLCollection || (value as Window)?.window === value;
 }
 
 /** Neither the shell nor the browser offers what was asked for. */

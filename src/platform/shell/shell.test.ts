@@ -6,7 +6,8 @@ import { watchNetwork } from './network.ts';
 import { type PositionFix, watchPosition } from './position.ts';
 import { openStorage, protectedStorage } from './protected-storage.ts';
 import { Retry, retryAll } from './retry.ts';
-import { openInAppBrowser, openOutside, openWindow } from './windows.ts';
+import { findPlugin, isShellPresent } from './runtime.ts';
+import { openInAppBrowser, openLinksOutside, openOutside, openWindow } from './windows.ts';
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -142,6 +143,25 @@ test.each([
   ['outside', openOutside],
 ])('an address that is a script is not opened %s', (_where, open) => {
   expect(() => open(' java\nscript:document.title="taken"')).toThrow('script');
+});
+
+test('links and windows open pages that can not lead this one elsewhere', () => {
+  const open = vi.spyOn(window, 'open').mockReturnValue(null);
+  openWindow('https://x.test/', 'report', 'width=300');
+  openLinksOutside();
+  document.body.innerHTML = '<a href="/files/a.pdf"><b>File</b></a><a href="#below">Below</a>';
+  document.querySelector('b')!.click();
+  document.querySelector<HTMLElement>('[href="#below"]')!.click();
+  expect(open.mock.calls).toEqual([
+    ['https://x.test/', 'report', 'width=300,noopener'],
+    [new URL('/files/a.pdf', location.href).href, '_blank', 'noopener'],
+  ]);
+  open.mockRestore();
+});
+
+test('an element is no plugin, whatever its id', () => {
+  document.body.innerHTML = '<form id="cordova"><input name="InAppBrowser"></form>';
+  expect([isShellPresent(), findPlugin('cordova.InAppBrowser')]).toEqual([false, undefined]);
 });
 
 test.each([

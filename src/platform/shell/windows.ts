@@ -73,22 +73,43 @@ function openFrame(address: string, options: InAppBrowserOptions): InAppBrowser 
   };
 }
 
+/** Targets in place of which no new window opens. */
+const OWN_WINDOW = /^_(?:self|parent|top)$/i;
+
 /**
- * Opens a window. Inside the shell the target "_blank" is the in-app browser, "_self" the app's own web view and
- * "_system" the phone's browser.
+ * Opens a window, whose page can't lead this one elsewhere. Inside the shell the target "_blank" is the in-app browser,
+ * "_self" the app's own web view and "_system" the phone's browser.
  */
 export function openWindow(address: string, target = '_blank', features = ''): void {
   refuseScript(address);
   const plugin = findPlugin('cordova.InAppBrowser');
   if (plugin) plugin.open(address, target, features);
-  else window.open(address, target === '_system' ? '_blank' : target, features);
+  else if (OWN_WINDOW.test(target)) window.open(address, target, features);
+  else
+    window.open(
+      address,
+      target === '_system' ? '_blank' : target,
+      features ? `${features},noopener` : 'noopener',
+    );
 }
 
 /** Opens a link outside the app: in the phone's browser, its store, its mail program. */
 export function openOutside(address: string): void {
   const isPage = /^https?:$/.test(new URL(address, document.baseURI).protocol);
   if (findPlugin('cordova.InAppBrowser')) openWindow(address, '_system');
-  else if (isPage) openWindow(address, '_system', 'noopener');
+  else if (isPage) openWindow(address, '_system');
   // A browser hands it on to the other app, and stays on this page. A window for it would stay empty.
   else openWindow(address, '_self');
+}
+
+/** Has every link of the page open outside the app, whoever wrote it. Those within the page stay. */
+export function openLinksOutside(): void {
+  document.addEventListener('click', (event) => {
+    const link = event.target instanceof Element ? event.target.closest('a, area') : null;
+    const address = link?.getAttribute('href') ?? link?.getAttribute('xlink:href');
+    if (event.defaultPrevented || !address || address.startsWith('#') || link?.hasAttribute('download'))
+      return;
+    event.preventDefault();
+    openOutside(new URL(address, document.baseURI).href);
+  });
 }
