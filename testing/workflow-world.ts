@@ -97,6 +97,8 @@ export const service = (ClassName: string, params: Record<string, Parameter> = {
 });
 
 export interface WorkflowWorld extends CardWorld {
+  /** Puts a process on the service, and tells the parameter that names it. */
+  putProcess(content: string): Promise<{ fileName: string }>;
   /** Puts a process on the service and starts it. */
   start(content: string, params?: Record<string, unknown>, records?: RecordSet): Promise<StartWrapper>;
 }
@@ -129,13 +131,17 @@ export async function openWorkflowWorld(): Promise<WorkflowWorld> {
   });
   render(createElement(Desktop, {}), document.body.appendChild(document.createElement('main')));
   return Object.assign(world, {
-    async start(content: string, params: Record<string, unknown> = {}, records?: RecordSet) {
+    async putProcess(content: string) {
       const fileName = `Wrenford.Public/Workflows/Test${++count}.xml`;
       await world.putFile(
         fileName,
         `<?xml version="1.0"?><bpmn:definitions xmlns:bpmn="urn:bpmn" xmlns:ext="urn:ext" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance"><bpmn:process id="P">${content}</bpmn:process></bpmn:definitions>`,
       );
-      const start = new StartWrapper({ fileName, ResourceName: NOTES, ConnectionId: 'MX', ...params });
+      return { fileName };
+    },
+    async start(content: string, params: Record<string, unknown> = {}, records?: RecordSet) {
+      const file = await this.putProcess(content);
+      const start = new StartWrapper({ ...file, ResourceName: NOTES, ConnectionId: 'MX', ...params });
       start.exec(records);
       return start;
     },

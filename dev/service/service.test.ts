@@ -236,6 +236,24 @@ describe('edits', () => {
     await commit(version, `<Delete resource="${NOTES}"><Row _QEL_ID="77_1"/></Delete>`);
     expect(await titles()).toEqual([]);
     expect((await world.state()).transactions).toHaveLength(4);
+    // A record may also be marked as deleted.
+    await commit(version, `<Insert resource="${NOTES}">${note(3, 'B')}</Insert>`);
+    await commit(version, `<Update resource="${NOTES}"><Row _QEL_ID="77_3" _STATUS="Deleted"/></Update>`);
+    expect(await titles()).toEqual([]);
+  });
+
+  test('photos stay beside the records, and are shown to whoever has a session', async () => {
+    const version = await startVersion('createAndCheckIn');
+    const row = '<Row _SESSIONID="79" _RECSEQ="1" IMAGE_BODY="data:image/png;base64,aGVsbG8="/>';
+    await commit(version, `<Insert resource="${NOTES}">${row}</Insert>`);
+    const key = { datasource: NOTES, fields: 'IMAGE_BODY', keyName: '_QEL_ID', keyValue: '79_1' };
+    const link = (await world.ask('GetByKey.aspx', key)).Response.Results.Data.Row.IMAGE_BODY;
+    const [page, query] = link.split('?');
+    const photo = await fetch(`${world.address(page)}&${query}`);
+    expect([photo.headers.get('content-type'), await photo.text()]).toEqual(['image/png', 'hello']);
+    const stranger = await fetch(`${world.address(page).split('?')[0]}?${query}`);
+    expect((await stranger.json()).Response.Error.code).toBe('SESSION_EXPIRED');
+    expect((await world.state()).media).toMatchObject([{ type: 'image/png', size: 5 }]);
   });
 
   test('of an open version show only inside it until it is published', async () => {

@@ -24,6 +24,7 @@ import {
 } from './pages/images.ts';
 import { browseLayers, createLayer, manageLayers } from './pages/layers.ts';
 import { locateText, suggestAddresses } from './pages/locating.ts';
+import { getMedia } from './pages/media.ts';
 import { getByGeometry, getByKey, getQuery, identify } from './pages/queries.ts';
 import { commandRun, reportCases } from './pages/reports.ts';
 import { getSessionKey, initSession, loggedIn, login, openApp } from './pages/sessions.ts';
@@ -70,6 +71,7 @@ const PAGES: Record<string, Page> = {
   'svginfo.aspx': symbolInfo,
   'svgrasterizer.aspx': symbolImage,
   'getimage.aspx': getImage,
+  'getmedia.aspx': getMedia,
   'cmd.aspx': commandRun,
   'apputils/locate.ashx': locateText,
 };

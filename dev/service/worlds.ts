@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type County, surveyCounty } from './county/county.ts';
 import { ACCOUNT } from './county/tables.ts';
 import { Database } from './database.ts';
+import type { StoredMedia } from './pages/media.ts';
 import { FileStore } from './sample-files.ts';
 
 export interface Session {
@@ -93,6 +94,8 @@ export class World {
   lastUsed = Date.now();
   transactions: ReceivedTransaction[] = [];
   requests: ReceivedRequest[] = [];
+  /** Photos and recordings that came with records, by their ids. */
+  readonly media = new Map<string, StoredMedia>();
   private own: Database | null = null;
 
   constructor(readonly name: string) {}
@@ -147,6 +150,7 @@ export class World {
     this.close();
     this.files = new FileStore();
     this.versions.clear();
+    this.media.clear();
     this.mend();
     this.transactions = [];
     this.requests = [];

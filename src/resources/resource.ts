@@ -67,6 +67,14 @@ export interface LocateParameters {
 
 export type MetadataCallback = (metadata: LayerMetadata | null) => void;
 
+const isGone = (record: Record | undefined) => record?.val('_STATUS') === 'Deleted';
+
+/** For whoever shows records, one that is marked as deleted is gone, whatever becomes of its row. */
+function seenAs([record, former]: Record[], action: RecordAction): RecordAction {
+  if (action !== 'Update' || isGone(record) === isGone(former)) return action;
+  return isGone(record) ? 'Delete' : 'Insert';
+}
+
 /**
  * One layer of the data service on one connection: what the service says about it, what lies at a place of the map, and
  * the records that are being edited on it. The registry `Resources` holds the newest object of each layer.
@@ -93,7 +101,8 @@ export class Resource implements IStateful {
   private isLoading = false;
   private waitingForMetadata: MetadataCallback[] = [];
   private observers = new IndexedCallbacks<ResourceEvents>();
-  private readonly edits = new EditedRecords(this, (records, action) => {
+  private readonly edits = new EditedRecords(this, (records, written) => {
+    const action = seenAs(records, written);
     this.recordChanged._notify({ records, action });
     this.observers.notify('recordChanged', records, action);
   });

@@ -1,6 +1,13 @@
 import { publishAll } from '../foundation/names/names.ts';
 import { ClearCache } from './commands/clear-cache.ts';
 import { DisplayMapSelect } from './commands/display-map-select.ts';
+import { ListenAudioCommand, ShowPhotoCommand } from './commands/media-previews.ts';
+import {
+  AddTextNoteCommand,
+  DeleteRecordCommand,
+  ImportSiteContactCommand,
+  SearchContacts,
+} from './commands/notes.ts';
 import {
   CloseDetailPanelCommand,
   CloseLegendPanelCommand,
@@ -19,6 +26,11 @@ import { ShowInformationCommand, ShowSurfaceCommand } from './commands/show-surf
 import { ZoomToLocation } from './commands/zoom-to-location.ts';
 
 publishAll('Qel.Cookbook.Commands', {
+  AddTextNoteCommand,
+  DeleteRecordCommand,
+  ImportSiteContactCommand,
+  ListenAudioCommand,
+  ShowPhotoCommand,
   ClearCache,
   CloseDetailPanelCommand,
   CloseLegendPanelCommand,
@@ -36,6 +48,7 @@ publishAll('Qel.Cookbook.Commands', {
 publishAll('Qel.Toolkit.Commands', {
   DisplayMapSelect,
   InquiryCommand,
+  SearchContacts,
   ShowOnMapCommand,
   SlideMenuCommandWrapper,
   ToggleMenuCommand,

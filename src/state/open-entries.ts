@@ -40,7 +40,8 @@ export function askBeforeDiscarding(
       if (button === LEAVE) goOn();
       else onKeep?.();
     },
-    title ? `Leave “${title}”?` : 'Leave without saving?',
+    // Some panels have a question for a title.
+    title && !title.endsWith('?') ? `Leave “${title}”?` : 'Leave without saving?',
     ['Leave', 'Go on'],
     true,
   );

@@ -81,7 +81,8 @@ test('from a form to a record on the service; a gateway follows the answers', as
   press('Back');
   expect((await field('TITLE')).value).toBe('Fence');
   press('Next');
-  expect((await field('BODY')).value).toBe('');
+  // What was typed is kept on the way back.
+  expect((await field('BODY')).value).toBe('Over the line');
   await enter('BODY', 'Over it');
   press('Back');
   await enter('TITLE', 'Gate');

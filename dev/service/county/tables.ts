@@ -363,6 +363,15 @@ export const SEEDED_RESOURCES: SeededResource[] = [
     },
   },
   {
+    name: `${PUBLIC}.Error/Error`,
+    description: 'Steps that failed',
+    geometryType: 'NONE',
+    keyFields: '_QEL_ID',
+    permissions: 'R',
+    fields: [text('ERROR_MESSAGE', 'Message', 400)],
+    *rows() {},
+  },
+  {
     name: `${USER}/Notes`,
     description: 'My notes',
     geometryType: 'POINT',
@@ -373,6 +382,7 @@ export const SEEDED_RESOURCES: SeededResource[] = [
       text('BODY', 'Text', 4000),
       text('NOTETYPE', 'Kind', 12),
       text('IMAGE_BODY', 'Picture', 4_000_000),
+      text('AUDIO_BODY', 'Recording', 4_000_000),
       text('APN', 'Parcel number', 12),
     ],
     *rows(county) {

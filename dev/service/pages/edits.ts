@@ -6,6 +6,7 @@ import { jsonAnswer, oneOrList, type Page, type ServiceRequest, success } from '
 import { innerPoint, pointShape, readWkt, writeWkt } from '../shapes.ts';
 import type { Version, World } from '../worlds.ts';
 import { elementsOf, readXml, textOf, type XmlElement } from '../xml.ts';
+import { storedAsFile } from './media.ts';
 
 const asTime = (milliseconds: number) => `${new Date(milliseconds).toISOString().slice(0, 19)}Z`;
 const now = () => asTime(Date.now());
@@ -235,7 +236,7 @@ function writeRow(
     _CREATEDDATE: time,
     _RETIREDBY: null,
     _RETIREDDATE: null,
-    _STATUS: action === 'Delete' ? 'Deleted' : 'Active',
+    _STATUS: action === 'Delete' ? 'Deleted' : (given._STATUS ?? 'Active'),
     _HELD_BY: version.isCheckedIn ? null : version.id,
   });
   return key;
@@ -269,7 +270,7 @@ function valuesOf(database: Database, request: ServiceRequest, table: Table, ele
       if (found === undefined) return whole;
       return String(typeof found === 'string' ? found : (found[(field ?? '').toUpperCase()] ?? ''));
     });
-    values[column] = storedValue(filled, types.get(column) ?? 'string');
+    values[column] = storedValue(storedAsFile(request.world, filled), types.get(column) ?? 'string');
   }
   if (values.GEOMETRY) {
     const shape = readWkt(String(values.GEOMETRY));
@@ -325,7 +326,14 @@ function findCurrent(database: Database, table: Table, given: Row, version: Vers
     given._QEL_ID ?? (given._SESSIONID && given._RECSEQ ? `${given._SESSIONID}_${given._RECSEQ}` : null);
   const keys = id === null ? table.resource.keyFields.split(',') : ['_QEL_ID'];
   const values = id === null ? keys.map((key) => given[key] ?? null) : [id];
-  const visible = database.visibleRows(table, version.id);
+  // Whoever says that a record is there again means one that was marked as deleted.
+  const visible =
+    given._STATUS === 'Active'
+      ? {
+          sql: '_RETIREDBY IS NULL AND (_HELD_BY IS NULL OR _HELD_BY = ?) ORDER BY _SEQ_ID DESC',
+          values: [version.id],
+        }
+      : database.visibleRows(table, version.id);
   const [row] = database.read(
     `SELECT * FROM ${quoted(table.sqlName)} WHERE ${keys.map((key) => `${quoted(key)} = ?`).join(' AND ')} AND ${visible.sql}`,
     [...values, ...visible.values],

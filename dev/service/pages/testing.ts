@@ -2,6 +2,7 @@ import { type Answer, jsonAnswer, type Page } from '../request.ts';
 import type { World } from '../worlds.ts';
 import { encodeXml } from '../xml.ts';
 import { changeAsSomebodyElse } from './edits.ts';
+import { mediaList } from './media.ts';
 
 /**
  * Asks for trouble, so that tests can see how the client copes. Each wish is a parameter, an object as JSON:
@@ -45,6 +46,7 @@ const stateOf = (world: World) => ({
   refuse: world.refusals.filter((refusal) => refusal.times > 0),
   fail: world.breakdowns.filter((breakdown) => breakdown.times > 0),
   transactions: world.transactions,
+  media: mediaList(world),
   requests: world.requests,
 });
 

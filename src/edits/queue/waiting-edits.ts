@@ -64,7 +64,7 @@ export function unsentRecords(connectionId: string, resourceName: string): Unsen
       if (!id || resource.toLowerCase() !== resourceName.toLowerCase()) continue;
       const values = Object.fromEntries([...row.attributes].map(({ name, value }) => [name, value]));
       records.set(id, {
-        isDeleted: action === 'Delete',
+        isDeleted: action === 'Delete' || values._STATUS === 'Deleted',
         isIncomplete: row.childElementCount > 0,
         values: { ...records.get(id)?.values, _QEL_ID: id, ...values },
       });

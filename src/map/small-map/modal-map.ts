@@ -5,7 +5,7 @@ import { error } from '../../foundation/util/log.ts';
 import { Point } from '../../geometry/point.ts';
 import type { Geometry, PlanePoint } from '../../geometry/types.ts';
 import { openSmallMap } from '../../platform/map-control/map-control.ts';
-import type { SmallMap } from '../../platform/map-control/small-map.ts';
+import type { MapBox, SmallMap } from '../../platform/map-control/small-map.ts';
 import { type Dialog, openDialog } from '../../platform/widgets/dialog.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { getBounds } from '../facade/view.ts';
@@ -47,6 +47,12 @@ const zoomOf = (value: unknown) => {
   const zoom = Number.parseInt(String(value), 10);
   return Number.isNaN(zoom) ? undefined : zoom;
 };
+
+/** Whoever is to find a place sees it as large as on the large map, which the small one would otherwise shrink to fit. */
+function middleOf({ xMin, yMin, xMax, yMax }: MapBox): MapBox {
+  const [x, y] = [(xMax - xMin) / 4, (yMax - yMin) / 4];
+  return { xMin: xMin + x, yMin: yMin + y, xMax: xMax - x, yMax: yMax - y };
+}
 
 /** The map itself, as its users get it once it is ready. */
 export class SmallBaseMap {
@@ -133,10 +139,10 @@ export class ModalMap {
     const largeMap: QelMap | undefined = this.context?.applicationObjects?.getObjectByName(
       ApplicationObjectNames.MAP,
     );
-    if (geometries.length > 0) map.showBox(getRecordSetBBox(recordSet, SURROUNDINGS));
-    else if (largeMap) map.showBox(getBounds(largeMap));
-
     const isMovable = isTrue(this.binding.PushpinIsDraggable);
+    if (geometries.length > 0) map.showBox(getRecordSetBBox(recordSet, SURROUNDINGS));
+    else if (largeMap) map.showBox(isMovable ? middleOf(getBounds(largeMap)) : getBounds(largeMap));
+
     const marks = map.addFeatures(RECORD_STYLE);
     for (const geometry of geometries) {
       if (geometry!.TYPE !== 'POINT') for (const feature of featuresOf(geometry!)) marks.add(feature);

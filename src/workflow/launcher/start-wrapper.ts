@@ -69,6 +69,8 @@ interface Beginning {
 export class StartWrapper extends Base {
   /** The workflow has ended, or could not be started. */
   readonly ended = new QelEvent<{ isFinished: boolean; error?: string }>();
+  /** Whether what it is started with would be lost with it. */
+  beginsWithAnswers = false;
   private readonly commands: any[];
   private given: RecordSet | undefined;
 
@@ -195,7 +197,8 @@ export class StartWrapper extends Base {
     const end = new RunEnd(params, this.context, this.commands, this.label);
     const run: WorkflowRun = {
       finish: () => end.finish(),
-      answers: { hasAny: false },
+      answers: { hasAny: this.beginsWithAnswers },
+      drafts: new Map(),
       ended: (isFinished) => {
         endRecording?.();
         this.ended._notify({ isFinished });

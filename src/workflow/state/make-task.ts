@@ -49,7 +49,12 @@ export function makeTask({ wfsID, tasks, subprocesses, passedParams }: WorkflowD
   }
 }
 
-function errorRecord(message: string, resourceName: string, connectionId: string): DataRecord {
+function errorRecord(
+  message: string,
+  hasAnswers: boolean,
+  resourceName: string,
+  connectionId: string,
+): DataRecord {
   let record: DataRecord | undefined;
   try {
     record = Resource.getResource(resourceName, connectionId)?.getNewRecord();
@@ -58,11 +63,12 @@ function errorRecord(message: string, resourceName: string, connectionId: string
   }
   record ??= new DataRecord(null, resourceName);
   record.val('ERROR_MESSAGE', message);
+  record.val('HAS_ANSWERS', hasAnswers);
   return record;
 }
 
 /** Makes the step that tells the user what went wrong. */
-export function makeErrorTask(message: string): RunningTask | null {
+export function makeErrorTask(message: string, hasAnswers: boolean): RunningTask | null {
   const registry = Qel.CommandContext?.applicationObjects;
   const ResourceName = ResolveAliases(ERROR_RESOURCE, registry);
   const local = registry?.getObjectByName(ApplicationObjectNames.LOCAL_CONNECTION_ID) ?? 'LOCAL';
@@ -74,6 +80,6 @@ export function makeErrorTask(message: string): RunningTask | null {
     ResourceName,
     UsePassedRecord: 'true',
     SurfaceName: 'Summary',
-    StoreRecord: { Value: errorRecord(message, ResourceName, ConnectionId) },
+    StoreRecord: { Value: errorRecord(message, hasAnswers, ResourceName, ConnectionId) },
   });
 }

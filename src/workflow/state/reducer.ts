@@ -43,7 +43,7 @@ function failed(data: WorkflowData, message: string, elementId = data.wfsID): Wo
     memento: null,
     sequenceFlows: withEntry(data.sequenceFlows, id, { sourceRef: id, targetRef: 'TASK_ERROR' }),
     tasks: withEntry(data.tasks, id, { id, incoming, params: {} }),
-    currentCommand: makeErrorTask(message),
+    currentCommand: makeErrorTask(message, data.run?.answers.hasAny),
   };
 }
 

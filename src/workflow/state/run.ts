@@ -6,6 +6,8 @@ export interface WorkflowRun {
   finish(): void;
   /** What would be lost when the workflow were closed now. */
   answers: SharedAnswers;
+  /** What was typed into a form that the user left by going back, by the form's element. */
+  drafts: Map<string, Record<string, unknown>>;
   /** Told once, when the workflow is gone and its parent is there again. */
   ended(isFinished: boolean): void;
 }

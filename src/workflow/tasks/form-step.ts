@@ -1,12 +1,15 @@
 import { keepFormer } from '../../edits/former-records.ts';
 import { InputValidator as Form, type FormParameters } from '../../forms/form.tsx';
+import { getFieldValues } from '../../forms/state/field-values.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
+import { isSameObject } from '../../records/compare.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import type { Table } from '../process/process-file.ts';
+import { getCurrentState } from '../state/current-state.ts';
 import type { TaskMemento } from '../state/types.ts';
 import { Base } from './task.ts';
 
@@ -44,6 +47,9 @@ export abstract class FormStep extends Base {
   override _execute(recordSet?: RecordSet): void {
     this.record = recordSet?.getByIndex(0) ?? recordSet?.newRecord();
     const { record, surface } = this;
+    for (const [name, value] of Object.entries(this.drafts?.get(this.elementId) ?? {})) {
+      record?.val(name, value);
+    }
     if (record) keepFormer(record);
     this.createSurface(this._params, recordSet, undefined, this.context, this.label, () => {
       this.render(surface);
@@ -73,6 +79,7 @@ export abstract class FormStep extends Base {
         this.write(answered, values);
         this.result = new RecordSet(answered.getCompositeKeyField());
         this.result.setRecord(answered, true);
+        this.drafts?.delete(this.elementId);
         this.handOver(this.result);
         this.close();
         callback();
@@ -87,7 +94,27 @@ export abstract class FormStep extends Base {
   /** The form stays, and shows what is wrong. */
   protected refuse(_values: Values): void {}
 
+  private get drafts() {
+    return getCurrentState()?.run.drafts;
+  }
+
+  private get elementId(): string {
+    return getCurrentState()?.wfsID ?? '';
+  }
+
+  /** What was typed is there when the user comes to the form again. */
+  private keepDraft(): void {
+    const { form, record } = this;
+    if (!form?.isShown || !record) return;
+    const values = getFieldValues({ storePath: form.params.storePath, formId: form.formId });
+    const typed = Object.entries(values).filter(
+      ([name, value]) => !isSameObject(value ?? '', record.val(name) ?? ''),
+    );
+    this.drafts?.set(this.elementId, Object.fromEntries(typed));
+  }
+
   dispose(callback: () => void): void {
+    this.keepDraft();
     this.close();
     callback();
   }

@@ -13,7 +13,13 @@ import type { Table } from '../process/process-file.ts';
 import { flowsFrom, leadsToEnd } from '../process/way.ts';
 import { dispatch, getCurrentState, WORKFLOW_PATH } from '../state/current-state.ts';
 import { isTest, takeTestRecords, testStore } from '../state/test-store.ts';
-import type { RunningTask, TaskMemento, WorkflowData, WorkflowState } from '../state/types.ts';
+import {
+  isErrorStep,
+  type RunningTask,
+  type TaskMemento,
+  type WorkflowData,
+  type WorkflowState,
+} from '../state/types.ts';
 import { leaveWorkflow } from '../steps/ends.ts';
 import { Consecutive, Finish } from '../steps/step-actions.ts';
 import { backButton, buttonsOf, handleButton, type StepButton } from './buttons.ts';
@@ -195,18 +201,20 @@ export abstract class Base implements RunningTask {
   }
 
   private makeContainer(parameters: Table): void {
-    const { run, wfsID } = getCurrentState()!;
+    const data = getCurrentState()!;
+    const { run, wfsID } = data;
     const { SurfaceContainerType, ContainerTitle, ShowFinishButton, preventOutsideClose } = parameters;
     const surfaceContainerType = String(SurfaceContainerType || 'workflowPanel').toLowerCase();
+    run.answers.title = ContainerTitle || run.answers.title;
     const options = {
-      title: ContainerTitle || '',
+      // A message about a failed step has none of its own.
+      title: (isErrorStep(data) ? run.answers.title : ContainerTitle) || '',
       buttons: this.baseButtons ?? [],
       showFinishButton: ShowFinishButton || 'false',
       onCloseCallback: () => leaveWorkflow(run),
       answers: run.answers,
       ...(surfaceContainerType === 'modal' && { preventOutsideClose: preventOutsideClose ?? true }),
     };
-    run.answers.title = ContainerTitle || run.answers.title;
     new SurfaceContainerFactory().createSurfaceContainer(
       { id: `${wfsID}_${getGuid()}`, surfaceContainerType, options },
       (container) => {
