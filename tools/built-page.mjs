@@ -4,10 +4,11 @@ import { findChromium } from './chromium.mjs';
 import { prepareChromium, preparePackages, projectFolder, runVite } from './prepare.mjs';
 
 /** Serves the built product, with its data service, to a Chromium. `close` ends both. */
-export async function serveBuiltPage() {
+export async function serveBuiltPage(outDir = 'dist') {
   prepareChromium();
   const server = await preview({
     root: projectFolder,
+    build: { outDir },
     preview: { port: 0, host: '127.0.0.1' },
     logLevel: 'warn',
   });
@@ -29,6 +30,7 @@ export async function openForMeasuring(address) {
     return { address, browser, close: () => browser.close() };
   }
   preparePackages();
-  if (runVite('build') !== 0) process.exit(1);
-  return serveBuiltPage();
+  const outDir = 'dist-preview';
+  if (runVite('build', '--mode', 'preview', '--outDir', outDir) !== 0) process.exit(1);
+  return serveBuiltPage(outDir);
 }

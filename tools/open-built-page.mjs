@@ -8,6 +8,8 @@ page.on('pageerror', (error) => errors.push(String(error)));
 let failure;
 try {
   await page.goto(address);
+  const login = page.frameLocator('iframe').getByRole('button', { name: 'Log in' });
+  await login.click({ timeout: 60_000 });
   await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 60_000 });
   if (errors.length > 0) failure = errors.join('\n');
 } catch (error) {

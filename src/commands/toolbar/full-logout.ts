@@ -2,7 +2,6 @@ import '../../platform/look/pulse.css';
 import './full-logout.css';
 import { belongsToEdits, countEdits, discardEdits, sendEdits } from '../../edits/queue/waiting-edits.ts';
 import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
-import { forgetSession } from '../../foundation/connection/saved-session.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
@@ -13,10 +12,9 @@ import type { LocalCacheEngine } from '../../offline/replication/local-cache.ts'
 import type { ReplicatedTable } from '../../offline/replication/replicated-table.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { currentUser } from '../../state/application-context.ts';
-import { loginToken } from '../../state/login-token.ts';
 import { mayLeaveForms } from '../../state/open-entries.ts';
 import type { SurfaceContainer } from '../../surfaces/container.ts';
-import { editsAre, restart } from './log-out.ts';
+import { editsAre, forgetUser, restart } from './log-out.ts';
 
 /** What the data service doesn't have: edits on their way, and tables whose rows were not pushed or can't be checked. */
 interface Unsaved {
@@ -212,8 +210,7 @@ export class RWKLogout {
       }
       await dropTables(this.params?.maxTries);
       clearStorage(storage);
-      await forgetSession();
-      await loginToken.forget();
+      await forgetUser();
       // What covers the screen stays until the page goes.
       progress = null;
       restart();

@@ -1,4 +1,5 @@
 import { countEdits, countEditsOfPage, sendEdits } from '../../edits/queue/waiting-edits.ts';
+import { forgetSession } from '../../foundation/connection/saved-session.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import { within } from '../../foundation/util/within.ts';
 import { showSplashScreen } from '../../platform/shell/screen.ts';
@@ -14,9 +15,17 @@ const PATIENCE = 5000;
 /** "1 edit is", "3 edits are". */
 export const editsAre = (count: number): string => (count === 1 ? '1 edit is' : `${count} edits are`);
 
-/** Loads the page anew, also where its address ends in a "#" part. */
+/** Forgets who the user is, with the session that would go on working on this device. */
+export async function forgetUser(): Promise<void> {
+  await forgetSession();
+  await loginToken.forget();
+  loginToken.askNextTime();
+}
+
+/** Loads the page anew, also where its address ends in a "#" part. It may name the user who has left. */
 export function restart(): void {
   showSplashScreen();
+  history.replaceState(null, '', location.pathname);
   debug(`Reload: ${location.href}`);
   location.reload();
 }
@@ -55,7 +64,7 @@ export async function logOut(): Promise<void> {
   isLeaving = true;
   try {
     if (!(await mayLeaveForms()) || !(await isSureToLeave())) return;
-    await loginToken.forget();
+    await forgetUser();
     restart();
   } catch (failure) {
     logError(failure);

@@ -92,3 +92,28 @@ test.each<[string, (page: InAppBrowser) => void, string | undefined]>([
     await vi.waitFor(async () => expect(await loginToken.read()).toBe('kept'));
   }
 });
+
+test('a browser is led to a login page of another host and back; a link from elsewhere logs nobody in', async () => {
+  const here = location.href;
+  const visited: string[] = [];
+  const options = {
+    loginUrl: 'https://service.test/login.aspx?',
+    goTo: (address: string) => void visited.push(address),
+  };
+  const logIn = async () => {
+    const done = vi.fn();
+    await Authentication.browserAuthenticate('MX', done, vi.fn(), options);
+    return done.mock.calls.flat();
+  };
+  const arriveAt = (address: string) => history.replaceState(null, '', address);
+  arriveAt('?return=guessed?&sik=foreign');
+  expect(await logIn()).toEqual([]);
+  const [wayBack] = visited.map((address) => new URL(address).searchParams.get('rurl')!);
+  arriveAt(`${wayBack}?&SIK=k%2B1&Token=t`);
+  expect([await logIn(), location.search, await loginToken.read()]).toEqual([['k+1'], '', 't']);
+  // It serves once.
+  arriveAt(`${wayBack}?&SIK=k%2B1&Token=t`);
+  expect(await logIn()).toEqual([]);
+  expect(visited[1]).toContain('&TOKEN=t');
+  arriveAt(here);
+});

@@ -5,6 +5,7 @@ import { alertNatively } from '../../platform/shell/dialogs.ts';
 import { openInAppBrowser } from '../../platform/shell/windows.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { loginToken } from '../../state/login-token.ts';
+import { mayLeaveForms } from '../../state/open-entries.ts';
 import { settings } from '../settings.ts';
 import { START_PATIENCE } from '../start-reads.ts';
 
@@ -16,6 +17,12 @@ export interface LoginOptions {
   loginUrl?: string;
   /** Where the login page leads back to. */
   dummyUrl?: string;
+}
+
+interface BrowserOptions {
+  loginUrl?: string;
+  /** Leaves the page. */
+  goTo?: (address: string) => void;
 }
 
 /** Milliseconds until the login page is closed after it has done its work. */
@@ -39,6 +46,22 @@ function readAnswer(address: string): Map<string, string> | undefined {
   if (start < 0) return undefined;
   const pairs = readPairs(address.slice(start + 2));
   return new Map(pairs.map(([name, value]) => [name.toLowerCase(), decodeURIComponent(value)]));
+}
+
+/** Where the session storage keeps what the address must say on which the login page leads back here. */
+const RETURN_MARK = 'loginReturn';
+
+/**
+ * What the login page has left in this page's own address; undefined when it hasn't led here. A link from elsewhere can't
+ * log anybody in: it doesn't know the mark.
+ */
+function takeReturnedAnswer(): Map<string, string> | undefined {
+  const mark = sessionStorage.getItem(RETURN_MARK);
+  sessionStorage.removeItem(RETURN_MARK);
+  if (!mark || !location.search.startsWith(`?return=${mark}`)) return undefined;
+  const answer = readAnswer(location.search) ?? new Map();
+  history.replaceState(null, '', location.pathname);
+  return answer;
 }
 
 async function readStoredToken(): Promise<string | null> {
@@ -131,19 +154,53 @@ export class Authentication {
   }
 
   /**
-   * In a desktop browser: asks the service for a key for the account and login that the page's own address names. Whoever
-   * can write that address gets a session, so that a build for phones comes without it.
+   * In a browser: through the service's login page too. Where that lies on another host, it takes the place of this page and
+   * leads back to it.
+   */
+  static async browserAuthenticate(
+    connectionId: string,
+    authCompleteCallback: KeyCallback,
+    onFailed: () => void = () => {},
+    { loginUrl = settings.loginAddress, goTo = (address) => location.assign(address) }: BrowserOptions = {},
+  ): Promise<void> {
+    if (new URL(loginUrl, document.baseURI).origin === location.origin) {
+      return Authentication.mobileAuthenticate(connectionId, authCompleteCallback, {}, onFailed);
+    }
+    const answer = takeReturnedAnswer();
+    const newToken = answer?.get('token');
+    if (newToken) await loginToken.keep(newToken).catch(logError);
+    const sessionKey = answer?.get('sik');
+    if (sessionKey) {
+      authCompleteCallback(sessionKey);
+      return;
+    }
+    // With the page goes what is entered in its forms.
+    if (answer || !(await mayLeaveForms())) {
+      tellLoginFailed();
+      onFailed();
+      return;
+    }
+    const mark = crypto.randomUUID();
+    sessionStorage.setItem(RETURN_MARK, mark);
+    const token = await readStoredToken();
+    const returnAddress = `${location.origin}${location.pathname}?return=${mark}`;
+    const query = [
+      `DEVICEID=${encodeURIComponent(getDeviceId())}`,
+      `rurl=${encodeURIComponent(returnAddress)}`,
+      ...(token ? [`TOKEN=${encodeURIComponent(token)}`] : []),
+    ];
+    goTo(loginUrl + query.join('&'));
+  }
+
+  /**
+   * In a browser, for development: asks the service for a key for the account and login that the page's own address names.
+   * Whoever can write that address chooses the user, so that a built product comes without it.
    */
   static desktopAuthenticate(
     connectionId: string,
     authCompleteCallback: KeyCallback,
     onFailed: () => void = () => {},
   ): void {
-    if (import.meta.env.MODE === 'phone') {
-      logError('This build logs in on phones only.');
-      onFailed();
-      return;
-    }
     const connection = remoteConnectionWithId(connectionId);
     if (!connection) {
       logError('Remote connection is not ready.');

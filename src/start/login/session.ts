@@ -1,6 +1,7 @@
 import { remoteConnectionWithId } from '../../foundation/registries/connections.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { isShellPresent } from '../../platform/shell/runtime.ts';
+import { loginToken } from '../../state/login-token.ts';
 import { Authentication, tellLoginFailed } from './authentication.ts';
 
 /**
@@ -21,5 +22,20 @@ export function startSession(
     });
   };
   if (isShellPresent()) Authentication.mobileAuthenticate(connectionId, start, {}, onFailed);
-  else Authentication.desktopAuthenticate(connectionId, start, onFailed);
+  else if (!isAddressTrusted) Authentication.browserAuthenticate(connectionId, start, onFailed);
+  else {
+    isLoginPageMeant().then((isMeant) => {
+      if (isMeant) Authentication.browserAuthenticate(connectionId, start, onFailed);
+      else Authentication.desktopAuthenticate(connectionId, start, onFailed);
+    });
+  }
+}
+
+/** Whether the page's address may say who the user is: on the dev server, and in a build that is made to be looked at. */
+const isAddressTrusted = import.meta.env.DEV || import.meta.env.MODE === 'preview';
+
+/** After a logout, and for whoever has logged in on the login page then. */
+async function isLoginPageMeant(): Promise<boolean> {
+  if (new URLSearchParams(location.search).has('login')) return false;
+  return loginToken.isAsked() || (await loginToken.read().catch(() => null)) !== null;
 }
