@@ -60,7 +60,7 @@ test.each([true, 'TRUE', false])(
   async (isWanted) => {
     await show('POINT(-98.12 38.42)', { PushpinIsDraggable: isWanted });
     const placed = vi.fn();
-    map.onDrawingChangedHandler.addCallback((place) => placed(place.toString()));
+    map.onDrawingChangedHandler.addCallback((place) => placed(String(place)));
     const { left, top } = element.getBoundingClientRect();
     const at = { bubbles: true, clientX: left + 150, clientY: top + 100 };
     element.querySelector('.leaflet-pane')!.dispatchEvent(new MouseEvent('click', at));
@@ -69,3 +69,24 @@ test.each([true, 'TRUE', false])(
     expect(element.querySelectorAll('.small-map-pin')).toHaveLength(1);
   },
 );
+
+test.each([
+  ['enableDrawLineString', 'LINESTRING', 2],
+  ['enableDrawPolygon', 'POLYGON', 3],
+])('with %s each tap sets a point of a %s, which is told once it is complete', async (flag, type, least) => {
+  await show('POINT(-98.12 38.42)', { [flag]: 'true' });
+  const told: (string | undefined)[] = [];
+  map.onDrawingChangedHandler.addCallback((geometry) => told.push(geometry?.TYPE));
+  const { left, top } = element.getBoundingClientRect();
+  const pane = element.querySelector('.leaflet-pane')!;
+  for (const [x, y] of [
+    [100, 60],
+    [200, 60],
+    [200, 140],
+  ])
+    pane.dispatchEvent(new MouseEvent('click', { bubbles: true, clientX: left + x, clientY: top + y }));
+  for (let i = 0; i < 3; i++) map.undo();
+  const isComplete = (points: number) => (points >= least ? type : undefined);
+  expect(told).toEqual([1, 2, 3, 2, 1, 0].map(isComplete));
+  expect(element.querySelectorAll('.small-map-corner')).toHaveLength(0);
+});

@@ -3,9 +3,11 @@ import { resolveName } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { error } from '../../foundation/util/log.ts';
 import { Point } from '../../geometry/point.ts';
+import { Polygon } from '../../geometry/polygon.ts';
+import { LineString } from '../../geometry/polyline.ts';
 import type { Geometry, PlanePoint } from '../../geometry/types.ts';
 import { openSmallMap } from '../../platform/map-control/map-control.ts';
-import type { MapBox, SmallMap } from '../../platform/map-control/small-map.ts';
+import type { MapBox, Sketch, SmallMap } from '../../platform/map-control/small-map.ts';
 import { type Dialog, openDialog } from '../../platform/widgets/dialog.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { getBounds } from '../facade/view.ts';
@@ -27,6 +29,9 @@ export interface ModalMapBinding {
   Layer?: LayerDescription[] | null;
   /** Lets the user place the record's pin. */
   PushpinIsDraggable?: boolean | string;
+  /** Lets the user draw a line, or an area, in place of the record's. */
+  enableDrawLineString?: boolean | string;
+  enableDrawPolygon?: boolean | string;
   ScrollWheelZoom?: boolean | string;
   MinZoom?: number | string;
   MaxZoom?: number | string;
@@ -81,8 +86,14 @@ export class SmallBaseMap {
 
 /** A small map of its own inside a dialog, panel or card. It shows its records; without any, what the large map shows. */
 export class ModalMap {
-  /** The user has placed the pin; carries its new place. */
-  readonly onDrawingChangedHandler = new QelEvent<Geometry>();
+  /**
+   * The user has placed the pin or drawn a line or area; carries its new geometry, or null as long as there are too few
+   * points for one.
+   */
+  readonly onDrawingChangedHandler = new QelEvent<Geometry | null>();
+  /** How many points of a line or area are set. */
+  readonly pointsChanged = new QelEvent<number>();
+  private sketch: Sketch | undefined;
   private map: SmallMap | undefined;
   private dialog: Dialog | undefined;
   private isDisposed = false;
@@ -140,8 +151,16 @@ export class ModalMap {
       ApplicationObjectNames.MAP,
     );
     const isMovable = isTrue(this.binding.PushpinIsDraggable);
+    const isArea = isTrue(this.binding.enableDrawPolygon);
+    const isSketch = isArea || isTrue(this.binding.enableDrawLineString);
     if (geometries.length > 0) map.showBox(getRecordSetBBox(recordSet, SURROUNDINGS));
-    else if (largeMap) map.showBox(isMovable ? middleOf(getBounds(largeMap)) : getBounds(largeMap));
+    else if (largeMap)
+      map.showBox(isMovable || isSketch ? middleOf(getBounds(largeMap)) : getBounds(largeMap));
+
+    if (isSketch) {
+      this.startSketch(map, isArea, geometries[0]);
+      return;
+    }
 
     const marks = map.addFeatures(RECORD_STYLE);
     for (const geometry of geometries) {
@@ -151,6 +170,31 @@ export class ModalMap {
     if (!isMovable) return;
     const place = geometries[0]?.getCenter() ?? (largeMap && getBounds(largeMap).getCenter());
     if (place) map.addPin(place, ({ x, y }) => this.onDrawingChangedHandler._notify(new Point(x, y)));
+  }
+
+  /** What the record has already is drawn on. */
+  private startSketch(map: SmallMap, isArea: boolean, geometry: Geometry | undefined): void {
+    const isSuitable = isArea ? geometry instanceof Polygon : geometry instanceof LineString;
+    const points = isSuitable ? geometry!.getPoints() : [];
+    const places = isArea ? points.slice(0, -1) : points;
+    this.sketch = map.addSketch({
+      isArea,
+      places,
+      changed: (changed) => {
+        const path = changed.map(({ x, y }) => new Point(x, y));
+        const isComplete = path.length >= (isArea ? 3 : 2);
+        this.pointsChanged._notify(path.length);
+        this.onDrawingChangedHandler._notify(
+          isComplete ? (isArea ? new Polygon(path) : new LineString(path)) : null,
+        );
+      },
+    });
+    this.pointsChanged._notify(places.length);
+  }
+
+  /** Takes the last point of a line or area away. */
+  undo(): void {
+    this.sketch?.undo();
   }
 
   dispose(): void {

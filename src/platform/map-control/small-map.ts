@@ -56,6 +56,20 @@ export interface ViewPictures extends PictureRange {
   addressOf(box: MapBox, width: number, height: number): string;
 }
 
+/** A line or area that the user draws point by point. */
+export interface Sketch {
+  /** Takes the last point away. */
+  undo(): void;
+}
+
+export interface SketchOptions {
+  isArea: boolean;
+  /** What is there already. The first point of an area is not repeated at its end. */
+  places: MapPlace[];
+  /** Hears of all points after each change. */
+  changed(places: MapPlace[]): void;
+}
+
 export interface SmallMap {
   /** Shows the whole box; before the map has a size, as soon as it has one. */
   showBox(box: MapBox): void;
@@ -66,5 +80,7 @@ export interface SmallMap {
   addPictures(pictures: ViewPictures): void;
   /** Without `moved` the pin stays where it is; with it, the user drags it or taps where it is to go. */
   addPin(place: MapPlace, moved?: (place: MapPlace) => void): void;
+  /** Each tap sets a point, and each point can be dragged. */
+  addSketch(options: SketchOptions): Sketch;
   dispose(): void;
 }

@@ -13,6 +13,21 @@ import { Debug, isRecording } from '../state/trace.ts';
 import type { TaskMemento } from '../state/types.ts';
 import { Base } from './task.ts';
 
+/** Says which point comes next, and offers to take the last one back. */
+function guideDrawing(map: SmallMap, isArea: boolean, hint: HTMLElement, words: HTMLElement): void {
+  const undo = document.createElement('button');
+  undo.type = 'button';
+  undo.className = 'button';
+  undo.innerHTML = '<i class="fa fa-undo" aria-hidden="true"></i>Undo';
+  undo.addEventListener('click', () => map.undo());
+  hint.append(undo);
+  map.pointsChanged.addCallback((count) => {
+    undo.disabled = count === 0;
+    if (count > 0) words.textContent = isArea ? 'Tap the next corner' : 'Tap the next point';
+    else words.textContent = isArea ? 'Tap the first corner' : 'Tap where it starts';
+  });
+}
+
 /** A step in which the user shows on a map where the record's place is. */
 export class ModalMap extends Base {
   private recordSet: RecordSet | undefined;
@@ -59,15 +74,17 @@ export class ModalMap extends Base {
     element.after(hint);
     const forward = this.baseButtons?.find(({ location }) => location === 'right');
     const button = document.getElementById(forward?.id ?? '') as HTMLButtonElement | null;
-    if (type === 'POINT') {
-      words.textContent = 'Tap where it belongs';
-      if (button) button.disabled = !recordSet.getByIndex(0)?.val('GEOMETRY');
-    } else words.textContent = 'Lines and areas can’t be drawn here yet. You can go on without one.';
+    words.textContent = 'Tap where it belongs';
+    if (button) button.disabled = !recordSet.getByIndex(0)?.val('GEOMETRY');
 
     const map = new SmallMap(binding, recordSet, this.context);
     this.map = map;
+    if (type !== 'POINT') guideDrawing(map, type === 'POLYGON', hint, words);
     map.onDrawingChangedHandler.addCallback((geometry) => {
-      if (!geometry) return;
+      if (!geometry) {
+        if (button) button.disabled = true;
+        return;
+      }
       this.take(geometry, recordSet, binding);
       const run = getCurrentState()?.run;
       if (run) run.answers.hasAny = true;

@@ -8,6 +8,8 @@ import type {
   FeatureStyle,
   MapBox,
   MapPlace,
+  Sketch,
+  SketchOptions,
   SmallMap,
   SmallMapOptions,
   TilePictures,
@@ -125,11 +127,69 @@ export class LeafletSmallMap implements SmallMap {
     });
   }
 
+  addSketch(options: SketchOptions): Sketch {
+    // Two quick taps set two points.
+    this.map.doubleClickZoom.disable();
+    return new MapSketch(this.map, options);
+  }
+
   dispose(): void {
     this.sizes.disconnect();
     for (const picture of this.pictures) picture.dispose();
     this.map.remove();
     this.element.classList.remove('small-map');
+  }
+}
+
+/** Pixels of a corner that a finger can take hold of. */
+const CORNER_SIZE = 48;
+const SKETCH_LOOKS = {
+  color: '#12211d',
+  weight: 4,
+  fillColor: '#ffb000',
+  fillOpacity: 0.28,
+  interactive: false,
+};
+
+/** Points on the map with the line or area between them. */
+class MapSketch implements Sketch {
+  private readonly path: L.Polyline | L.Polygon;
+  private readonly corners: L.Marker[] = [];
+
+  constructor(
+    private readonly map: L.Map,
+    private readonly options: SketchOptions,
+  ) {
+    this.path = (options.isArea ? L.polygon([], SKETCH_LOOKS) : L.polyline([], SKETCH_LOOKS)).addTo(map);
+    for (const { x, y } of options.places) this.addCorner(L.latLng(y, x));
+    this.redraw();
+    map.on('click', ({ latlng }) => {
+      this.addCorner(latlng);
+      this.tell();
+    });
+  }
+
+  private addCorner(place: L.LatLng): void {
+    const icon = L.divIcon({ className: 'small-map-corner', iconSize: [CORNER_SIZE, CORNER_SIZE] });
+    const corner = L.marker(place, { draggable: true, keyboard: false, icon }).addTo(this.map);
+    corner.on('drag', () => this.redraw());
+    corner.on('dragend', () => this.tell());
+    this.corners.push(corner);
+  }
+
+  undo(): void {
+    this.corners.pop()?.remove();
+    this.tell();
+  }
+
+  private redraw(): L.LatLng[] {
+    const places = this.corners.map((corner) => corner.getLatLng());
+    this.path.setLatLngs(places);
+    return places;
+  }
+
+  private tell(): void {
+    this.options.changed(this.redraw().map(({ lng, lat }) => ({ x: lng, y: lat })));
   }
 }
 
