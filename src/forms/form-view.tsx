@@ -19,6 +19,7 @@ import {
 } from './fields/types.ts';
 import type { OpenForm } from './open-form.ts';
 import { isFieldEntry, type Substore } from './state/types.ts';
+import { afterTap } from './taps.ts';
 import {
   goToField,
   goToNextControl,
@@ -74,6 +75,8 @@ export class FormView extends Component<FormViewProps, FormViewState> implements
   warningsChanged(): void {
     this.forceUpdate();
   }
+
+  readonly whenAtRest = afterTap;
 
   valueChanged(): void {
     if (this.state.refused > 0) this.setState({ refused: 0 });

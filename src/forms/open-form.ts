@@ -48,6 +48,8 @@ export function fieldsOf({ fieldPropertyArray = [] }: FormDefinitionResult): Wid
 /** What the form on the screen has to hear beside the changes of the store. */
 interface DrawnForm {
   warningsChanged(): void;
+  /** Runs what may move the fields. */
+  whenAtRest(run: () => void): void;
   /** The user has changed something. */
   valueChanged(): void;
   /** So many answers have kept the form from going on. */
@@ -104,8 +106,13 @@ export class OpenForm {
       onBlur: (value) => {
         if (!this.isOpen) return;
         if (value !== undefined && !(value instanceof Event)) change(value);
-        dispatch(leaveField(formId, address));
-        this.validate();
+        const leave = () => {
+          if (!this.isOpen) return;
+          dispatch(leaveField(formId, address));
+          this.validate();
+        };
+        if (this.view) this.view.whenAtRest(leave);
+        else leave();
       },
     };
   }

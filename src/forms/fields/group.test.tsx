@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { enter, openFormWorld, recordOf, showForm } from '../../../testing/form-world.ts';
 
 const PEOPLE = `<Group Name="PEOPLE" Type="Group" Label="People met" GroupLabel="Person">
@@ -62,4 +63,14 @@ test('a field of a section listens to its own section', () => {
   const isShown = (index: number) => !find(`#PEOPLE\\[${index}\\]\\.PHONE`).closest('.hide');
   enter(find('#PEOPLE\\[1\\]\\.NAME'), 'Nobody', false);
   expect([isShown(0), isShown(1)]).toEqual([true, false]);
+});
+
+test('a tap that leaves a wrong field reaches what lies below it', async () => {
+  const { find, surface } = showForm(
+    `<Field Name="A" Type="TextBox"><Validators><Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Required"/></Validators></Field>${PEOPLE}`,
+  );
+  await userEvent.click(find('#A'));
+  await userEvent.click(find('.fa-plus'));
+  expect(surface.querySelectorAll('h6')).toHaveLength(1);
+  await vi.waitFor(() => expect(find('#A-error')).not.toBeNull());
 });
