@@ -41,13 +41,13 @@ export function goToNextWrongField(form: Element): void {
 }
 
 /** Enter leads on, as the phone's keyboard promises; from the last field it closes the keyboard. */
-export function goToNextControl(form: Element, from: HTMLElement): void {
-  const controls = [...form.querySelectorAll<HTMLElement>(CONTROLS)].filter(
-    (control) =>
-      control === from ||
-      (control.tabIndex >= 0 && control.checkVisibility() && !control.matches(':disabled')),
-  );
-  const next = controls[controls.indexOf(from) + 1];
+export function goToNextControl(form: Element, from: HTMLInputElement): void {
+  const controls = [...form.querySelectorAll<HTMLInputElement>(CONTROLS)];
+  const next = controls.slice(controls.indexOf(from) + 1).find((control) => {
+    const isSameQuestion = control.type === 'radio' && control.name === from.name;
+    const isReached = control.tabIndex >= 0 && !control.disabled && control.checkVisibility();
+    return isReached && !isSameQuestion && control.closest('.row');
+  });
   if (next) next.focus();
   else from.blur();
 }

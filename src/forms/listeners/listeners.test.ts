@@ -83,7 +83,7 @@ test('Refresh fills captions and queries, for a field of a section from that sec
       box('B', refresh, 'Label="Of $(A), $(STOREYS)$( A)"') +
       `<Field Name="Q" Type="Asking" Query="NAME='$(A)'"><Listeners>${refresh}</Listeners></Field>` +
       `<Field Name="STOREYS" Type="TextBox"/>
-      <Group Name="G" Type="Group"><ChildField Name="C" Type="TextBox" Label="Is $(G.C)"><Listeners>${refresh}</Listeners></ChildField></Group>`,
+      <Group Name="ITEMS" Key="G" Type="Group"><ChildField Name="C" Type="TextBox" Label="Is $(ITEMS.C)"><Listeners>${refresh}</Listeners></ChildField></Group>`,
     { record: recordOf({ STOREYS: 2, G: [{ C: 'one' }, { C: 'two' }] }) },
   );
   const labels = [...surface.querySelectorAll('label')].map(({ textContent }) => textContent);

@@ -2,6 +2,7 @@ import { inLiteral } from '../../foundation/util/query-text.ts';
 import type { FieldProps } from '../fields/types.ts';
 import { resolveAliases } from '../state/aliases.ts';
 import { namedValuesOf, substoreAt } from '../state/field-values.ts';
+import { KEYS_BY_NAME } from '../state/types.ts';
 
 /**
  * Decides how a field is drawn, from others that it listens to: they have values, and `isValid` tells whether the values
@@ -30,9 +31,13 @@ export const Refresh: Listener = (props, _isValid, index) => {
   const refreshed = { ...props };
   const substore = substoreAt(props);
   if (!substore) return refreshed;
-  let values = namedValuesOf(substore);
+  const values = { ...namedValuesOf(substore) };
   const group = typeof index === 'number' ? SECTION_NAME.exec(props.name)?.[1] : undefined;
-  if (group && Array.isArray(values[group])) values = { ...values, [group]: values[group][index as number] };
+  if (group && Array.isArray(values[group])) {
+    const section = values[group][index as number];
+    values[group] = section;
+    for (const [name, key] of substore[KEYS_BY_NAME] ?? []) if (key === group) values[name] = section;
+  }
   for (const [name, text] of Object.entries(props)) {
     if (typeof text !== 'string' || !text.includes('$(') || name === 'storePath' || name === 'formId')
       continue;
