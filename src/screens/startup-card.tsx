@@ -3,7 +3,7 @@ import './icons.ts';
 import '../platform/look/pulse.css';
 import './startup-card.css';
 import { connected } from '../foundation/store/connected.tsx';
-import { closeStartupScreen, type ProcessStatus, type StartupCardState } from '../state/startup-card.ts';
+import { closeStartupScreen, type StartupCardState, type StartupProcess } from '../state/startup-card.ts';
 
 interface StartupScreenProps extends Partial<StartupCardState> {
   /** Whether the screen is a phone's. */
@@ -18,7 +18,7 @@ const classes = (table: Record<string, unknown>): string =>
     .filter((name) => table[name])
     .join(' ');
 
-function ProcessRow({ name, status }: { name: string; status: ProcessStatus }) {
+function ProcessRow({ name, status, note }: Omit<StartupProcess, 'id'>) {
   const isRunning = status === 'RUNNING';
   return (
     <li
@@ -26,15 +26,20 @@ function ProcessRow({ name, status }: { name: string; status: ProcessStatus }) {
         'startup-row': true,
         'bg-alert': status === 'ERROR',
         'is-waiting': status === 'WAITING',
+        'is-offline': status === 'OFFLINE',
       })}
     >
-      <span class={classes({ 'startup-name': true, success: isRunning })}>{name}</span>
+      <span class={classes({ 'startup-name': true, success: isRunning })}>
+        {name}
+        {note && <small class="sync-count">{note}</small>}
+      </span>
       <span class={classes({ pulse: true, hide: !isRunning })}>
         <i />
         <i />
         <i />
       </span>
       <span class={classes({ 'startup-mark': true, success: true, hide: status !== 'DONE' })}>Done</span>
+      <span class={classes({ 'startup-mark': true, hide: status !== 'OFFLINE' })}>Offline</span>
       <span class={classes({ 'startup-mark': true, hide: status !== 'ERROR' })}>Error</span>
     </li>
   );
@@ -46,6 +51,7 @@ export function StartupScreen({
   isOpen,
   hasError,
   errorMessage,
+  hint,
   isSmall,
 }: StartupScreenProps) {
   return (
@@ -69,11 +75,12 @@ export function StartupScreen({
         )}
         {processes.length > 0 && (
           <ul class="startup-rows">
-            {processes.map(({ id, name, status }) => (
-              <ProcessRow key={id} name={name} status={status} />
+            {processes.map(({ id, ...process }) => (
+              <ProcessRow key={id} {...process} />
             ))}
           </ul>
         )}
+        {hint && !hasError && <p class="startup-hint">{hint}</p>}
       </section>
     </div>
   );

@@ -1,12 +1,16 @@
 import { setupHilite } from '../cards/tapped-card.ts';
+import { isSwitchedOnline } from '../foundation/connection/connectivity.ts';
 import { errorMessage, isOffline, isSessionExpired, isUnanswered } from '../foundation/connection/types.ts';
 import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
+import { Connections } from '../foundation/registries/connections.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import { within } from '../foundation/util/within.ts';
 import { loadPlanarLibrary } from '../geometry/planar/planar.ts';
 import type { MapCompLoader } from '../map/composition/map-composition-loader.ts';
-import type { SyncResult } from '../offline/replication/local-cache.ts';
+import { LocalCache, type SyncResult } from '../offline/replication/local-cache.ts';
+import { canUseDatabases } from '../platform/database/database.ts';
+import { IN_USE_ELSEWHERE } from '../platform/database/messages.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
 import { prepareCards } from '../screens/details/prepare-cards.ts';
 import {
@@ -19,8 +23,13 @@ import { LoadingProcess, RESTART_MESSAGE } from './loading-process.ts';
 import { fetchMenusEarly, setupAppMenu } from './menus/app-menu.ts';
 import { StartReads } from './start-reads.ts';
 import { getConfig, searchCompositionEarly, setupMapComposition } from './steps/configuration.ts';
-import { setupLocalConnection, setupRemoteConnection, setupTransactions } from './steps/connections.ts';
-import { setupFileCacheManager, setupSyncEngine } from './steps/device-data.ts';
+import {
+  returnToService,
+  setupLocalConnection,
+  setupRemoteConnection,
+  setupTransactions,
+} from './steps/connections.ts';
+import { areTablesThere, setupFileCacheManager, setupSyncEngine, tellProgress } from './steps/device-data.ts';
 import {
   setupAppLayers,
   setupGeoLocationManager,
@@ -42,13 +51,15 @@ interface Start {
   sessionRenewed: () => Promise<void>;
   /** Holds the view that the map is going to have. */
   composition?: MapCompLoader;
+  /** Why the data service has opened no edit version. Without tables on the device, nothing could be saved. */
+  versionFailure?: unknown;
   isOver: boolean;
 }
 
 interface Step {
   id: string;
   name: string;
-  work: (start: Start) => void | Promise<void>;
+  work: (start: Start, row: LoadingProcess) => void | Promise<void>;
 }
 
 /** What has failed, in the words of somebody who stands outside with a phone. */
@@ -84,6 +95,8 @@ export async function loadEngines(): Promise<void> {
 /** Milliseconds for which the start waits in the end for files that are only read without a network. */
 const FILES_PATIENCE = 3000;
 
+const NO_VERSION = 'The app could not get ready to save your changes.';
+
 async function loadMap(start: Start): Promise<void> {
   const { applicationObjects, context, reads } = start;
   start.sessionRenewed = setupRemoteConnection(applicationObjects, (isOtherUser = false) => {
@@ -91,12 +104,16 @@ async function loadMap(start: Start): Promise<void> {
     if (isNew) AppInstantiator.restart();
     return isNew;
   });
-  setupLocalConnection(applicationObjects, context);
+  const hasService = isSwitchedOnline();
+  if (await canUseDatabases()) setupLocalConnection(applicationObjects, context);
+  else if (!hasService) throw new StartFault(`There is no connection. ${IN_USE_ELSEWHERE}`);
   searchCompositionEarly(applicationObjects, reads);
-  const files = needed(
-    'The files for work without a network could not be fetched.',
-    setupFileCacheManager(applicationObjects, context),
-  );
+  const files = hasService
+    ? needed(
+        'The files for work without a network could not be fetched.',
+        setupFileCacheManager(applicationObjects, context),
+      )
+    : Promise.resolve();
   files.catch(() => {});
 
   setupMobileKeyboard();
@@ -113,9 +130,11 @@ async function loadMap(start: Start): Promise<void> {
     answerOf<MapCompLoader>((done, fail) => setupMapComposition(applicationObjects, done, fail, reads)),
   );
   // It needs nothing of the others, and on a slow line each answer takes seconds.
-  const version = needed(
-    'The app could not get ready to save your changes.',
-    answerOf((done, fail) => setupTransactions(applicationObjects, done, fail)),
+  const version = answerOf((done, fail) => setupTransactions(applicationObjects, done, fail)).catch(
+    (failure) => {
+      if (!isUnanswered(failure)) throw new StartFault(NO_VERSION, { cause: failure });
+      start.versionFailure = failure;
+    },
   );
   [start.composition] = await Promise.all([composition, version, engines]);
   await needed(
@@ -128,15 +147,28 @@ async function loadMap(start: Start): Promise<void> {
   await within(FILES_PATIENCE, files);
 }
 
-async function syncData({ applicationObjects, composition }: Start): Promise<void> {
+/** Milliseconds for which the start waits for news of tables that the device has already. */
+const NEWS_PATIENCE = 3000;
+
+async function syncData(start: Start, row: LoadingProcess): Promise<void> {
+  const { applicationObjects, composition, context, versionFailure } = start;
   // The ground under the first view comes now, when few others need the line.
   const map = applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
   if (map) composition?.showAhead(map);
-  const result = await new Promise<SyncResult>((resolve) => setupSyncEngine(applicationObjects, resolve));
-  if ('Success' in result && result.Success) return;
-  throw new StartFault('Your data could not be brought to this device.', {
-    cause: 'Error' in result ? result.Error : result,
-  });
+  // A window beside another one works with the data service alone.
+  if (!Connections[context.localConnectionId]) return;
+  const hasTables = await areTablesThere(applicationObjects);
+  const endTelling = hasTables ? () => {} : tellProgress(row);
+  const run = new Promise<SyncResult>((resolve) => setupSyncEngine(applicationObjects, resolve));
+  const result = await (hasTables ? within(NEWS_PATIENCE, run) : run);
+  endTelling();
+  const failure = result && 'Error' in result ? result.Error : undefined;
+  const isOutOfReach = isUnanswered(failure) || !isSwitchedOnline();
+  if (failure !== undefined && !(hasTables && isOutOfReach)) {
+    throw new StartFault('Your data could not be brought to this device.', { cause: failure });
+  }
+  if (versionFailure && !hasTables) throw new StartFault(NO_VERSION, { cause: versionFailure });
+  row.isOffline = isOutOfReach;
 }
 
 async function loadPropertyData({ applicationObjects, reads }: Start): Promise<void> {
@@ -197,7 +229,7 @@ export const AppInstantiator = {
     for (const { row, work } of rows) {
       row.start();
       try {
-        await work(start);
+        await work(start, row);
       } catch (failure) {
         // After a yes the app starts again, and there is nothing to alert of.
         await start.sessionRenewed();
@@ -211,6 +243,12 @@ export const AppInstantiator = {
     }
     start.isOver = true;
     start.reads.end();
+    if (!isSwitchedOnline()) {
+      returnToService(applicationObjects, () => {
+        setupFileCacheManager(applicationObjects, params).catch(() => {});
+        LocalCache.syncNow();
+      });
+    }
     connection.patience = undefined;
     callback(true);
     StoreManager.getStore().dispatch(closeStartupScreen());

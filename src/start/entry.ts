@@ -2,8 +2,10 @@
 import '../foundation/registries/names.ts';
 // The connection makes itself a transaction client by its name.
 import '../edits/client-names.ts';
+import { switchOnline } from '../foundation/connection/connectivity.ts';
 import { Connection } from '../foundation/connection/remote-connection.ts';
-import { Connections } from '../foundation/registries/connections.ts';
+import { readSavedSession } from '../foundation/connection/saved-session.ts';
+import { Connections, remoteConnectionWithId } from '../foundation/registries/connections.ts';
 import { windowAddressSettings } from '../foundation/registries/window-addresses.ts';
 import { debug, error as logError } from '../foundation/util/log.ts';
 import { loadMapControl } from '../platform/map-control/map-control.ts';
@@ -11,7 +13,9 @@ import { isOnline, watchNetwork } from '../platform/shell/network.ts';
 import { isShellPresent, whenDeviceReady } from '../platform/shell/runtime.ts';
 import { openLinksOutside } from '../platform/shell/windows.ts';
 import { REMOTE_CONNECTION_ID } from '../state/application-context.ts';
-import { startSession } from './login/session.ts';
+import { tellLoginFailed } from './login/authentication.ts';
+import { leavesPage, startSession } from './login/session.ts';
+import { isServiceInReach } from './reach.ts';
 import { settings } from './settings.ts';
 import { START_PATIENCE } from './start-reads.ts';
 import { type VersionCheckResult, verifyAppVersion } from './version-check.ts';
@@ -49,16 +53,60 @@ async function loadApp() {
 
 /** False when the installed app has to be updated first. */
 async function openSession(): Promise<boolean> {
-  if (isShellPresent()) {
-    await whenDeviceReady();
-    const { isUpToDate } = await new Promise<VersionCheckResult>(verifyAppVersion);
-    if (!isUpToDate) return false;
-  }
+  if (isShellPresent()) await whenDeviceReady();
+  // Without a service, a session of an earlier start serves: the app works with what the device holds.
+  const savedSession = readSavedSession().catch(() => null);
+  const isInReach = isServiceInReach();
+  const goesWithout = isInReach.then(async (isThere) => !isThere && (await savedSession) !== null);
+  const withoutService = new Promise<'without service'>((resolve) => {
+    goesWithout.then((isDecided) => isDecided && resolve('without service'));
+  });
+  const way = await Promise.race([openOnline(goesWithout), withoutService]);
+  if (way !== 'without service') return way;
+  switchOnline(false);
+  const connection = remoteConnectionWithId(REMOTE_CONNECTION_ID);
   await new Promise<void>((resolve, reject) => {
-    startSession(REMOTE_CONNECTION_ID, resolve, () => reject(new Error('The login has brought no session.')));
+    connection.initOffline('', resolve, { instantActive: true }, reject);
   });
   return true;
 }
+
+const NO_SESSION = 'The login has brought no session.';
+
+/** A login page only opens when the service is there. */
+async function openOnline(goesWithout: Promise<boolean>): Promise<boolean> {
+  if (isShellPresent()) {
+    const { isUpToDate } = await new Promise<VersionCheckResult>(verifyAppVersion);
+    if (!isUpToDate) return false;
+  } else if (!(await leavesPage())) return logInByItself(goesWithout);
+  if (await goesWithout) return forGood();
+  return new Promise((resolve, reject) => {
+    startSession(
+      REMOTE_CONNECTION_ID,
+      () => resolve(true),
+      () => reject(new Error(NO_SESSION)),
+    );
+  });
+}
+
+/** Never ends when the start goes on without the service. */
+function logInByItself(goesWithout: Promise<boolean>): Promise<true> {
+  return new Promise((resolve, reject) => {
+    const fail = async () => {
+      if (await goesWithout) return;
+      tellLoginFailed();
+      reject(new Error(NO_SESSION));
+    };
+    startSession(
+      REMOTE_CONNECTION_ID,
+      () => resolve(true),
+      fail,
+      () => {},
+    );
+  });
+}
+
+const forGood = () => new Promise<never>(() => {});
 
 /**
  * The splash says that nothing more will come, and has the button that begins anew. Without a network the start begins anew

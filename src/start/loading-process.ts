@@ -14,6 +14,8 @@ export class LoadingProcess {
   /** Waits for the rest of the least time. */
   private waiting: (() => void) | undefined;
   private startTime = 0;
+  /** Its work can only be done as far as that is possible without the data service. */
+  isOffline = false;
 
   constructor(
     readonly id: string,
@@ -32,11 +34,17 @@ export class LoadingProcess {
     this.startTime = performance.now();
   }
 
+  /** Says below its name how far the running step is. */
+  note(text: string): void {
+    this.show('RUNNING', text);
+  }
+
   /** Calls back when the step has also been on the card for its least time. */
   done(callback?: () => void): void {
     // How long the work itself took, for the browser's profiler and the benchmark.
     performance.measure(this.name, { start: this.startTime });
-    this.show('DONE');
+    if (this.isOffline) this.show('OFFLINE', 'No connection. What is on this device can be used.');
+    else this.show('DONE');
     if (!callback) clearTimeout(this.timer);
     else if (this.timer === undefined) callback();
     else this.waiting = callback;
@@ -50,7 +58,7 @@ export class LoadingProcess {
     StoreManager.getStore().dispatch(hasError(true, message));
   }
 
-  private show(status: ProcessStatus): void {
-    StoreManager.getStore().dispatch(updateProcessStatus(this.id, status));
+  private show(status: ProcessStatus, note?: string): void {
+    StoreManager.getStore().dispatch(updateProcessStatus(this.id, status, note));
   }
 }

@@ -47,7 +47,10 @@ export const getFile: Page = (request) => {
  */
 export const downloadFile: Page = ({ page, world, modifiedSince }) => {
   const path = page.slice('userdata/'.length);
-  const file = path.endsWith('.zip') ? archiveOf(world.files, path) : contentOf(world.files.read(path));
+  // The folder of the symbols too is named as in styles.
+  const file = path.endsWith('.zip')
+    ? (archiveOf(world.files, path) ?? archiveOf(world.files, `App/Vantu/${path}`))
+    : contentOf(world.files.read(path));
   if (!file) return { type: 'text/plain', body: 'file not found', status: 404 };
   const modified = new Date(file.modified).toUTCString();
   const isKnown = modifiedSince !== undefined && Date.parse(modifiedSince) >= Date.parse(modified);

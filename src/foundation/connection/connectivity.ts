@@ -18,3 +18,8 @@ export function isSwitchedOnline(): boolean {
 export function isDeviceOnline(): boolean {
   return isSwitchedOnline() && isOnline();
 }
+
+/** Turns that switch. While it is off, nothing is sent, and every request fails at once as it does without a network. */
+export function switchOnline(isOn: boolean): void {
+  connectionValues.isOnline = isOn;
+}

@@ -11,14 +11,16 @@ import type {
   OutputType,
   RequestError,
   RequestParameters,
+  StandIn,
   SuccessCallback,
 } from './types.ts';
-import { isFileNotFound } from './types.ts';
+import { isFileNotFound, isUnanswered } from './types.ts';
 
 /** What a query proxy needs of its connection. */
 export interface ProxiedConnection {
   id?: string | null;
   userId?: string | null;
+  standIn?: StandIn;
   request(
     service: string,
     params: RequestParameters,
@@ -26,6 +28,29 @@ export interface ProxiedConnection {
     error?: ErrorCallback,
     outputType?: OutputType,
   ): void;
+}
+
+/**
+ * An error callback for a read: when the data service is out of reach, the device answers in its place as far as it can. Such
+ * an answer is for this once, since a better one may come with the next question.
+ */
+export function answeredByDevice(
+  connection: Pick<ProxiedConnection, 'standIn'>,
+  page: string,
+  options: RequestParameters,
+  success?: SuccessCallback,
+  error?: ErrorCallback,
+  outputType?: OutputType,
+): ErrorCallback {
+  return (failure) => {
+    const answer = isUnanswered(failure) ? connection.standIn?.(page, options, outputType) : undefined;
+    if (!answer) error?.(failure);
+    else
+      answer.then(
+        (content) => callSafely(success, content),
+        () => callSafely(error, failure),
+      );
+  };
 }
 
 /** The same parameters with their names in lower case; of two names that differ only in case the later one wins. */
@@ -156,7 +181,8 @@ export class QueryProxy implements IQueryProxy {
     }
     const isStaging = String(context.folder_location ?? '').toLowerCase() === 'staging';
     this.cache.get(read.kind, read.key, context, (content, marks) => {
-      const isWorthAsking = marks?.isError && read.kind === 'browsepath' && isSwitchedOnline();
+      const isSomebodyThere = isSwitchedOnline() || this.connection.standIn;
+      const isWorthAsking = marks?.isError && read.kind === 'browsepath' && isSomebodyThere;
       if (isStaging || content == null || isWorthAsking) {
         this.readService(read, context, success, error, outputType);
         return;
@@ -202,7 +228,16 @@ export class QueryProxy implements IQueryProxy {
       (failure) => {
         if (read.keepsError(failure)) keep(failure, { isError: true });
         endSharing();
-        for (const reader of readers) callSafely(reader.error, failure);
+        for (const reader of readers) {
+          answeredByDevice(
+            this.connection,
+            read.page,
+            context,
+            reader.success,
+            reader.error,
+            outputType,
+          )(failure);
+        }
       },
       outputType,
     );

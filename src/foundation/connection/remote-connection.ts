@@ -1,4 +1,5 @@
 import type { TransactionClient } from '../../edits/transaction-client.ts';
+import { isOnline } from '../../platform/shell/network.ts';
 import { QelEvent } from '../events/event.ts';
 import { resolveName } from '../names/names.ts';
 import { appendSessionParameters, isOverrideHost } from '../registries/connections.ts';
@@ -14,7 +15,7 @@ import {
   withoutFirstLabel,
 } from './addresses.ts';
 import { connectionValues, isDeviceOnline } from './connectivity.ts';
-import { normalizeParameters, QueryProxy } from './query-proxy.ts';
+import { answeredByDevice, normalizeParameters, QueryProxy } from './query-proxy.ts';
 import { responseCache } from './response-cache.ts';
 import { readSavedSession, saveSession } from './saved-session.ts';
 import type { SpeedCallback } from './speed-check.ts';
@@ -31,6 +32,7 @@ import type {
   RequestError,
   RequestParameters,
   SessionParameters,
+  StandIn,
   SuccessCallback,
 } from './types.ts';
 import { isSessionExpired, listOf, OFFLINE_MESSAGE } from './types.ts';
@@ -126,6 +128,7 @@ export class Connection implements IRemoteConnection {
   _candy: string | null = null;
   useCandy = false;
   patience?: number;
+  standIn?: StandIn;
   _loadArray: (() => void)[] = [];
   readonly sessionExpired = new QelEvent<RequestError>();
 
@@ -139,6 +142,8 @@ export class Connection implements IRemoteConnection {
   /** The hosts of all these addresses. Every image that is asked for is looked up here. */
   private ownHosts: ReadonlySet<string | null> = new Set();
   private ready = false;
+  /** The session is that of an earlier start. */
+  private isSavedSession = false;
   private instantActive = false;
   private transactionClient: TransactionClient | null = null;
   private queryProxy: IQueryProxy | null = null;
@@ -183,7 +188,10 @@ export class Connection implements IRemoteConnection {
 
   /** Starts a session with the key that the login gave; without a network, from the session saved last. */
   init(sessionKey: string, callback?: () => void, params?: SessionParameters, error?: ErrorCallback): void {
-    if (isDeviceOnline()) this.initOnline(sessionKey, callback, params, error);
+    // Whoever has a new key for a saved session has reached the service.
+    const isBack = this.isSavedSession && Boolean(sessionKey) && isOnline();
+    if (isBack) this.offlineToOnline(sessionKey, callback, params, error);
+    else if (isDeviceOnline()) this.initOnline(sessionKey, callback, params, error);
     else this.initOffline(sessionKey, callback, params, error);
   }
 
@@ -202,6 +210,7 @@ export class Connection implements IRemoteConnection {
       silence: this.patience,
       form: 'json',
       isOfService: true,
+      opensSession: true,
     };
     const start = (answer: any) => {
       const session = answer?.Response;
@@ -209,6 +218,7 @@ export class Connection implements IRemoteConnection {
       this.takeSession(session);
       this.setAddresses({ domains: listOf(session.Domains).flatMap(domainsOf) });
       this.useCandy = true;
+      this.isSavedSession = false;
       this.prepare(params);
       saveSession(this.toConnectionData()).catch(logError);
     };
@@ -229,6 +239,7 @@ export class Connection implements IRemoteConnection {
       this.takeSession(record);
       const domains = domainsOf(record.Domains);
       const base = domains[0] && trimSlashes(domains[0]);
+      this.isSavedSession = true;
       this.setAddresses({ base, commonBase: base && withoutFirstLabel(base), domains });
       this.prepare(params);
       this.initPage = record._initService;
@@ -374,11 +385,20 @@ export class Connection implements IRemoteConnection {
     outputType?: OutputType,
   ): void;
   getJson(address: string, second?: any, third?: any, fourth?: any, fifth?: any): void {
-    if (typeof second === 'function') this.ask(address, {}, second, third, fourth);
-    else this.ask(address, { ...second }, third, fourth, fifth);
+    const [params, success, error, outputType] =
+      typeof second === 'function' ? [{}, second, third, fourth] : [{ ...second }, third, fourth, fifth];
+    const options = optionsOf(address, params);
+    const page = splitAddress(address)[0];
+    this.ask(
+      address,
+      params,
+      success,
+      answeredByDevice(this, page, options, success, error, outputType),
+      outputType,
+    );
   }
 
-  /** One request to a page of the service, never answered from the cache. */
+  /** One request to a page of the service, answered by nobody else. */
   request(
     service: string,
     params: RequestParameters | null | undefined,
@@ -386,7 +406,7 @@ export class Connection implements IRemoteConnection {
     error?: ErrorCallback,
     outputType?: OutputType,
   ): void {
-    this.getJson(service, params ?? {}, success, error, outputType);
+    this.ask(service, { ...params }, success, error, outputType);
   }
 
   /** Posts an object to an address outside the session. */
@@ -411,7 +431,7 @@ export class Connection implements IRemoteConnection {
       this._loadArray.push(() => this.ask(address, params, success, error, outputType));
       return;
     }
-    this.askAtOnce(address, params, success, error, outputType);
+    this.sendRequest(this.toRequest(address, params, outputType), address, params, success, error);
   }
 
   askAtOnce(
@@ -421,13 +441,23 @@ export class Connection implements IRemoteConnection {
     error?: ErrorCallback,
     outputType?: OutputType,
   ): void {
+    const request = { ...this.toRequest(address, params, outputType), opensSession: true };
+    this.sendRequest(request, address, params, success, error);
+  }
+
+  private sendRequest(
+    request: TransportRequest,
+    address: string,
+    params: RequestParameters,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+  ): void {
     const token = this._candy;
     const fail = (failure: RequestError) => {
       // A request of the session before this one says nothing about this one.
       if (isSessionExpired(failure) && token === this._candy) this.sessionExpired._notify(failure);
       error?.(failure);
     };
-    const request = this.toRequest(address, params, outputType);
     // Files are also written by plain requests. What is read of them meanwhile is outdated too.
     const isWriting = /(^|\/)putfile\.aspx(\?|$)/i.test(address);
     const writtenFile = isWriting ? optionsOf(address, params).file : null;

@@ -24,6 +24,8 @@ export interface TransportRequest {
   form: AnswerForm;
   /** The data service is asked, and not a server elsewhere. */
   isOfService?: boolean;
+  /** It is to bring the session without which nothing else is sent. */
+  opensSession?: boolean;
   /** Ends the request when nobody waits for its answer any more. */
   signal?: AbortSignal;
   /** A file is asked for that may hold a web page. No other answer of the service is one. */
@@ -136,7 +138,7 @@ function doNextPostponed(): void {
 
 /** Sends the request. Rejects with one of the forms of `RequestError`, never with anything else. */
 export async function send(request: TransportRequest): Promise<any> {
-  if (!isSwitchedOnline()) throw new Error(OFFLINE_MESSAGE);
+  if (!isSwitchedOnline() && !request.opensSession) throw new Error(OFFLINE_MESSAGE);
   const abort = new AbortController();
   let isLate = false;
   const giveUp = () => {

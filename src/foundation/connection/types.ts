@@ -350,6 +350,16 @@ export interface FileSource {
   getFile(params: RequestParameters, success?: SuccessCallback, error?: ErrorCallback): void;
 }
 
+/**
+ * Answers a read out of what the device keeps, while the data service is out of reach; the names of `options` are in lower
+ * case. Undefined for pages that it has nothing for, and a promise that fails where it doesn't have this one answer.
+ */
+export type StandIn = (
+  page: string,
+  options: RequestParameters,
+  outputType?: OutputType,
+) => Promise<any> | undefined;
+
 /** The remote connection, as far as others than its callers need it: start-up, login and the connection registry. */
 export interface IRemoteConnection extends IConnection {
   /** Raised when the service no longer accepts the session. */
@@ -359,11 +369,18 @@ export interface IRemoteConnection extends IConnection {
   useCandy: boolean;
   /** Milliseconds after which a read is given up when no answer has begun; none outside of the app's start. */
   patience?: number;
+  standIn?: StandIn;
   getTransactionClient(): TransactionClient | null;
   getHostName(): string;
   /** Whether the address lies on one of the session's own hosts. */
   ownsAddress(url: string): boolean;
   init(sessionKey: string, callback?: () => void, params?: SessionParameters, error?: ErrorCallback): void;
+  initOffline(
+    sessionKey: string,
+    callback?: () => void,
+    params?: SessionParameters,
+    error?: ErrorCallback,
+  ): void;
   /** One request that doesn't wait for the session, because it is to bring it. */
   askAtOnce(
     address: string,

@@ -80,6 +80,16 @@ export function openDatabase(name: string, { isCache = false }: DatabaseOptions 
   return database;
 }
 
+/** Whether this window can use the device's databases: where another one has them, that takes some seconds to turn out. */
+export function canUseDatabases(): Promise<boolean> {
+  return openDatabase('_RECORD_CACHE_', { isCache: true })
+    .read('SELECT 1')
+    .then(
+      () => true,
+      () => false,
+    );
+}
+
 /** Chooses the shell's SQLite plugin or the browser's own storage, once the shell has said what it offers. */
 class DeviceDatabase implements Database {
   private readonly chosen: Promise<Database>;

@@ -200,6 +200,7 @@ export class Authentication {
     connectionId: string,
     authCompleteCallback: KeyCallback,
     onFailed: () => void = () => {},
+    tell: () => void = tellLoginFailed,
   ): void {
     const connection = remoteConnectionWithId(connectionId);
     if (!connection) {
@@ -210,7 +211,7 @@ export class Authentication {
     const own = new Map(readPairs(location.search.slice(1)));
     const fail = () => {
       logError('Server Error');
-      tellLoginFailed();
+      tell();
       onFailed();
     };
     connection.askAtOnce(

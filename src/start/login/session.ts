@@ -6,29 +6,37 @@ import { Authentication, tellLoginFailed } from './authentication.ts';
 
 /**
  * Logs in the way this device does, and starts a session of the connection with the key. It serves the first start and
- * every later one, after a session has expired.
+ * every later one, after a session has expired or when the service is back in reach.
+ *
+ * @param tell says to the user that the login has failed
  */
 export function startSession(
   connectionId: string,
   onReady: () => void,
   onFailed: () => void = () => {},
+  tell: () => void = tellLoginFailed,
 ): void {
   const start = (sessionKey: string) => {
     const connection = remoteConnectionWithId(connectionId);
     connection.init(sessionKey, onReady, { instantActive: true }, (failure) => {
       logError(failure);
-      tellLoginFailed();
+      tell();
       onFailed();
     });
   };
-  if (isShellPresent()) Authentication.mobileAuthenticate(connectionId, start, {}, onFailed);
-  else if (!isAddressTrusted) Authentication.browserAuthenticate(connectionId, start, onFailed);
-  else {
-    isLoginPageMeant().then((isMeant) => {
-      if (isMeant) Authentication.browserAuthenticate(connectionId, start, onFailed);
-      else Authentication.desktopAuthenticate(connectionId, start, onFailed);
-    });
+  if (isShellPresent()) {
+    Authentication.mobileAuthenticate(connectionId, start, {}, onFailed);
+    return;
   }
+  leavesPage().then((isLeaving) => {
+    if (isLeaving) Authentication.browserAuthenticate(connectionId, start, onFailed);
+    else Authentication.desktopAuthenticate(connectionId, start, onFailed, tell);
+  });
+}
+
+/** Whether the login takes the place of the app's page, and leads back to it. */
+export async function leavesPage(): Promise<boolean> {
+  return !isShellPresent() && (!isAddressTrusted || (await isLoginPageMeant()));
 }
 
 /** Whether the page's address may say who the user is: on the dev server, and in a build that is made to be looked at. */

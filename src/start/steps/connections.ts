@@ -1,9 +1,8 @@
 import type { EditClient } from '../../edits/edit-client.ts';
 import type { ActionEntry } from '../../edits/edit-versions.ts';
 import { findLogin, holdEdits, keepSendingEdits } from '../../edits/queue/waiting-edits.ts';
-import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
+import { isDeviceOnline, switchOnline } from '../../foundation/connection/connectivity.ts';
 import { isUnanswered } from '../../foundation/connection/types.ts';
-import { resolveName } from '../../foundation/names/names.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
@@ -12,13 +11,16 @@ import { Connections, remoteConnectionWithId } from '../../foundation/registries
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { QelMap } from '../../map/object/types.ts';
+import { LocalConnection } from '../../offline/connection/local-connection.ts';
+import { answersFromDevice } from '../../offline/kept-files/answers-from-device.ts';
 import { deviceCache } from '../../offline/kept-files/device-cache.ts';
 import { confirmNatively } from '../../platform/shell/dialogs.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
 import { retryAll } from '../../platform/shell/retry.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
-import { startSession } from '../login/session.ts';
+import { leavesPage, startSession } from '../login/session.ts';
+import { isServiceInReach } from '../reach.ts';
 
 const YES = 1;
 
@@ -110,6 +112,56 @@ export function setupRemoteConnection(
   return () => refreshed;
 }
 
+/** Milliseconds between two looks for a data service that was out of reach. */
+const LOOK_INTERVAL = 20_000;
+
+/**
+ * After a start without the data service: looks for it, renews the session as soon as it answers, and has everything go on from
+ * there. `goOn` does what the start has left out.
+ */
+export function returnToService(applicationObjects: ObjectRegistry, goOn: () => void): void {
+  const connectionId = applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
+  let isLooking = false;
+  const look = async () => {
+    if (isLooking || document.visibilityState !== 'visible') return;
+    isLooking = true;
+    if (await isServiceInReach()) {
+      if (await leavesPage()) {
+        // The saved session may serve. If not, the user is asked, as whenever one has expired.
+        remoteConnectionOf(applicationObjects).useCandy = true;
+        arrive();
+        return;
+      }
+      const isRenewed = await new Promise<boolean>((resolve) => {
+        startSession(
+          connectionId,
+          () => resolve(true),
+          () => resolve(false),
+          () => {},
+        );
+      });
+      // From here on, only the user or a new network brings up the login again.
+      clearInterval(timer);
+      if (isRenewed) arrive();
+      else holdEdits(look);
+    }
+    isLooking = false;
+  };
+  const arrive = () => {
+    clearInterval(timer);
+    stopWatching();
+    document.removeEventListener('visibilitychange', look);
+    switchOnline(true);
+    keepSendingEdits();
+    applicationObjects.getObjectByName(ApplicationObjectNames.MAP)?.askAgain();
+    retryAll();
+    goOn();
+  };
+  const timer = setInterval(look, LOOK_INTERVAL);
+  const stopWatching = watchNetwork((isOnline) => isOnline && look());
+  document.addEventListener('visibilitychange', look);
+}
+
 /** The map's layers by the resources that they refer to, in upper case; a layer stands there once per reference. */
 export function getResourceHash(applicationObjects: ObjectRegistry): Map<string, IMapLayer[]> {
   const map: QelMap | undefined = applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
@@ -133,17 +185,16 @@ function redrawAfterEdits(client: EditClient, applicationObjects: ObjectRegistry
   });
 }
 
-/** Registers the connection to the data on the device. Until its class is published, the app has the remote one alone. */
+/** Registers the connection to the data on the device, which also stands in for the service when that is out of reach. */
 export function setupLocalConnection(
   applicationObjects: ObjectRegistry,
   params: { appDBName?: string; local_Connection_ID?: string },
 ): void {
-  const LocalConnection = resolveName('Qel.Conn.LocalConnection');
-  if (!LocalConnection) return;
   const connection = new LocalConnection({ name: params.appDBName }, remoteConnectionOf(applicationObjects));
   redrawAfterEdits(connection.getTransactionClient(), applicationObjects);
   deviceCache.init(connection, applicationObjects);
   Connections[params.local_Connection_ID ?? 'LOCAL'] = connection;
+  remoteConnectionOf(applicationObjects).standIn = answersFromDevice(connection);
 }
 
 /** Opens the edit version into which everything goes that the user changes on the data service. */

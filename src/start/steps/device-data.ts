@@ -8,8 +8,13 @@ import { debug, error as logError } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { FileCacheManager } from '../../offline/kept-files/file-cache-manager.ts';
 import { LocalCache, type SyncResult } from '../../offline/replication/local-cache.ts';
+import type { ReplicatedTable } from '../../offline/replication/replicated-table.ts';
+import { openDatabase } from '../../platform/database/database.ts';
+import { layerNameOf } from '../../records/resource-names.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import type { AppConfigState } from '../../state/branches/config.ts';
+import { setStartupHint } from '../../state/startup-card.ts';
+import type { LoadingProcess } from '../loading-process.ts';
 import { settings } from '../settings.ts';
 
 export interface FileCacheParameters {
@@ -58,18 +63,34 @@ const SYNC_DEFAULTS = {
   requestTimeout: 5000,
 };
 
+/** The tables that the app configuration wants on the device, for this user. */
+function configuredTables(applicationObjects: ObjectRegistry): ReplicatedTable[] {
+  const connection = remoteConnectionOf(applicationObjects);
+  const { localCacheTables = [] }: AppConfigState = StoreManager.get('QEL.OVV.VantuConfig') ?? {};
+  return localCacheTables.map((table: ReplicatedTable) => ({
+    ...table,
+    resource: resolveFolderAliases(table.resource, connection),
+  }));
+}
+
+/** Whether the device has each of these tables as a whole, so that the app can do without the data service. */
+export async function areTablesThere(applicationObjects: ObjectRegistry): Promise<boolean> {
+  const tables = configuredTables(applicationObjects).filter(({ optional }) => !optional);
+  if (tables.length === 0) return true;
+  const database = openDatabase(applicationObjects.getObjectByName(ApplicationObjectNames.APP_DB));
+  const loaded = await database
+    .read('SELECT tableName FROM LastSyncIdTable WHERE isLoaded = 1')
+    .catch((): { tableName: string }[] => []);
+  return tables.every(({ tableName }) => loaded.some((row) => row.tableName === tableName));
+}
+
 /** Starts copying the configured tables to the device, and calls back when the first run has ended. */
 export function setupSyncEngine(
   applicationObjects: ObjectRegistry,
   callback: (result: SyncResult) => void = () => {},
 ): void {
   const names = ApplicationObjectNames;
-  const connection = remoteConnectionOf(applicationObjects);
-  const { localCacheTables = [], syncParams }: AppConfigState = StoreManager.get('QEL.OVV.VantuConfig') ?? {};
-  const tables = localCacheTables.map((table: { resource: string }) => ({
-    ...table,
-    resource: resolveFolderAliases(table.resource, connection),
-  }));
+  const { syncParams }: AppConfigState = StoreManager.get('QEL.OVV.VantuConfig') ?? {};
   const parameters = { ...SYNC_DEFAULTS, ...syncParams };
 
   // It listens before the engine starts: without tables the first run ends at once.
@@ -81,7 +102,7 @@ export function setupSyncEngine(
   LocalCache.init(
     applicationObjects.getObjectByName(names.CONNECTION_ID),
     applicationObjects.getObjectByName(names.APP_DB),
-    tables,
+    configuredTables(applicationObjects),
     parameters.syncCycleTime,
     (errors: unknown) => {
       if (errors) logError(`Sync Result: ${JSON.stringify(errors)}`);
@@ -93,4 +114,31 @@ export function setupSyncEngine(
     onSyncEnd.removeCallback(finish);
     callback({ Success: 'No table is synced' });
   }
+}
+
+/** Milliseconds between two changes of the number on the card. */
+const PACE = 500;
+
+/** Milliseconds after which the user hears that it takes its time. */
+const LONG = 20_000;
+
+/** Says on the start-up card how far the first load of the tables is. Gives the way to end that. */
+export function tellProgress(row: LoadingProcess): () => void {
+  const { dispatch } = StoreManager.getStore();
+  const { loading } = LocalCache;
+  let last = 0;
+  const tell = loading.addCallback(({ done, table }) => {
+    if (performance.now() - last < PACE) return;
+    last = performance.now();
+    row.note(`${layerNameOf(table.resource)}: ${done.toLocaleString('en-US')}`);
+  });
+  const hint = setTimeout(
+    () => dispatch(setStartupHint('The first time takes a while. Keep the app open.')),
+    LONG,
+  );
+  return () => {
+    loading.removeCallback(tell);
+    clearTimeout(hint);
+    dispatch(setStartupHint());
+  };
 }

@@ -1,0 +1,51 @@
+import type {
+  IConnection,
+  OutputType,
+  RequestParameters,
+  StandIn,
+} from '../../foundation/connection/types.ts';
+import { getXmlDom } from '../../foundation/util/xml.ts';
+
+/** The pages whose answers are kept: files, listings, styles and the descriptions of layers. */
+const PAGE = /(?:^|\/)(getfile|browsepath|getldr|browselayers)\.aspx$/i;
+
+const isSame = (value: unknown, word: string) => String(value ?? '').toLowerCase() === word;
+
+/** Makes the connection to the data on the device stand in for the data service, as far as files and their like go. */
+export function answersFromDevice(local: Pick<IConnection, 'getJson'>): StandIn {
+  const ask = (page: string, params: RequestParameters) =>
+    new Promise<any>((resolve, reject) => local.getJson(page, { ...params }, resolve, reject));
+
+  /** In the form that the data service would give: an object, a parsed document, or the text. */
+  const readFile = async (options: RequestParameters, outputType?: OutputType) => {
+    const { file, outputformat, output } = options;
+    const read = (outputFormat: string) => ask('GetFile.aspx', { file, outputFormat });
+    if (isSame(outputformat, 'json')) return read('json');
+    // A file with an object is kept as that alone.
+    const asText = (content: unknown) => (isSame(output, 'json') ? content : JSON.stringify(content));
+    const text = await read('string').catch(async () => asText(await read('json')));
+    return isSame(outputType, 'xml') ? getXmlDom(text) : text;
+  };
+
+  /** Inside of a folder, the data service gives paths from there on. */
+  const search = async (options: RequestParameters) => {
+    const { folder_name: folder, search_pattern: pattern = '' } = options;
+    const answer = await ask('BrowsePath.aspx', options);
+    const file = answer?.Files?.File;
+    if (!folder || !file?.name) return answer;
+    const path = String(pattern).slice(0, String(pattern).lastIndexOf('/') + 1) + file.name;
+    return { Files: { ...answer.Files, File: { ...file, path } } };
+  };
+
+  return (page, options, outputType) => {
+    const name = PAGE.exec(page)?.[1].toLowerCase();
+    if (!name) return undefined;
+    if (name === 'getfile') return readFile(options, outputType);
+    if (name === 'browsepath') return search(options);
+    if (name === 'getldr') return ask(page, options);
+    return ask(page, options).then((answer) => {
+      if (!answer?.Layers?.Layer) throw new Error(`The device does not know the layers ${options.layers}`);
+      return answer;
+    });
+  };
+}

@@ -1,0 +1,22 @@
+import { isOnline } from '../platform/shell/network.ts';
+import { settings } from './settings.ts';
+
+/** Milliseconds of silence after which a start goes on with what the device holds. */
+export const SILENCE = 5000;
+
+/** Milliseconds before the second try: one lost packet says nothing. */
+const PAUSE = 500;
+
+/** Whether the data service answers anything at all. */
+export async function isServiceInReach(): Promise<boolean> {
+  const signal = AbortSignal.timeout(SILENCE);
+  const knock = () =>
+    fetch(`${settings.serviceAddress}InitSession.aspx`, { mode: 'no-cors', cache: 'no-store', signal }).then(
+      () => true,
+      () => false,
+    );
+  if (!isOnline()) return false;
+  if (await knock()) return true;
+  await new Promise((resolve) => setTimeout(resolve, PAUSE));
+  return isOnline() && !signal.aborted && knock();
+}
