@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import { keepDataOnService } from '../../testing/service-alone.ts';
 import { Qel } from '../foundation/names/names.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { Record } from '../records/record.ts';
@@ -21,6 +22,7 @@ const notices = () => document.querySelector('.toasts')?.textContent ?? '';
 
 beforeAll(async () => {
   world = await openWorld();
+  await keepDataOnService(world);
   const [address] = world.address('').split('?');
   Object.assign(settings, { serviceAddress: address, dataCentreAddress: address });
   document.body.innerHTML = `<div id="root"></div>

@@ -69,7 +69,8 @@ test('the card walks through its steps, and then the map of the default composit
     'Parks',
     'Parcels',
     'HouseNumbers',
-    'MyWork',
+    'MySites',
+    'MyNotes',
     'Drawings',
   ]);
 });

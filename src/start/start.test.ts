@@ -65,12 +65,16 @@ test('on a phone the user logs in, and the app starts behind its card', async ()
   expect(await loginToken.read()).toBeTruthy();
 
   // The configuration that the map composition names has arrived, and edits go into a version of their own.
-  expect(StoreManager.get('QEL.OVV.VantuConfig')).toMatchObject({ login: 'ida', ConnectionId: 'MX' });
+  expect(StoreManager.get('QEL.OVV.VantuConfig')).toMatchObject({ login: 'ida', ConnectionId: 'LOCAL' });
   await vi.waitFor(() => {
     const items = StoreManager.get('QEL.OVV.VantuMenu')?.MapController?.menus.View;
     expect(items?.map(({ Label }) => Label)).toEqual(['Home', 'Here']);
   });
-  expect((await world.state()).versions).toMatchObject([{ name: 'Quarro App', status: 'ACTIVE' }]);
+  const { versions } = await world.state();
+  expect(versions.map(({ name, status }: any) => `${name} ${status}`).sort()).toEqual([
+    'MeridaxDashboard ACTIVE',
+    'Quarro App ACTIVE',
+  ]);
   const { applicationObjects, mapName } = resolveName('Qel.CommandContext');
   expect([mapName, applicationObjects.getObjectByName('appdb' as string)]).toEqual([
     'qelMapDiv',
