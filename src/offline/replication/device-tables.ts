@@ -128,7 +128,8 @@ export class DeviceTables {
   /** Makes the indexes that the first load does without, where they are missing. */
   async createIndexes({ tableName, metadata }: ReplicatedTable): Promise<void> {
     const names = new Map(columnsOf(metadata).map(({ name }) => [name.toUpperCase(), name]));
-    const wanted = [['_STATUS'], ['_QEL_ID'], ['_CFTID'], ...indexedFieldsOf(metadata)];
+    // The index of versions begins with the record's id.
+    const wanted = [['_STATUS'], ['_CFTID'], ...indexedFieldsOf(metadata)];
     const indexes = wanted
       .map((fields) => fields.map((field) => names.get(field.toUpperCase())))
       .filter((fields): fields is string[] => fields.length < 3 && fields.every(Boolean));

@@ -92,12 +92,10 @@ export class LocalCacheEngine {
   private hasStarted = false;
   private isRunning = false;
   private syncRequired = false;
-  private callback: RunCallback | undefined;
-  /** A run that was asked for during another one, with the callback for its end. */
-  private next: { callback?: RunCallback } | null = null;
-  /** Whoever waits for the end of this run, and of the one after it. */
-  private waitingForEnd: (() => void)[] = [];
-  private waitingForNext: (() => void)[] = [];
+  /** Called at the end of this run, or of the next one while there is none. */
+  private callbacks: RunCallback[] = [];
+  /** A run that was asked for during this one, with the callbacks for its end. */
+  private next: RunCallback[] | null = null;
   private stopWatchingNetwork: (() => void) | undefined;
   private outbox: DeviceOutbox | null = null;
   private removeOutbox: (() => void) | undefined;
@@ -136,7 +134,7 @@ export class LocalCacheEngine {
     this.isRunning = false;
     this.syncRequired = false;
     this.next = null;
-    this.callback = callback;
+    this.callbacks = callback ? [callback] : [];
     this.interval = Math.max(0, Number(interval) || 0);
     this.takeParameters(parameters ?? {});
     this.takeTables(tables ?? []);
@@ -176,33 +174,21 @@ export class LocalCacheEngine {
   /** Starts the first run. Only the first call after `init` does anything. */
   startSyncing(): void {
     if (this.hasStarted) return;
-    this.hasStarted = true;
     if (this.tables.length > 0) this.tableChangeEvents.onSyncStart._notify();
     this.startRun();
   }
 
-  /** Asks for a run now, also while another one is under way, which may have passed what was written since. */
+  /** Asks for a run now. One that is under way may have passed what was written since, so another follows it. */
   syncNow(callback?: RunCallback): void {
-    const given = typeof callback === 'function' ? callback : undefined;
-    if (this.isRunning) {
-      this.next = { callback: given ?? this.next?.callback };
-      return;
-    }
-    if (given) this.callback = given;
-    this.startRun();
-  }
-
-  /** Ends with a run that has begun after this call. */
-  private runOnce(): Promise<void> {
-    return new Promise((resolve) => {
-      (this.isRunning ? this.waitingForNext : this.waitingForEnd).push(resolve);
-      this.syncNow();
-    });
+    if (this.isRunning) this.next ??= [];
+    if (typeof callback === 'function') (this.next ?? this.callbacks).push(callback);
+    if (!this.isRunning) this.startRun();
   }
 
   private startRun(): void {
     this.clearSyncCycleTimeout();
     this.syncRequired = false;
+    this.hasStarted = true;
     this.isRunning = true;
     const { tables } = this;
     this.runTables()
@@ -268,7 +254,9 @@ export class LocalCacheEngine {
     this.runs = this.tables.map((table) => new TableRun(table, shared, bookmarks.get(table.tableName)));
     this.watchCommits();
     const user = this.connectionObj?.userId ?? null;
-    this.outbox = new DeviceOutbox(this.tables, tables, refusedRows, user, () => this.runOnce());
+    this.outbox = new DeviceOutbox(this.tables, tables, refusedRows, user, () => {
+      return new Promise((resolve) => this.syncNow(() => resolve()));
+    });
     this.removeOutbox = addOutbox(this.outbox);
     await this.outbox.update();
     return this.runs;
@@ -300,20 +288,18 @@ export class LocalCacheEngine {
       this.timer = setTimeout(() => this.runAgain(), this.interval * 1000);
       this.log('Info', 'Sync timeout has been set');
     }
-    const { callback, next } = this;
-    this.callback = undefined;
+    const { callbacks, next } = this;
+    this.callbacks = next ?? [];
     this.next = null;
     const success = this.tables.length > 0 ? 'All tables synced successfully' : 'No table is synced';
     this.tableChangeEvents.onSyncEnd._notify(
       failures.length > 0 ? { Error: failures[0].error } : { Success: success },
     );
-    if (failures.length > 0) callSafely(callback, failures);
-    else callSafely(callback);
-    const ended = this.waitingForEnd;
-    this.waitingForEnd = this.waitingForNext;
-    this.waitingForNext = [];
-    for (const resolve of ended) resolve();
-    if (next) this.syncNow(next.callback);
+    for (const callback of callbacks) {
+      if (failures.length > 0) callSafely(callback, failures);
+      else callSafely(callback);
+    }
+    if (next && !this.isRunning) this.startRun();
   }
 
   /** While the user does without a session, each run would only ask for the login again. */

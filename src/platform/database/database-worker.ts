@@ -28,6 +28,19 @@ const PATIENCE = 4000;
 /** Files that a database needs: itself, its journal, and one to spare. */
 const FILES_PER_DATABASE = 3;
 
+/**
+ * What takes time is each access to a file, however small: so pages are large, and a transaction writes each changed page once,
+ * at the end of a log. Now and then the log's pages go to their places, few at a time.
+ */
+const SETTINGS = [
+  'page_size = 16384',
+  // The lock of the pool keeps everybody else out. Otherwise each statement would first read whether a file has changed.
+  'locking_mode = EXCLUSIVE',
+  'journal_mode = WAL',
+  'wal_autocheckpoint = 250',
+  'temp_store = MEMORY',
+];
+
 let sqlite3: Sqlite3Static;
 let pool: Promise<SAHPoolUtil> | null = null;
 const databases = new Map<string, Database>();
@@ -77,8 +90,7 @@ async function openDatabase(name: string): Promise<Database> {
   // Those of other users lie there too.
   await files.reserveMinimumCapacity(files.getFileCount() + (databases.size + 1) * FILES_PER_DATABASE);
   const database = new files.OpfsSAHPoolDb(`/${encodeURIComponent(name)}`);
-  // The lock of the pool keeps everybody else out. Otherwise each statement would first read whether a file has changed.
-  database.exec('PRAGMA temp_store = MEMORY; PRAGMA locking_mode = EXCLUSIVE');
+  for (const setting of SETTINGS) database.exec(`PRAGMA ${setting}`);
   databases.set(name, database);
   return database;
 }
