@@ -150,13 +150,14 @@ describe('a first load', () => {
   });
 
   test('takes its time over a thin line, as long as something comes', async () => {
-    await world.control({ bytesPerSecond: 7000 });
+    await new Promise((done) => Resource.getResource(NOTES, 'MX')!.loadResourceMetadata(done));
+    await world.control({ bytesPerSecond: 3000 });
     const start = performance.now();
     const failures = await new Promise((resolve) =>
-      engine.init('MX', databaseName, [notes({ numRetries: 0 })], 0, resolve, { requestTimeout: 800 }),
+      engine.init('MX', databaseName, [notes({ numRetries: 0 })], 0, resolve, { requestTimeout: 1500 }),
     );
     expect(failures).toBeUndefined();
-    expect(performance.now() - start).toBeGreaterThan(1000);
+    expect(performance.now() - start).toBeGreaterThan(1500);
   });
 
   test('asks for smaller pages after each failure, and no less than the smallest', async () => {
