@@ -3,7 +3,12 @@ import '../platform/look/forms.css';
 import './main-screen.css';
 import { connected } from '../foundation/store/connected.tsx';
 import { autoPanning } from '../map/facade/device-position.ts';
-import { FullScreenPanelContainer, ModalContainer, WorkflowPanelContainer } from '../panels/containers.tsx';
+import {
+  CommandMenuPanelContainer,
+  FullScreenPanelContainer,
+  ModalContainer,
+  WorkflowPanelContainer,
+} from '../panels/containers.tsx';
 import { ExternalWrapper } from '../panels/views/external-wrapper.tsx';
 import { useFocus } from '../panels/views/focus.ts';
 import { ModalContents } from '../panels/views/modals.tsx';
@@ -38,6 +43,7 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
     <div class={menuIsShown === true ? 'off-canvas-wrap move-right' : 'off-canvas-wrap'} data-offcanvas="">
       <StartupScreenContainer isSmall={!isTablet} />
       <FullScreenPanelContainer>{contents}</FullScreenPanelContainer>
+      <CommandMenuPanelContainer>{contents}</CommandMenuPanelContainer>
       <WorkflowPanelContainer>{contents}</WorkflowPanelContainer>
       <div class="inner-wrap">
         <div

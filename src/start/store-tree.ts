@@ -4,7 +4,13 @@ import { publishGlobal } from '../foundation/names/names.ts';
 import { asynchronousActions } from '../foundation/store/store.ts';
 import { type AppStore, StoreManager } from '../foundation/store/store-manager.ts';
 import type { ClassicBranches } from '../panels/classic/branches.ts';
-import { fullScreenPanelReducer, modalReducer, workflowPanelReducer } from '../panels/state/reducers.ts';
+import { commandMenuReducer } from '../panels/command-menu/reducer.ts';
+import {
+  CommandMenuPanelReducer,
+  fullScreenPanelReducer,
+  modalReducer,
+  workflowPanelReducer,
+} from '../panels/state/reducers.ts';
 import { cardListReducer } from '../state/branches/card-list.ts';
 import { configReducer } from '../state/branches/config.ts';
 import { contactDetailReducer } from '../state/branches/contact-detail.ts';
@@ -26,6 +32,8 @@ const panels = {
   FullScreenPanel: fullScreenPanelReducer,
   WorkflowPanel: workflowPanelReducer,
   Modal: modalReducer,
+  CommandMenuPanel: CommandMenuPanelReducer,
+  CommandMenu: commandMenuReducer,
   StartupScreen: StartupScreenReducer,
 };
 

@@ -1,4 +1,5 @@
 import { SilentEvent } from '../../foundation/events/event.ts';
+import { getClassFromString } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
 import { tellMissingCommand } from '../toolbar/missing-command.ts';
 import { AbstractCommand } from './abstract-command.ts';
@@ -15,6 +16,10 @@ interface WrapperParameters {
  * not waited for.
  */
 export abstract class CommandWrapper extends AbstractCommand<WrapperParameters> {
+  static prepare(resource: unknown, params: WrapperParameters): void {
+    getClassFromString(String(params.ClassName ?? ''))?.prepare?.(resource, params);
+  }
+
   /** Never notified: the inner command tells by itself how it ended. */
   readonly commandExecuted = new SilentEvent();
 

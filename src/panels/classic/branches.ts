@@ -1,4 +1,3 @@
-import type { CommandMenuState } from '../command-menu/reducer.ts';
 import type { PanelBranch } from '../state/types.ts';
 import type { ConfirmState } from './confirmation/reducer.ts';
 import type { DetailsState } from './details/reducer.ts';
@@ -8,8 +7,6 @@ import type { SectionPanelState } from './sections/reducer.ts';
 /** Branches below `QEL.GC` for which the app's own store has no reducer: a page around the app may add them. */
 export interface ClassicBranches {
   AALPanel: RecordingState;
-  CommandMenu: CommandMenuState;
-  CommandMenuPanel: PanelBranch;
   Confirm: ConfirmState;
   DetailPanel: DetailsState;
   ModalV2: PanelBranch;

@@ -1,8 +1,9 @@
 import '../../platform/look/cards.css';
 import './setting-menu.css';
-import { useState } from 'preact/hooks';
+import { useEffect, useState } from 'preact/hooks';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { connected } from '../../foundation/store/connected.tsx';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { REMOTE_CONNECTION_ID } from '../../state/application-context.ts';
 import type { MenuSection } from '../../state/branches/menu.ts';
@@ -37,6 +38,13 @@ function Section({ menuType, name, section }: { menuType: string; name: string; 
 function Settings({ menuType = 'Settings', ...menus }: MenuProps) {
   const [toggle] = useState(() => new ToggleMenuCommand());
   const sections = sectionsOf(menus, menuType);
+  // What its items need is asked for while the user still reads them.
+  useEffect(() => {
+    const prepare = (isShown: boolean | null) => {
+      if (isShown) for (const item of sections.flatMap(([, section]) => section)) item.prepare?.();
+    };
+    return StoreManager.subscribe('QEL.OVV.MainContainer.menuIsShown', prepare) ?? undefined;
+  }, [menus[menuType]]);
   if (sections.length === 0) return null;
   const user = resolveFolderAliases('$(ACCOUNT_NAME)/$(LOGIN_NAME)', Connections[REMOTE_CONNECTION_ID]);
   return (

@@ -10,7 +10,12 @@ import {
 import { error } from '../../foundation/util/log.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { getNodeValue } from '../../foundation/util/xml.ts';
-import { FullScreenPanelSurface, ModalSurface, WorkflowPanelSurface } from '../../panels/surfaces.ts';
+import {
+  CommandMenuPanelSurface,
+  FullScreenPanelSurface,
+  ModalSurface,
+  WorkflowPanelSurface,
+} from '../../panels/surfaces.ts';
 import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 
 /** The surfaces that the store draws, by the type names under which they are asked for. */
@@ -18,6 +23,7 @@ const STORE_SURFACES = {
   fullscreenpanel: FullScreenPanelSurface,
   workflowpanel: WorkflowPanelSurface,
   modal: ModalSurface,
+  commandmenupanel: CommandMenuPanelSurface,
 };
 
 /** Tells the templates where their files are, after every load of a map composition, and offers the surfaces. */

@@ -1,3 +1,4 @@
+import { getFormFile } from '../../forms/definition/form-connection.ts';
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { listOf } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
@@ -6,6 +7,7 @@ import { ResolveAliases } from '../../foundation/util/aliases.ts';
 import { debug } from '../../foundation/util/log.ts';
 import { Resource } from '../../resources/resource.ts';
 import { findProcess, type ProcessElement, parametersOf, type Table } from '../process/process-file.ts';
+import { ERROR_RESOURCE } from '../state/make-task.ts';
 
 /** Reads a process file, given by its path on the data service or by a whole address. */
 export function readProcessFile(connection: IConnection, file: string): Promise<ProcessElement> {
@@ -25,6 +27,8 @@ function stepsOf(process: ProcessElement, resolve: (text: string) => unknown): T
   ];
 }
 
+const ignore = () => {};
+
 const prepared = new Set<string>();
 
 /** Fetches what a workflow will need, once: its process, its forms, and the descriptions of its layers. */
@@ -43,9 +47,15 @@ export async function prepareWorkflow({ fileName, ResourceName, ConnectionId }: 
     Resource.getResource(resolve(name), connectionId)?.loadResourceMetadata();
   };
   describe(ResourceName);
+  describe(ERROR_RESOURCE);
   try {
     const steps = stepsOf(await readProcessFile(Connections[connectionId], file), resolve);
-    for (const { ResourceName: name } of steps) describe(name);
+    for (const { ResourceName: name, InputValidatorPath: form } of steps) {
+      describe(name);
+      if (typeof form === 'string' && form && !/^<|\$\(|^https?:/i.test(form)) {
+        getFormFile(connectionId, { file: form, outputFormat: 'xml' }, ignore, ignore);
+      }
+    }
   } catch (failure) {
     // The start tells the user, should it come to that.
     debug(failure);

@@ -1,7 +1,8 @@
 import { QelEvent } from '../../foundation/events/event.ts';
+import { closeCommandMenu } from '../../panels/command-menu/actions.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import type { Table } from '../process/process-file.ts';
-import { getCurrentState } from '../state/current-state.ts';
+import { dispatch, getCurrentState } from '../state/current-state.ts';
 import { StartWrapper } from './start-wrapper.ts';
 
 /** How the workflow of an activity type ended. */
@@ -35,9 +36,11 @@ export class RunActivityType {
       this.context,
       this.label,
     );
-    start.ended.addCallback(({ isFinished, error }) =>
-      this.executed._notify(isFinished ? { passedEvent: atKeyValue } : { error }),
-    );
+    start.ended.addCallback(({ isFinished, error }) => {
+      // The menu from which it was chosen has done its work.
+      if (isFinished) dispatch(closeCommandMenu());
+      this.executed._notify(isFinished ? { passedEvent: atKeyValue } : { error });
+    });
     start.exec(recordSet);
   }
 }

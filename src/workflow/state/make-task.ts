@@ -11,7 +11,8 @@ import { testStore } from './test-store.ts';
 import type { RunningTask, WorkflowData } from './types.ts';
 
 const STATOR = 'Qel.Cookbook.Stator';
-const ERROR_RESOURCE = '$(PRODUCTION).Error/Error';
+/** Its card shows what went wrong. */
+export const ERROR_RESOURCE = '$(PRODUCTION).Error/Error';
 
 /** Why a workflow can't go on, in words for the user. */
 export class StepFailure extends Error {}

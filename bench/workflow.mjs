@@ -1,0 +1,136 @@
+/**
+ * A note on a parcel, from the tap to the data service: `node bench/workflow.mjs`. It measures how long the user waits for a step,
+ * and then finishes notes while the line breaks and the app is closed at each request from Finish on: each note has to be on the
+ * service once.
+ *
+ *   --cpu 4        how many times slower than this machine the processor is
+ *   --address …    of a running server, in place of the built product
+ */
+import { parseArgs } from 'node:util';
+import { openForMeasuring } from '../tools/built-page.mjs';
+
+const { values } = parseArgs({
+  options: { cpu: { type: 'string', default: '4' }, address: { type: 'string' } },
+});
+const PARCEL = '147 Hazel Street';
+
+const { address, browser, close } = await openForMeasuring(values.address);
+const control = (trouble) =>
+  fetch(new URL('service/test/set', address), {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify(trouble),
+  });
+
+await control({ mend: true, reset: true });
+const context = await browser.newContext({ viewport: { width: 390, height: 844 }, hasTouch: true });
+const page = await context.newPage();
+const failures = [];
+page.on('pageerror', ({ message }) => failures.push(message));
+
+const button = (name) => page.getByRole('button', { name, exact: true });
+const isReady = () => page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 300_000 });
+
+async function openParcel() {
+  await page.locator('#vantu_locate_input, input[type=search], input').first().fill('');
+  await page.locator('input').first().pressSequentially(PARCEL.slice(0, 11));
+  await page.getByText(new RegExp(PARCEL, 'i')).first().click();
+  await button('Add note').waitFor();
+}
+
+/** Milliseconds from the tap until the element can be seen and has been painted. */
+const timeTo = (name, selector) =>
+  page.evaluate(
+    ([label, wanted]) =>
+      new Promise((resolve) => {
+        const isShown = (element) => element?.checkVisibility();
+        const found = [...document.querySelectorAll('button')].findLast(
+          (element) => isShown(element) && element.textContent.trim() === label,
+        );
+        const start = performance.now();
+        const look = () => {
+          if (!isShown(document.querySelector(wanted))) setTimeout(look);
+          else requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - start)));
+        };
+        found.click();
+        look();
+      }),
+    [name, selector],
+  );
+
+/** Closes what is open: a nested workflow leads back to its parent first. */
+async function leave() {
+  const cross = page.locator('.stack-5[aria-hidden=false] [aria-label=Close]');
+  while (await cross.isVisible()) {
+    await cross.click();
+    const question = button('Leave');
+    if (await question.isVisible()) await question.click();
+    await page.waitForTimeout(300);
+  }
+}
+
+const middle = (times) => Math.round(times.sort((a, b) => a - b)[Math.floor(times.length / 2)]);
+
+await page.goto(address);
+await isReady();
+await openParcel();
+await page.waitForTimeout(2000);
+const device = await context.newCDPSession(page);
+await device.send('Emulation.setCPUThrottlingRate', { rate: Number(values.cpu) });
+const [first, next] = [[], []];
+for (let run = 0; run < 7; run++) {
+  first.push(await timeTo('Add note', '#TITLE'));
+  await leave();
+}
+for (let run = 0; run < 7; run++) {
+  await page.locator('.fa-bars').first().click();
+  await page.waitForTimeout(500);
+  await button('Walk a round').click();
+  await page.locator('#TITLE').fill('Hazel Street');
+  next.push(await timeTo('Next', '#BODY'));
+  await leave();
+}
+await device.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+console.log(
+  `\nFrom the tap to the first field: ${middle(first)} ms. From Next to the next step: ${middle(next)} ms.`,
+);
+
+/** How often a note of that title is on the service, in the user's edit version. */
+const countNotes = (title) =>
+  page.evaluate(
+    (text) =>
+      new Promise((resolve) => {
+        const question = { datasource: 'Wrenford.ida/Notes', fields: 'TITLE', query: `TITLE = '${text}'` };
+        const take = (answer) => resolve([answer.Response.Results.Data?.Row ?? []].flat().length);
+        window.Qel.Env.Connections.MX.getJson('GetQuery.aspx', question, take, () => resolve(-1));
+      }),
+    title,
+  );
+
+let lost = 0;
+for (const cut of ['before', 'after']) {
+  for (const nth of [1, 2, 3, 4]) {
+    for (const reloads of [false, true]) {
+      const title = `Cut ${cut} request ${nth}${reloads ? ', closed' : ''}`;
+      await openParcel();
+      await button('Add note').click();
+      await page.locator('#TITLE').fill(title);
+      await control({ fail: { page: '', cut, nth, times: 3 } });
+      await button('Finish').click();
+      await page.waitForTimeout(300);
+      if (reloads) await page.reload();
+      await control({ mend: true });
+      await isReady();
+      let count = await countNotes(title);
+      for (const end = Date.now() + 40_000; count < 1 && Date.now() < end; count = await countNotes(title)) {
+        await page.waitForTimeout(500);
+      }
+      if (count !== 1) lost++;
+      console.log(`${count === 1 ? 'Once' : `${count} times`} on the service: ${title}`);
+    }
+  }
+}
+for (const message of failures) console.log(`Error on the page: ${message}`);
+await context.close();
+await close();
+process.exit(lost > 0 || failures.length > 0 ? 1 : 0);
