@@ -602,9 +602,15 @@ test('every sample file that names another one names one that is there', async (
   const { Layers } = await world.ask('GetFile.aspx', { file: home, outputFormat: 'json' });
   const resources = Layers.Layer.flatMap((layer: any) => layer.LayerResources?.Resource ?? []);
   expect(resources.length).toBeGreaterThan(3);
+  const templates = await world.ask('GetFile.aspx', {
+    file: '$(APPLICATION)/OnDemandLayers.xml',
+    outputFormat: 'json',
+  });
+  const isOnDemand = (name: string) =>
+    templates.OnDemandLayers.OnDemandLayer.some((layer: any) => name.endsWith(`/${layer.Name}`));
   for (const { Name, Style } of resources) {
     // Without a folder it is a layer of the client's own.
-    if (Name.includes('/'))
+    if (Name.includes('/') && !isOnDemand(Name))
       expect((await world.ask('BrowseLayers.aspx', { layers: Name })).Layers.Layer, Name).toBeDefined();
     expect(
       (await world.ask('BrowsePath.aspx', { SEARCH_PATTERN: Style.value })).Files.File,
@@ -622,10 +628,6 @@ test('every sample file that names another one names one that is there', async (
     });
     expect(menu.Commands.Section, fileName).toBeDefined();
   }
-  const templates = await world.ask('GetFile.aspx', {
-    file: '$(APPLICATION)/OnDemandLayers.xml',
-    outputFormat: 'json',
-  });
   for (const { Name, Definition } of templates.OnDemandLayers.OnDemandLayer) {
     const definition = await (await fetch(world.address('GetFile.aspx', { file: Definition }))).text();
     const made = await world.ask('LayerCreate.aspx', { definition, folder: 'Wrenford.noor', layer: Name });
