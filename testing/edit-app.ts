@@ -1,5 +1,7 @@
 import '../src/edits/names.ts';
+import { EditedRecords } from '../src/edits/edited-records.ts';
 import { BrowserPictureStore } from '../src/edits/media/picture-store.ts';
+import { Persistence } from '../src/edits/persistence.ts';
 import { isNotYetSafe } from '../src/edits/queue/edit-waits.ts';
 import {
   OfflineQueue,
@@ -10,9 +12,29 @@ import {
 import type { TransactionClient } from '../src/edits/transaction-client.ts';
 import type { Connection } from '../src/foundation/connection/remote-connection.ts';
 import { errorMessage } from '../src/foundation/connection/types.ts';
+import { Connections } from '../src/foundation/registries/connections.ts';
+import { OperationManager } from '../src/foundation/undo/operation-manager.ts';
+import { Record as DataRecord } from '../src/records/record.ts';
 import type { EditService } from './edit-service.ts';
 
-type EditAppOptions = OfflineQueueOptions & { user?: string };
+type EditAppOptions = OfflineQueueOptions & { user?: string; lock?: WindowLock; session?: string };
+
+/** Lets one window after the other change what is kept, as the browser's own locks do. */
+export class WindowLock {
+  private readonly waiting: { page: object; grant: () => void }[] = [];
+
+  claim(page: object, grant: () => void): void {
+    this.waiting.push({ page, grant });
+    if (this.waiting.length === 1) grant();
+  }
+
+  release(page: object): void {
+    const position = this.waiting.findIndex((claim) => claim.page === page);
+    if (position < 0) return;
+    this.waiting.splice(position, 1);
+    if (position === 0) this.waiting[0]?.grant();
+  }
+}
 
 type Action = 'insert' | 'update' | 'remove';
 
@@ -55,30 +77,48 @@ function tellOthers(page: object, storage: Storage): Storage {
 
 /** One page of the app. The next one finds what it has left on the device. */
 export class EditApp {
+  private readonly persistence: Persistence;
+  private readonly notes: EditedRecords;
+
   private constructor(
     private readonly service: EditService,
     readonly queue: OfflineQueue,
     private readonly connection: Connection,
+    private readonly session: string,
     readonly close: () => void,
-  ) {}
+  ) {
+    this.persistence = new Persistence(queue, () => {});
+    this.notes = new EditedRecords({
+      resourceName: 'Notes',
+      connectionId: 'MX',
+      connectionObj: connection,
+      keyFields: ['_QEL_ID'],
+      getMetadata: () => null,
+    });
+    this.notes.observeTransactions();
+  }
 
-  static async open(service: EditService, { user, ...options }: EditAppOptions = {}): Promise<EditApp> {
+  static async open(
+    service: EditService,
+    { user, lock = new WindowLock(), session = 's', ...options }: EditAppOptions = {},
+  ): Promise<EditApp> {
     const { connection, close } = await service.connect(user);
     const connections: Record<string, any> = { MX: connection };
     const page = { isOpen: true };
     const queue = new OfflineQueue({
       connections,
-      claim: (granted) => granted(),
+      claim: (granted) => lock.claim(page, granted),
       pauses: [0, 0],
       ...options,
       storage: whileOpen(page, tellOthers(page, options.storage ?? localStorage), null),
       watchOthers: (heard) => listeners.set(page, heard),
       pictures: whileOpen(page, new BrowserPictureStore(), new Promise(() => {})),
     });
-    return new EditApp(service, queue, connection, () => {
+    return new EditApp(service, queue, connection, session, () => {
       close();
       page.isOpen = false;
       listeners.delete(page);
+      lock.release(page);
       delete connections.MX;
     });
   }
@@ -96,7 +136,7 @@ export class EditApp {
     for (const values of rows) {
       const toXml = (document: Document) => {
         const row = document.createElement('Row');
-        for (const [name, value] of Object.entries({ _SESSIONID: 's', ...values }))
+        for (const [name, value] of Object.entries({ _SESSIONID: this.session, ...values }))
           row.setAttribute(name, value);
         return row;
       };
@@ -113,6 +153,23 @@ export class EditApp {
 
   addNote(number: number, text = `note ${number}`): Promise<string> {
     return this.save('insert', { _RECSEQ: String(number), TEXT: text });
+  }
+
+  /** Saves a note as a card does that stays open: always as a new one. */
+  saveCard(number: number, values: Record<string, string>): Promise<string> {
+    const note = new DataRecord('_QEL_ID', 'Notes');
+    const marks = { _QEL_ID: `${this.session}_${number}`, _SESSIONID: this.session, _RECSEQ: String(number) };
+    for (const [name, value] of Object.entries({ ...marks, ...values })) note.val(name, value);
+    Connections.MX = this.connection;
+    OperationManager.sendThrough(this.persistence);
+    return new Promise((heard) => {
+      OperationManager.beginOperationGroup();
+      this.notes.addRecord(note);
+      OperationManager.endOperationGroup(
+        (_answer, attempted, written) => heard(`${written} of ${attempted} written`),
+        (failure) => heard(isNotYetSafe(failure) ? 'not yet safe' : errorMessage(failure)),
+      );
+    });
   }
 
   send(): Promise<SendReport> {

@@ -21,6 +21,8 @@ export class EditService {
   readonly records = new Map<string, Record<string, string>>();
   /** Everything that was written, in order: the action and the record's id. */
   readonly written: string[] = [];
+  /** Every text that was written, with the record's id before it. */
+  readonly texts = new Set<string>();
   /** Asked for each request; nothing means that all goes well. */
   trouble: (page: string, params: Record<string, string>) => Trouble | undefined = () => undefined;
   private version = 0;
@@ -71,7 +73,7 @@ export class EditService {
     if (trouble === 'refused') {
       return () => ({ Response: { Error: { message: 'The transaction was deadlocked. Rerun it.' } } });
     }
-    if (typeof trouble === 'object') return () => trouble;
+    if (typeof trouble === 'object') return () => (trouble instanceof Response ? trouble.clone() : trouble);
     if (trouble === 'doubled') this.work(page, params);
     const answer = this.work(page, params, trouble === 'rows refused');
     return trouble === 'cut after' ? cut : () => answer;
@@ -117,6 +119,7 @@ export class EditService {
     if (action === 'Insert' && record) return 'The record exists already';
     if (!['Insert', 'Replicate'].includes(action) && !record) return 'The record does not exist';
     this.written.push(`${action} ${id}`);
+    this.texts.add(`${id} ${row.getAttribute('TEXT')}`);
     if (action === 'Delete') this.records.delete(id);
     else {
       const values = [...row.attributes].map(({ name, value }) => [name, value]);

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { EditApp } from '../../../testing/edit-app.ts';
+import { EditApp, WindowLock } from '../../../testing/edit-app.ts';
 import { EditService, type Trouble } from '../../../testing/edit-service.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -15,6 +15,8 @@ function randomFrom(seed: number): () => number {
   };
 }
 
+const GATEWAY = new Response('busy', { status: 503 });
+
 const TROUBLES: Trouble[] = [
   'cut before',
   'cut after',
@@ -22,45 +24,86 @@ const TROUBLES: Trouble[] = [
   'doubled',
   'refused',
   'rows refused',
+  GATEWAY,
   {},
   { Response: {} },
 ];
 
 const photoOf = (number: number) => `data:image/jpeg;base64,${btoa(`photo ${number}`)}`;
 
+/** Single requests fail, and at times all of them: the gateway is out of order, or the database is read-only. */
+function troubleFrom(random: () => number): EditService['trouble'] {
+  let period: { trouble: Trouble; left: number } = { trouble: GATEWAY, left: 0 };
+  return (page) => {
+    if (random() < 0.05) {
+      const trouble = random() < 0.5 ? GATEWAY : 'rows refused';
+      period = { trouble, left: Math.ceil(random() * 20) };
+    }
+    if (period.left-- > 0 && (period.trouble === GATEWAY || page === 'transaction')) return period.trouble;
+    return random() < 0.35 ? TROUBLES[Math.floor(random() * TROUBLES.length)] : undefined;
+  };
+}
+
 /**
- * One user's day: photo notes are added, corrected and thrown away while the line fails in every way and the app is closed
- * at any moment. Afterwards what the service holds is compared with what the user entered.
+ * One user's day: photo notes are added, corrected and thrown away in one window or two, while the line fails in every way
+ * and windows are closed at any moment. Afterwards what the service holds is compared with what the user entered.
  */
 async function spendDay(seed: number): Promise<void> {
   const random = randomFrom(seed);
   localStorage.clear();
   const service = new EditService();
-  service.trouble = () => (random() < 0.4 ? TROUBLES[Math.floor(random() * TROUBLES.length)] : undefined);
-  let app = await EditApp.open(service);
+  service.trouble = troubleFrom(random);
+  const lock = new WindowLock();
+  // New records of another day are other ones.
+  const session = `day${seed}`;
+  const open = () => EditApp.open(service, { lock, session, patience: 50 });
+  const windows = [await open()];
   const texts = new Map<number, string>();
-  const rest = () => new Promise((done) => setTimeout(done, random() * 12));
-  const rowOf = (number: number, text: string) => {
-    texts.set(number, text);
-    return { _RECSEQ: String(number), TEXT: text, PHOTO: `image://${photoOf(number)}` };
-  };
+  /** The windows in which notes are still open. */
+  const cards = new Map<number, EditApp>();
+  const rest = (milliseconds = 12) => new Promise((done) => setTimeout(done, random() * milliseconds));
+  const untrue: string[] = [];
+  const listen = (app: EditApp, id: number, text: string, heard: Promise<string>) =>
+    heard.then((words) => {
+      if (!windows.includes(app)) return;
+      const isWritten = service.texts.has(`${session}_${id} ${text}`);
+      if (words === 'not yet safe' || (words === '1 of 1 written' && !isWritten))
+        untrue.push(`${text}: ${words}`);
+    });
 
   let count = 0;
-  for (let step = 1; step <= 6; step++) {
+  for (let step = 1; step <= 7; step++) {
+    const app = windows[Math.floor(random() * windows.length)];
     const known = [...texts.keys()][Math.floor(random() * texts.size * 2)];
-    if (known === undefined) app.save('insert', rowOf(++count, `note ${count}`));
-    else if (random() < 0.7) app.save('update', rowOf(known, `note ${known}, changed in step ${step}`));
-    else {
+    if (known === undefined || random() < 0.7) {
+      const number = known ?? ++count;
+      const text = `note ${number}, step ${step}`;
+      texts.set(number, text);
+      const values = { TEXT: text, PHOTO: `image://${photoOf(number)}` };
+      const isOpen = cards.get(number) === app;
+      if (known === undefined) cards.set(number, app);
+      const isNew = known === undefined || isOpen;
+      const row = { _RECSEQ: String(number), ...values };
+      listen(app, number, text, isNew ? app.saveCard(number, values) : app.save('update', row));
+    } else {
       app.save('remove', { _RECSEQ: String(known) });
       texts.delete(known);
     }
     if (random() < 0.5) await rest();
-    if (random() < 0.4) app = await app.restart();
     if (random() < 0.3) app.send();
+    if (random() < 0.2 && windows.length < 2) windows.push(await open());
+    else if (random() < 0.3) {
+      const [closed] = windows.splice(Math.floor(random() * windows.length), 1);
+      closed.close();
+      if (windows.length === 0) windows.push(await open());
+    }
+    // Nobody changes windows faster.
+    if (windows.length > 1) await rest(5);
   }
 
   service.trouble = () => undefined;
-  app = await app.restart();
+  for (const app of windows.splice(0)) app.close();
+  const app = await open();
   expect(await app.send()).toMatchObject({ isEmpty: true });
   // What was not accepted is there, with a reason; the user sends it again.
   const setAside = app.queue.setAside();
@@ -79,15 +122,19 @@ async function spendDay(seed: number): Promise<void> {
   expect(found.sort()).toEqual(entered.sort());
   const inserts = service.written.filter((entry) => entry.startsWith('Insert'));
   expect(new Set(inserts).size).toBe(inserts.length);
+  expect(untrue).toEqual([]);
   app.close();
 }
 
-test('a hundred days on a bad line: every edit is on the service once, or set aside with a word', async () => {
+/** How many days a run spends; more of them find rarer faults. */
+const DAYS = Number(import.meta.env.VITE_DAYS) || 100;
+
+test('many days on a bad line: every edit is on the service once, or set aside with a word', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(console, 'log').mockImplementation(() => {});
-  for (let seed = 1; seed <= 100; seed++) {
+  for (let seed = 1; seed <= DAYS; seed++) {
     await spendDay(seed).catch((failure) => {
       throw new Error(`Day ${seed}: ${failure.message}`, { cause: failure });
     });
   }
-}, 120_000);
+}, 600_000);

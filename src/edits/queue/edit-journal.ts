@@ -45,6 +45,8 @@ const ITEM = 'tqItem';
 const SET_ASIDE = 'tqSetAside';
 /** Edits of windows that don't hold the lock stand under names of their own, which no other window writes. */
 const LEFT = 'tqLeft';
+/** The time of the latest edit, in whatever window it was made. */
+const TIME = 'tqTime';
 /** Written by a window without the lock when its user wants to send. */
 const WISH = 'tqWish';
 /** Items that can't be read are kept under this name, out of the way of the others. */
@@ -57,6 +59,8 @@ const UNREADABLE = 'tqUnreadable';
  * for it, and take away what their user throws away.
  */
 export class EditJournal {
+  private latest = 0;
+
   constructor(private readonly storage: Storage | undefined) {}
 
   /** False when there is no room, or no storage at all. */
@@ -73,6 +77,14 @@ export class EditJournal {
   /** Where there is no room for its photos too, the edit is kept without them. */
   private writeEdit(key: string, edit: StoredEdit): boolean {
     return textsOf(edit).some((text) => this.write(key, text));
+  }
+
+  /** Each edit has a later time than the one before it, also when the device's clock is put back. */
+  nextTime(): number {
+    const time = Math.max(Date.now(), this.counter(TIME) + 1, this.latest + 1);
+    this.latest = time;
+    this.write(TIME, String(time));
+    return time;
   }
 
   private counter(key: string): number {

@@ -157,17 +157,26 @@ test('an edit on which the service breaks lets the others pass, and goes on tryi
   expect(texts()).toEqual(['note 2', 'note 3', 'note 1']);
 });
 
-test.each<[string, () => Trouble]>([
-  ['a gateway that is out of order', () => new Response('busy', { status: 503 })],
-  ['a read-only database', () => 'rows refused'],
-])('%s sets nothing aside', async (_what, trouble) => {
+test('a gateway that is out of order sets nothing aside', async () => {
+  service.trouble = () => 'cut before';
+  for (let number = 1; number <= 4; number++) await app.addNote(number);
+  await app.send();
+  service.trouble = () => new Response('busy', { status: 503 });
+  for (let run = 0; run < 4; run++) expect(await app.send()).toEqual({ isEmpty: false, notAccepted: 0 });
+  expect(app.queue.getTrouble()).toMatch(/^503/);
+  mend();
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
+  expect(texts()).toEqual([1, 2, 3, 4].map((number) => `note ${number}`));
+});
+
+test('what a read-only database refuses goes out by itself when that has passed', async () => {
   service.trouble = () => 'cut before';
   for (let number = 1; number <= 7; number++) await app.addNote(number);
   await app.send();
-  service.trouble = (page) =>
-    page === 'transaction' || trouble() !== 'rows refused' ? trouble() : undefined;
-  for (let run = 0; run < 4; run++) expect(await app.send()).toEqual({ isEmpty: false, notAccepted: 0 });
-  expect(app.queue.getTrouble()).toMatch(/^503|The record is locked/);
+  fail('transaction', 'rows refused');
+  expect(await app.send()).toEqual({ isEmpty: false, notAccepted: 3 });
+  expect(app.queue.getTrouble()).toBe('The record is locked');
+  await app.send();
   mend();
   expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
   expect(service.written).toHaveLength(7);
@@ -178,9 +187,10 @@ test('what is refused on its own account is set aside as soon as the service tak
   for (let number = 1; number <= 4; number++) await app.save('update', { _RECSEQ: String(number) });
   await app.send();
   mend();
-  expect(await app.send()).toEqual({ isEmpty: false, notAccepted: 0 });
+  expect(await app.send()).toEqual({ isEmpty: false, notAccepted: 3 });
   await app.addNote(9);
   expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 4 });
+  expect(app.queue.hasUnsent()).toBe(false);
   expect(texts()).toEqual(['note 9']);
 });
 

@@ -14,7 +14,6 @@ import { error as logError } from '../../foundation/util/log.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
 import { within } from '../../foundation/util/within.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
-import { showToast } from '../../platform/widgets/toast.ts';
 import { type Delivery, deliver, type RowFate } from '../delivery.ts';
 import { type RowOutcome, tellCallbacks } from '../edit-client.ts';
 import { detachMedia, readMedia } from '../media/media.ts';
@@ -186,7 +185,7 @@ export class OfflineQueue {
     this.entries = kept;
     // They come after what was kept, whatever the device's clock has done since.
     for (const entry of added) {
-      entry.edit.savedAt = Math.max(entry.edit.savedAt ?? 0, this.nextTime());
+      entry.edit.savedAt = Math.max(entry.edit.savedAt ?? 0, this.journal.nextTime());
       this.entries.push(entry);
     }
     for (const entry of this.entries) this.keep(entry);
@@ -201,7 +200,8 @@ export class OfflineQueue {
       if (change === 'wish') this.send();
       else if (change === 'set aside') this.aside.load();
       else if (newValue === null) {
-        // Its user has thrown it away there.
+        // Its user has thrown it away there. News may be old: by now, another edit may have the name.
+        if (key === null || this.journal.holds(key)) return;
         for (const entry of this.entries.filter((other) => other.key === key)) this.remove(entry);
       } else if (change === 'left') {
         this.takeIn();
@@ -284,6 +284,11 @@ export class OfflineQueue {
     return edits.sort((one, other) => (one.savedAt ?? 0) - (other.savedAt ?? 0));
   }
 
+  /** Whether something is tried again without being asked for. */
+  hasUnsent(): boolean {
+    return this.hasPendingTransactions() || this.setAside().some(({ isUnsent }) => isUnsent);
+  }
+
   hasPendingTransactions(): boolean {
     return this.waitingEdits().some((edit) => this.isOwn(edit));
   }
@@ -305,7 +310,7 @@ export class OfflineQueue {
     onError?: PersistError,
   ): void {
     const connection = this.connections[request.connectionId];
-    const edit: StoredEdit = { ...request, savedAt: this.nextTime() };
+    const edit: StoredEdit = { ...request, savedAt: this.journal.nextTime() };
     if (connection?.userId) edit.user = connection.userId;
     const entry: Entry = { ...entryOf(edit), onSuccess, onError, isTold: false };
     if (connection?.getTransactionClient?.()?.params?.resolveLocalFileURIs) this.detachMedia(entry);
@@ -315,17 +320,14 @@ export class OfflineQueue {
       this.leave(entry);
       return;
     }
+    // What another window has left came before.
+    this.takeIn();
     const mustWait = this.entries.some((other) => other.isTold && this.isOwn(other.edit));
     this.entries.push(entry);
     for (const each of this.entries) this.keep(each);
     if (mustWait) this.tellThatItWaits(entry);
     else setTimeout(() => this.entries.includes(entry) && this.tellThatItWaits(entry), this.patience);
     this.run();
-  }
-
-  /** Each edit has a later time than the one before it, also when the device's clock is put back. */
-  private nextTime(): number {
-    return Math.max(Date.now(), (this.entries.at(-1)?.edit.savedAt ?? 0) + 1);
   }
 
   /** Photos are kept beside the texts, which have little room. */
@@ -377,8 +379,9 @@ export class OfflineQueue {
     entry.onSuccess = undefined;
     entry.onError = undefined;
     if (entry.keeping) await entry.keeping;
-    // Another window may have sent it by now.
-    const isSafe = this.isOwner ? this.journal.holdsAll(entry.key, entry.edit) : entry.key !== undefined;
+    const isKept = this.isOwner ? this.journal.holdsAll(entry.key, entry.edit) : entry.key !== undefined;
+    // Meanwhile it may have been sent, or set aside.
+    const isSafe = isKept || !this.entries.includes(entry);
     if (isSafe) this.isWarned = false;
     else if (!this.isWarned) {
       this.isWarned = true;
@@ -456,7 +459,7 @@ export class OfflineQueue {
       isGoingOn = await this.sendEntry(entry);
     }
     if (isGoingOn) this.putDoubtfulAside();
-    else this.letDoubtfulWait();
+    else this.doubtful = [];
     return isGoingOn;
   }
 
@@ -579,29 +582,18 @@ export class OfflineQueue {
     const words = joined(entry.refusals);
     if (this.doubtful.some(({ refusals }) => joined(refusals) !== words)) this.putDoubtfulAside();
     this.doubtful.push(entry);
-    if (entry.isPassedOver && this.hasWritten) this.putDoubtfulAside();
+    if (entry.edit.isKnown && this.hasWritten) this.putDoubtfulAside();
     if (this.doubtful.length < ALIKE) return true;
-    if (this.trouble !== words) {
-      showToast(`The data service takes no changes now: ${words} Yours wait on this device.`, {
-        header: 'Not saved yet',
-      });
-    }
     this.trouble = words;
+    this.putDoubtfulAside(true);
     return false;
   }
 
-  private putDoubtfulAside(): void {
+  /** With `isUnsent` they are tried again by themselves, behind the others. */
+  private putDoubtfulAside(isUnsent = false): void {
     for (const entry of this.doubtful.splice(0)) {
-      this.putAside(entry, joined(entry.refusals));
+      this.putAside(entry, joined(entry.refusals), isUnsent);
       this.complete(entry, null);
-    }
-  }
-
-  private letDoubtfulWait(): void {
-    for (const entry of this.doubtful.splice(0)) {
-      entry.isPassedOver = true;
-      entry.edit.tries = undefined;
-      this.change(entry, entry.edit.xml);
     }
   }
 
@@ -695,7 +687,9 @@ export class OfflineQueue {
     // A later edit of the same record will take it in; behind that one it would bring back the former values.
     if (!edit || this.waitingEdits().some((later) => shareRecords(later, edit))) return;
     const { id: _id, words: _words, isUnsent: _isUnsent, ...stored } = edit;
-    const entry = entryOf({ ...stored, savedAt: this.nextTime(), ...(isKnown && { isKnown }) });
+    // What was refused three times need not be tried as often again.
+    const marks = isKnown && { isKnown, tries: TRIES - 1 };
+    const entry = entryOf({ ...stored, savedAt: this.journal.nextTime(), ...marks });
     if (!this.isOwner) {
       if (this.journal.leave(entry.edit)) this.journal.forgetAside(id);
       return;

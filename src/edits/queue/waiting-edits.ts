@@ -168,7 +168,7 @@ export function keepSendingEdits(): void {
   // Without it, a browser that runs short of space may throw away what waits.
   navigator.storage?.persist?.().catch(logError);
   const send = () => {
-    if (editQueue.hasPendingTransactions()) editQueue.send();
+    if (editQueue.hasUnsent()) editQueue.send();
   };
   const sendWhenSeen = () => {
     if (document.visibilityState === 'visible') send();

@@ -99,7 +99,7 @@ function UnsavedEdits() {
     try {
       const { isEmpty } = await start();
       const problem = findTrouble()
-        ? 'The data service takes no changes now.'
+        ? 'The data service did not take all of them.'
         : 'The data service can not be reached.';
       setMessage(isEmpty ? '' : `${problem} What waits goes out by itself.`);
     } catch (failure) {
@@ -129,7 +129,7 @@ function UnsavedEdits() {
             </>
           ) : (
             <>
-              {trouble && <p>{`The data service takes no changes now: ${trouble}`}</p>}
+              {trouble && <p>{`The data service did not take the last changes: ${trouble}`}</p>}
               <p>{`Waiting for ${whatEditsWaitFor()}: ${waiting}. They go out by themselves.`}</p>
               <button type="button" class="button" disabled={isBusy} onClick={() => send(sendEdits)}>
                 Send now
