@@ -207,12 +207,22 @@ describe('files', () => {
   });
 });
 
+test.each<[string, RequestParameters]>([
+  ['GetFile.aspx', { file: '$(ACCOUNT_NAME).Public/Config/Search.xml' }],
+  ['BrowsePath.aspx', { folder_name: 'Wrenford.Public/Config', search_pattern: '*.xml' }],
+  ['GetQuery.aspx', { datasource: 'Wrenford.Public.Base/Parks' }],
+])('%s: the data service has %j, but not the device alone', async (page, params) => {
+  const alone = new Promise((resolve, reject) => local.alone.getJson(page, { ...params }, resolve, reject));
+  await expect(alone).rejects.toMatchObject({ message: expect.stringMatching(/not available|table name/) });
+  const answer = await ask(local, page, { ...params });
+  expect(typeof answer === 'string' || answer.Files?.File || answer.Response.Results).toBeTruthy();
+});
+
 test.each<[string, RequestParameters, string]>([
   ['', {}, 'A service name is required for .getJson() call'],
   ['GetByGeometry.aspx', {}, 'LocalConnection - Unsupported query: getbygeometry.aspx'],
   ['GetFile.aspx', { File: 'gone.txt' }, 'File not found'],
   ['GetFile.aspx', { File: 'other.txt' }, 'Error in getFile: File not available in cache.'],
-  ['BrowsePath.aspx', {}, 'Error in browsePath: Path not available in cache.'],
   ['BrowseLayers.aspx', {}, "Missing required parameter 'layers'."],
   ['GetQuery.aspx', {}, 'Error in GetQuery: Invalid parameters'],
   ['GetQuery.aspx', { datasource: 'none' }, 'Cannot get table name.'],

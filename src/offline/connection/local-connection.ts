@@ -3,6 +3,7 @@ import {
   type ErrorCallback,
   type IConnection,
   type IQueryProxy,
+  isOffline,
   isUnanswered,
   type OutputType,
   type RequestParameters,
@@ -44,6 +45,7 @@ export interface LocalConnectionParameters {
 }
 
 type Operation = 'query' | 'getLDR' | 'getDD' | 'getFile' | 'browse' | 'putFile';
+type SharedOperation = 'query' | 'getFile' | 'browse';
 
 /** The pages that are answered here, by a piece of their names. The first that fits decides. */
 const PAGES: readonly [name: string, operation: Operation][] = [
@@ -176,29 +178,46 @@ export class LocalConnection implements IConnection, OwningConnection {
       return;
     }
     const [success, error] = callbacks;
-    const request = canonicalParameters(given);
-    request.connectionId ??= 'MX';
-    // Whoever goes on with the same parameters finds there whose description of the layer counts.
-    if (given && !('connectionid' in given)) given.connectionid = 'MX';
-    this.answer(serviceName, request).then(
+    this.answer(serviceName, this.prepare(given)).then(
       (answer) => callSafely(success, answer),
       (failure) => callSafely(error, failure),
     );
   }
 
-  private async answer(serviceName: string, request: RequestParameters): Promise<any> {
+  /** Asks the device and nobody else, as whoever stands in for the data service has to. */
+  readonly alone = {
+    getJson: (
+      page: string,
+      params: RequestParameters,
+      success: SuccessCallback,
+      error: ErrorCallback,
+    ): void => {
+      this.answer(page, this.prepare(params), true).then(success, error);
+    },
+  };
+
+  private prepare(given: RequestParameters | null | undefined): RequestParameters {
+    const request = canonicalParameters(given);
+    request.connectionId ??= 'MX';
+    // Whoever goes on with the same parameters finds there whose description of the layer counts.
+    if (given && !('connectionid' in given)) given.connectionid = 'MX';
+    return request;
+  }
+
+  private async answer(serviceName: string, request: RequestParameters, isAlone = false): Promise<any> {
     if (!serviceName) {
       const failure = new LocalError('A service name is required for .getJson() call');
       logError(failure);
       throw failure;
     }
     const service = String(serviceName).toLowerCase();
-    if (!request.links) return this.ask(service, request);
-    const ask = (page: string, params: RequestParameters): Promise<ServerJSON> => this.ask(page, params);
+    if (!request.links) return this.ask(service, request, isAlone);
+    const ask = (page: string, params: RequestParameters): Promise<ServerJSON> =>
+      this.ask(page, params, isAlone);
     return new LinkedRequest(ask, request.links, this.fieldReplaceHash).answer(service, request);
   }
 
-  private ask(service: string, given: RequestParameters): Promise<any> {
+  private ask(service: string, given: RequestParameters, isAlone: boolean): Promise<any> {
     const [page, operation] = PAGES.find(([name]) => service.includes(name)) ?? [];
     if (!operation) {
       const failure = new LocalError(`LocalConnection - Unsupported query: ${service}`);
@@ -213,47 +232,63 @@ export class LocalConnection implements IConnection, OwningConnection {
       throw new LocalError("Missing required parameter 'layers'.");
     }
     if (operation === 'browse' && page !== 'browsepath') request.queryName = service;
-    return new Promise((resolve, reject) => this[operation](request, resolve, reject));
+    return new Promise((resolve, reject) => this.call(operation, isAlone, request, resolve, reject));
   }
 
   private call(
     operation: Operation,
+    isAlone: boolean,
     params: RequestParameters,
     success?: SuccessCallback,
     error?: ErrorCallback,
     outputType?: OutputType,
   ): void {
     resolvePaths(params, this.fieldReplaceHash);
-    const fail: ErrorCallback = (failure) => {
-      if (failure instanceof NotOnDevice && operation === 'query')
-        this.askService(params, failure, success, error);
-      else error?.(failure);
+    const askService = (giveUp: () => void) => {
+      if (isAlone) giveUp();
+      else this.askService(operation as SharedOperation, params, giveUp, success, error, outputType);
     };
-    this.backEnd[operation](params, success, fail, outputType);
-  }
-
-  /**
-   * Has the data service answer for a table that isn't on the device: a record there may lead to others that aren't. When
-   * the service doesn't know it either, the device's own word counts.
-   */
-  private askService(
-    { keyValue, ...params }: RequestParameters,
-    missing: NotOnDevice,
-    success?: SuccessCallback,
-    error?: ErrorCallback,
-  ): void {
-    const keys = keyValue !== undefined && { keyValue: [keyValue].flat().join() };
-    this.remote.query({ ...params, ...keys }, success, (failure) =>
-      error?.(isUnanswered(failure) ? failure : missing),
+    this.backEnd[operation](
+      params,
+      (answer) => {
+        const isUnknown = answer?.Layers && !answer.Layers.Layer;
+        if (isUnknown) askService(() => success?.(answer));
+        else success?.(answer);
+      },
+      (failure) => {
+        if (failure instanceof NotOnDevice) askService(() => error?.(failure));
+        else error?.(failure);
+      },
+      outputType,
     );
   }
 
-  readonly query: ConnectionCall = (...given) => this.call('query', ...given);
-  readonly getLDR: ConnectionCall = (...given) => this.call('getLDR', ...given);
-  readonly getDD: ConnectionCall = (...given) => this.call('getDD', ...given);
-  readonly getFile: ConnectionCall = (...given) => this.call('getFile', ...given);
-  readonly browse: ConnectionCall = (...given) => this.call('browse', ...given);
-  readonly putFile: ConnectionCall = (...given) => this.call('putFile', ...given);
+  /**
+   * Has the data service answer for what isn't on the device: a record there may lead to others that aren't, and not every
+   * file is kept. Gives up when there is no network, or when the service doesn't know it either.
+   */
+  private askService(
+    operation: SharedOperation,
+    { keyValue, ...params }: RequestParameters,
+    giveUp: () => void,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void {
+    const keys = keyValue !== undefined && { keyValue: [keyValue].flat().join() };
+    const fail: ErrorCallback = (failure) => {
+      if (isUnanswered(failure) && !isOffline(failure)) error?.(failure);
+      else giveUp();
+    };
+    this.remote[operation]({ ...params, ...keys }, success, fail, outputType);
+  }
+
+  readonly query: ConnectionCall = (...given) => this.call('query', false, ...given);
+  readonly getLDR: ConnectionCall = (...given) => this.call('getLDR', false, ...given);
+  readonly getDD: ConnectionCall = (...given) => this.call('getDD', false, ...given);
+  readonly getFile: ConnectionCall = (...given) => this.call('getFile', false, ...given);
+  readonly browse: ConnectionCall = (...given) => this.call('browse', false, ...given);
+  readonly putFile: ConnectionCall = (...given) => this.call('putFile', false, ...given);
 
   /** Runs a kept script, whose classes are then found by their names. The callback hears whether that went well. */
   getScript(fileName: string, callback?: (definitions?: any) => void): void {

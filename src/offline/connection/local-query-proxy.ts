@@ -128,7 +128,7 @@ export class LCQueryProxy implements IQueryProxy {
     if (content && (marks?.isError || serviceErrorOf(content))) throw content;
     if (content) return content;
     debug(`${missing}: ${key}`);
-    throw new LocalError(`${missing}.`);
+    throw new NotOnDevice(`${missing}.`);
   }
 
   /** Describes layers, takes one away, or lists a folder, as `queryName` says. */

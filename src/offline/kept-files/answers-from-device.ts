@@ -1,10 +1,6 @@
-import type {
-  IConnection,
-  OutputType,
-  RequestParameters,
-  StandIn,
-} from '../../foundation/connection/types.ts';
+import type { OutputType, RequestParameters, StandIn } from '../../foundation/connection/types.ts';
 import { getXmlDom } from '../../foundation/util/xml.ts';
+import type { LocalConnection } from '../connection/local-connection.ts';
 
 /** The pages whose answers are kept: files, listings, styles and the descriptions of layers. */
 const PAGE = /(?:^|\/)(getfile|browsepath|getldr|browselayers)\.aspx$/i;
@@ -12,7 +8,7 @@ const PAGE = /(?:^|\/)(getfile|browsepath|getldr|browselayers)\.aspx$/i;
 const isSame = (value: unknown, word: string) => String(value ?? '').toLowerCase() === word;
 
 /** Makes the connection to the data on the device stand in for the data service, as far as files and their like go. */
-export function answersFromDevice(local: Pick<IConnection, 'getJson'>): StandIn {
+export function answersFromDevice(local: LocalConnection['alone']): StandIn {
   const ask = (page: string, params: RequestParameters) =>
     new Promise<any>((resolve, reject) => local.getJson(page, { ...params }, resolve, reject));
 

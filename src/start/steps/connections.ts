@@ -194,7 +194,7 @@ export function setupLocalConnection(
   redrawAfterEdits(connection.getTransactionClient(), applicationObjects);
   deviceCache.init(connection, applicationObjects);
   Connections[params.local_Connection_ID ?? 'LOCAL'] = connection;
-  remoteConnectionOf(applicationObjects).standIn = answersFromDevice(connection);
+  remoteConnectionOf(applicationObjects).standIn = answersFromDevice(connection.alone);
 }
 
 /** Opens the edit version into which everything goes that the user changes on the data service. */
