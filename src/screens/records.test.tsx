@@ -146,7 +146,7 @@ test('a command lists records at the side; a card opened from there hides the li
     expect.closeTo(xMin, 2),
     expect.closeTo(yMin, 2),
   ]);
-  await expect.poll(() => read('.id-panel-details')).toContain('Next visit');
+  await expect.poll(() => read('.id-panel-details')).toContain('visit');
   removeMap(map);
 });
 

@@ -1,5 +1,6 @@
 import type { windowAddressSettings } from '../foundation/registries/window-addresses.ts';
 import type { MapControlSettings } from '../platform/map-control/map-control.ts';
+import type { StandIn } from '../platform/shell/position.ts';
 
 /** What differs from one installation of the app to the next. All addresses of folders end in "/". */
 export interface Settings {
@@ -19,6 +20,8 @@ export interface Settings {
   mapKey: string;
   /** Where that map comes from. */
   baseMap: MapControlSettings['baseMap'];
+  /** Where everybody is who tries the app out from outside of its data; nowhere in a real installation. */
+  standIn?: StandIn;
   /** The stores that know the newest version of the app. */
   stores: {
     /** Answers JSON for the store's id of the app. */
@@ -42,6 +45,8 @@ export const settings: Settings = {
   cacheDomainName: `${service}UserData/`,
   mapKey: '',
   baseMap: {},
+  // In the middle of the sample county.
+  standIn: { latitude: 38.4207, longitude: -98.1214, reach: 0.1 },
   stores: {
     apple: { appId: '1', lookupAddress: `${service}store/lookup`, linkAddress: `${service}store/details` },
     google: { detailsAddress: `${service}store/details`, linkAddress: `${service}store/details` },

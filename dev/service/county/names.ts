@@ -228,15 +228,32 @@ export function ownerName(random: Random, isCompany: boolean): string {
     : `${surname(random)}, ${givenName(random)}`;
 }
 
-/** Names for streets, each given once as long as there are any. */
+/** Before the name of a street whose name is taken already. */
+const STREET_PARTS = ['', 'Old', 'Upper', 'Lower', 'North', 'South', 'East', 'West', 'Little', 'Long'];
+
+/** Names for streets, each given once. */
 export function streetNamer(random: Random): (rank: keyof typeof STREET_KINDS) => string {
   const given = new Set<string>();
+  /** The first name that is left, whatever the kind of street. */
+  const nextFree = (rank: keyof typeof STREET_KINDS): string => {
+    for (let round = 1; ; round++) {
+      for (const part of STREET_PARTS) {
+        for (const kind of new Set(STREET_KINDS[rank])) {
+          for (const word of STREET_WORDS) {
+            const name = [part, word, kind, round > 1 && round].filter(Boolean).join(' ');
+            if (!given.has(name)) return name;
+          }
+        }
+      }
+    }
+  };
   return (rank) => {
     let name = '';
     for (let attempt = 0; attempt < 12; attempt++) {
       name = `${random.pick(STREET_WORDS)} ${random.pick(STREET_KINDS[rank])}`;
       if (!given.has(name)) break;
     }
+    if (given.has(name)) name = nextFree(rank);
     given.add(name);
     return name;
   };

@@ -172,6 +172,14 @@ function somewhere(county: County, random: Random): CountyParcel {
   }
 }
 
+/** Visits are planned from today on, whenever the sample is looked at. */
+function dayFromToday(days: number): string {
+  const day = new Date();
+  day.setDate(day.getDate() + days);
+  const [month, date] = [day.getMonth() + 1, day.getDate()].map((part) => String(part).padStart(2, '0'));
+  return `${day.getFullYear()}-${month}-${date} 00:00:00.0`;
+}
+
 const at = (shape: Shape) => pointShape(...innerPoint(shape));
 
 export const SEEDED_RESOURCES: SeededResource[] = [
@@ -418,13 +426,14 @@ export const SEEDED_RESOURCES: SeededResource[] = [
       const random = randomFrom(32);
       for (let i = 0; i < 18; i++) {
         const parcel = somewhere(county, random);
+        const status = random.pick(['Planned', 'Planned', 'Visited', 'Urgent'] as const);
         yield {
           shape: at(parcel.shape),
           NAME: addressOf(parcel),
-          SITE_STATUS: random.pick(['Planned', 'Planned', 'Visited', 'Urgent']),
+          SITE_STATUS: status,
           APN: parcel.number,
           ...siteOf(parcel),
-          VISIT_DATE: `2026-0${1 + (i % 9)}-${10 + i} 00:00:00.0`,
+          VISIT_DATE: dayFromToday({ Planned: i + 2, Visited: -i - 1, Urgent: i % 2 }[status]),
           LABEL: addressOf(parcel),
           _DESCRIPTOR: addressOf(parcel),
         };

@@ -19,6 +19,21 @@ export interface PositionFailure {
   message: string;
 }
 
+/** Where the app is tried out far from its data. */
+export interface StandIn {
+  latitude: number;
+  longitude: number;
+  /** Degrees around it in which the device's own position counts. */
+  reach: number;
+}
+
+let standIn: StandIn | undefined;
+
+/** Has a place stand in for every position of the device that is too far from it. */
+export function standInFor(place: StandIn | undefined): void {
+  standIn = place;
+}
+
 const NO_MEASURES = { altitude: null, altitudeAccuracy: null, heading: null, speed: null };
 
 /** The position that stands in the place of the device's, if any. */
@@ -40,7 +55,11 @@ export function hasPositionService(): boolean {
 
 /** The device's own records can't be copied or written as JSON, so callers get plain ones. */
 function plainFix({ coords, timestamp }: GeolocationPosition): PositionFix {
-  const { latitude, longitude, accuracy, altitude, altitudeAccuracy, heading, speed } = coords;
+  const { accuracy, altitude, altitudeAccuracy, heading, speed } = coords;
+  const isFar =
+    standIn !== undefined &&
+    Math.hypot(coords.latitude - standIn.latitude, coords.longitude - standIn.longitude) > standIn.reach;
+  const { latitude, longitude } = isFar ? standIn! : coords;
   return { coords: { latitude, longitude, accuracy, altitude, altitudeAccuracy, heading, speed }, timestamp };
 }
 

@@ -17,6 +17,8 @@ export interface LoginOptions {
   loginUrl?: string;
   /** Where the login page leads back to. */
   dummyUrl?: string;
+  /** Milliseconds until the login page is closed after it has done its work. */
+  closingDelay?: number;
 }
 
 interface BrowserOptions {
@@ -25,7 +27,7 @@ interface BrowserOptions {
   goTo?: (address: string) => void;
 }
 
-/** Milliseconds until the login page is closed after it has done its work. */
+/** Milliseconds. */
 const CLOSING_DELAY = 5000;
 
 export function tellLoginFailed(): void {
@@ -121,7 +123,7 @@ export class Authentication {
         return;
       }
       isOver = true;
-      setTimeout(() => browser.close(), CLOSING_DELAY);
+      setTimeout(() => browser.close(), options.closingDelay ?? CLOSING_DELAY);
       authCompleteCallback(sessionKey);
     };
 
@@ -164,7 +166,12 @@ export class Authentication {
     { loginUrl = settings.loginAddress, goTo = (address) => location.assign(address) }: BrowserOptions = {},
   ): Promise<void> {
     if (new URL(loginUrl, document.baseURI).origin === location.origin) {
-      return Authentication.mobileAuthenticate(connectionId, authCompleteCallback, {}, onFailed);
+      return Authentication.mobileAuthenticate(
+        connectionId,
+        authCompleteCallback,
+        { closingDelay: 0 },
+        onFailed,
+      );
     }
     const answer = takeReturnedAnswer();
     const newToken = answer?.get('token');
