@@ -156,6 +156,8 @@ export async function pull(table: ReplicatedTable, isFirstLoad: boolean, target:
     const recordTo = Number.parseInt(String(result.recordTo), 10);
     const changes = await applyPage(target.database, table, { rows, recordTo, isFirstLoad });
     progress.done += rows.length;
+    // Others may have added some meanwhile.
+    progress.total = Math.max(progress.total || 0, progress.done);
     target.applied?.(changes, result, progress);
   }
 }

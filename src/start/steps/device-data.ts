@@ -8,9 +8,9 @@ import { debug, error as logError } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { FileCacheManager } from '../../offline/kept-files/file-cache-manager.ts';
 import { LocalCache, type SyncResult } from '../../offline/replication/local-cache.ts';
+import type { PullProgress } from '../../offline/replication/pull.ts';
 import type { ReplicatedTable } from '../../offline/replication/replicated-table.ts';
 import { openDatabase } from '../../platform/database/database.ts';
-import { layerNameOf } from '../../records/resource-names.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import type { AppConfigState } from '../../state/branches/config.ts';
 import { setStartupHint } from '../../state/startup-card.ts';
@@ -127,10 +127,14 @@ export function tellProgress(row: LoadingProcess): () => void {
   const { dispatch } = StoreManager.getStore();
   const { loading } = LocalCache;
   let last = 0;
-  const tell = loading.addCallback(({ done, table }) => {
+  const tables = new Map<string, PullProgress>();
+  const sumOf = (count: 'done' | 'total') =>
+    [...tables.values()].reduce((sum, progress) => sum + progress[count], 0).toLocaleString('en-US');
+  const tell = loading.addCallback(({ table, ...progress }) => {
+    tables.set(table.tableName, progress);
     if (performance.now() - last < PACE) return;
     last = performance.now();
-    row.note(`${layerNameOf(table.resource)}: ${done.toLocaleString('en-US')}`);
+    row.note(`${sumOf('done')} of ${sumOf('total')} records`);
   });
   const hint = setTimeout(
     () => dispatch(setStartupHint('The first time takes a while. Keep the app open.')),
