@@ -113,20 +113,11 @@ test('a definition that does not come is asked for again, and its absence is tol
     expect.anything(),
   );
 
-  // What the device hasn't kept comes from the data service.
-  Connections.LOCAL = {
-    getFile: (_params: unknown, _success: unknown, fail: any) => fail('not kept'),
-  } as any;
-  answers.push('<Data/>');
-  const other = showForm('', { transformerPath: 'Forms/Other.xml' });
-  await vi.waitFor(() => expect(other.form.isShown).toBe(true));
-
   answers.push({ Response: { Error: { message: 'File not found' } } });
   const missing = showForm('', { transformerPath: 'Forms/None.xml' });
   await vi.waitFor(() => expect(missing.find('p').textContent).toContain('the form itself'));
   missing.form.dispose();
   expect(missing.surface.innerHTML).toBe('');
-  delete Connections.LOCAL;
 });
 
 test('a value that arrives after the form has gone enters no other form', () => {

@@ -15,16 +15,12 @@ export function formConnection(id: string): IConnection | undefined {
   return Connections[formConnectionId(id)];
 }
 
-/** Reads a file that belongs to a form. What the device hasn't kept is read from the data service. */
+/** Reads a file that belongs to a form. What the device hasn't kept it asks of the data service by itself. */
 export function getFormFile(
   connectionId: string,
   params: RequestParameters,
   success: SuccessCallback,
   error: ErrorCallback,
 ): void {
-  const connection = formConnection(connectionId);
-  const remote = connectionId === 'LOCAL' && Connections.MX !== connection ? Connections.MX : undefined;
-  const askRemote: ErrorCallback = (failure) =>
-    remote ? remote.getFile({ ...params }, success, error) : error(failure);
-  connection?.getFile({ ...params }, success, askRemote);
+  formConnection(connectionId)?.getFile(params, success, error);
 }
