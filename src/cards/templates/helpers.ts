@@ -29,6 +29,9 @@ registerHelper('log', (_call, ...values) => {
   return '';
 });
 
+/** A record may tell any number, and no card needs more. */
+const MOST_TIMES = 1000;
+
 const choose = (call: HelperCall, holds: boolean) => (holds ? call.block() : call.inverse());
 
 /** A block for a test of the positional arguments. */
@@ -118,7 +121,9 @@ const HELPERS: Record<string, Helper> = {
   },
   math: (_call, a, operator, b) => calculate(real(a), operator, real(b)),
   times: ({ block }, count) =>
-    Array.from({ length: Math.max(0, Math.ceil(Number(count)) || 0) }, (_, index) => block(index)).join(''),
+    Array.from({ length: Math.min(MOST_TIMES, Math.max(0, Math.ceil(Number(count)) || 0)) }, (_, index) =>
+      block(index),
+    ).join(''),
   FirstNMeetCondition: firstThatMeet,
   StartsWith: test((text, start) => String(text ?? '').startsWith(String(start ?? ''))),
   Contains: test(

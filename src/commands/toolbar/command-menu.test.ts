@@ -84,7 +84,7 @@ test('a toolbar file becomes buttons that build their command with the first tap
 
   expect(registry.getObjectByName('Tools' as string).parameters.buttons).toEqual([lists, ...buttons]);
   expect(lists).toMatchObject({ text: 'Lists', isSection: true, Id: 'Lists', Label: null });
-  expect(lists.children!.map(({ Label }) => Label)).toEqual(['Sites', 'Gone', 'Sites again']);
+  expect(lists.children!.map(({ Label }) => Label)).toEqual(['Sites', 'Sites again']);
   expect(buttons.map(({ Id, CssClass, IconFile }) => [Id, CssClass, IconFile])).toEqual([
     ['drawIcon', 'toolbar-draw', ''],
     ['filterIcon', '', ''],
@@ -94,8 +94,7 @@ test('a toolbar file becomes buttons that build their command with the first tap
   ]);
 
   for (const button of [...buttons, ...lists.children!]) button.callback();
-  expect(heard).toEqual(['drawIcon', 'filterIcon', 'undoIcon', 'redoIcon_Custom', 'sites', 'gone', 'sites']);
-  expect(toasts()).toContain('Gone is not available in this version of the app.');
+  expect(heard).toEqual(['drawIcon', 'filterIcon', 'undoIcon', 'redoIcon_Custom', 'sites', 'sites']);
   expect(undo).toHaveBeenCalledOnce();
   expect(made.map(({ parameters, runs }) => [parameters.commandId, runs])).toEqual([
     ['redoIcon_Custom', 1],

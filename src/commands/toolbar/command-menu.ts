@@ -18,11 +18,11 @@ import {
 } from '../../foundation/util/xml.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import type { MenuItem } from '../../state/branches/menu.ts';
-import { type CommandDefinition, getCommand, readCommand } from '../../toolkit/command-configuration.ts';
+import { type CommandDefinition, getCommand } from '../../toolkit/command-configuration.ts';
 import { createCommand } from '../base/create-command.ts';
 import { COMMAND_EVENT } from '../command-event.ts';
 import { type Command, type CommandClass, DEFAULT_BUTTONS, iconAddress } from './buttons.ts';
-import { missingCommand, tellMissingCommand } from './missing-command.ts';
+import { tellMissingCommand } from './missing-command.ts';
 
 /** Draws the buttons of a toolbar. */
 export interface ToolbarView {
@@ -121,18 +121,15 @@ async function readCommands(elements: Element[], toolbar: Toolbar): Promise<Menu
   return buttons.filter((button) => button !== null);
 }
 
-/** Nothing when the file names no command. */
+/** Nothing when the file names no command, or one that the app doesn't have. */
 function readButton(element: Element, toolbar: Toolbar): Promise<MenuItem | null> {
   return new Promise((resolve) => {
     getCommand(element, toolbar.connection, (OwnCommand, definition) => {
-      const className = getNodeValue(getChildNodeByName(element, 'Class'));
-      const button = definition
-        ? makeButton(element, definition, OwnCommand, toolbar)
-        : className && makeButton(element, readCommand(element), missingCommand(className), toolbar);
+      const button = definition ? makeButton(element, definition, OwnCommand, toolbar) : null;
       if (!button) {
         debug(`AppSetup: Toolbar command not defined for node '${getNodeInnerXml(element)}'`);
       }
-      resolve(button || null);
+      resolve(button);
     });
   });
 }

@@ -79,22 +79,21 @@ test('each menu stands in the store with one object for each of its commands, wh
   });
   const actions = registry.getObjectByName('menuCommands')!;
   expect(Object.keys(actions).sort()).toEqual(['Map', 'Settings']);
-  expect(Object.keys(actions.Settings)).toEqual(['sites', 'gone', 'broken', 'sum', 'undoIcon']);
+  expect(Object.keys(actions.Settings)).toEqual(['sites', 'broken', 'sum', 'undoIcon']);
   const undo = vi.spyOn(OperationManager, 'undo').mockReturnValue(true);
   actions.Settings.undoIcon();
   expect(undo).toHaveBeenCalledOnce();
-  for (const id of ['broken', 'gone']) actions.Settings[id]();
+  actions.Settings.broken();
   expect([...document.querySelectorAll('.toast')].map(({ textContent }) => textContent)).toEqual([
     'The last change is undone.',
     expect.stringContaining('Broken is not available'),
-    expect.stringContaining('This is not available'),
   ]);
   actions.Settings.sum();
   actions.Settings.sum();
   expect(made.find(({ label }) => label === 'Sum')!.runs).toBe(2);
 
   const menus = StoreManager.get('QEL.OVV.VantuMenu')!;
-  expect(menus.Settings.menus.Lists).toMatchObject({ isSection: true, Label: 'My lists', length: 4 });
+  expect(menus.Settings.menus.Lists).toMatchObject({ isSection: true, Label: 'My lists', length: 3 });
   expect([menus.Page.menus, menus.Missing.menus]).toEqual([{}, {}]);
   delete Connections.MX;
 });
