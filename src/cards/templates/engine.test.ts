@@ -41,7 +41,7 @@ test.each([
   ['math', '{{math "7" "%" "3"}}{{math 1 "^" 2}}', '1'],
   ['a word in the log', 'a{{log record.OWNER}}b', 'ab'],
   ['times', '{{#times 3}}{{this}}{{/times}}', '012'],
-  ['an absurd number of times', '{{#times 1e12}}x{{/times}}', 'x'.repeat(1000)],
+  ['an absurd number of times', '{{#times 1000000000000}}x{{/times}}', 'x'.repeat(1000)],
   ['contains', '{{#Contains "abc" "a"}}a{{/Contains}}{{#Contains "xAbc" "a"}}b{{/Contains}}', 'b'],
   ['numbers', '{{formatNumber "1000"}} {{floor "2.9"}}', '1,000.00 2'],
   ['a helper within a helper', '{{#if (lookup record "UNITS")}}yes{{/if}}', 'yes'],
