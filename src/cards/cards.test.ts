@@ -61,6 +61,18 @@ test('a connection that has no listings of its own is asked for the page', async
   await vi.waitFor(() => expect(text()).toContain('Parcel 11-114-18'));
 });
 
+test('without a network the first card that the device keeps is shown', async () => {
+  const { MX } = Connections;
+  const browse = MX.browse.bind(MX);
+  MX.browse = (params, success, error) => {
+    const isKept = !String(params.SEARCH_PATTERN).startsWith('Wrenford.ida');
+    if (isKept) browse(params, success, error);
+    else setTimeout(() => error?.(new Error('offline')));
+  };
+  await showCard(await tappedParcel());
+  await vi.waitFor(() => expect(text()).toContain('Parcel 11-114-18'));
+});
+
 test('a record that could not be loaded is asked for again when the network is back', async () => {
   const record = await tappedParcel();
   await showCard(record);

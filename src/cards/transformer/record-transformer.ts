@@ -2,6 +2,7 @@ import {
   errorMessage,
   type IConnection,
   isFileNotFound,
+  isOffline,
   isRefusal,
   isSessionExpired,
   isUnanswered,
@@ -293,16 +294,24 @@ class RecordTransformer {
   ): Promise<string> {
     const paths = this.getSearchLocations(resource, surfaceName);
     const configured = paths.splice(0, this.transformerLocations.length);
+    let offline: unknown;
     for (const group of [configured, paths]) {
       // Together, for on a slow line each answer takes seconds. Their order decides all the same.
       const asked = group.map((path) => ({ path, found: ahead(isThere(connection, path, minVersion)) }));
       for (const { path, found } of asked) {
-        if (!(await found)) continue;
+        const isFound = await found.catch((failure) => {
+          if (!isOffline(failure)) throw failure;
+          // The device keeps some of the files, and the next may be one of them.
+          offline = failure;
+          return false;
+        });
+        if (!isFound) continue;
         if (path.toLowerCase().indexOf('_default_') > 0) return path;
         const file = await readFile<TransformerFile>(connection, path);
         if (versionNumber(file.Transformer?.Version) >= versionNumber(minVersion)) return path;
       }
     }
+    if (offline) throw offline;
     debug('Can not find the transformer');
     throw new Misfit(
       `Record transformer file not found for surface: ${surfaceName}, resource: ${resource.resourceName}.`,

@@ -339,9 +339,9 @@ export function isUnanswered(error: unknown): boolean {
   return !/^4\d\d\b/.test(errorMessage(error));
 }
 
-/** Whether the service has no such file. */
+/** Whether there is no such file, on the data service or among those that the device keeps. */
 export function isFileNotFound(error: unknown): boolean {
-  return errorMessage(error).toLowerCase().includes('file not found');
+  return /file not (found|available)/i.test(errorMessage(error));
 }
 
 /** What reads configuration needs of a connection. */
