@@ -14,7 +14,7 @@ import type {
   StandIn,
   SuccessCallback,
 } from './types.ts';
-import { isFileNotFound, isUnanswered } from './types.ts';
+import { isFileNotFound, isOffline, isUnanswered, serviceErrorOf } from './types.ts';
 
 /** What a query proxy needs of its connection. */
 export interface ProxiedConnection {
@@ -48,7 +48,8 @@ export function answeredByDevice(
     else
       answer.then(
         (content) => callSafely(success, content),
-        () => callSafely(error, failure),
+        // What the device doesn't keep counts as not there while nobody else can be asked.
+        (missing) => callSafely(error, isOffline(failure) && serviceErrorOf(missing) ? missing : failure),
       );
   };
 }

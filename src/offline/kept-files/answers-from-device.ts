@@ -36,9 +36,12 @@ export function answersFromDevice(local: LocalConnection['alone']): StandIn {
   return (page, options, outputType) => {
     const name = PAGE.exec(page)?.[1].toLowerCase();
     if (!name) return undefined;
-    if (name === 'getfile') return readFile(options, outputType);
-    if (name === 'browsepath') return search(options);
-    if (name === 'getldr') return ask(page, options);
+    const notThere = (path: unknown) => () => {
+      throw { Response: { Error: { message: `File not found: ${path}` } } };
+    };
+    if (name === 'getfile') return readFile(options, outputType).catch(notThere(options.file));
+    if (name === 'browsepath') return search(options).catch(notThere(options.search_pattern));
+    if (name === 'getldr') return ask(page, options).catch(notThere(options.sld));
     return ask(page, options).then((answer) => {
       if (!answer?.Layers?.Layer) throw new Error(`The device does not know the layers ${options.layers}`);
       return answer;
