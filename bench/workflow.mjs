@@ -3,6 +3,7 @@
  * and then finishes notes while the line breaks and the app is closed at each request from Finish on: each note has to be on the
  * service once.
  *
+ *   --quick        only measures
  *   --cpu 4        how many times slower than this machine the processor is
  *   --address …    of a running server, in place of the built product
  */
@@ -10,7 +11,11 @@ import { parseArgs } from 'node:util';
 import { openForMeasuring } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
-  options: { cpu: { type: 'string', default: '4' }, address: { type: 'string' } },
+  options: {
+    quick: { type: 'boolean' },
+    cpu: { type: 'string', default: '4' },
+    address: { type: 'string' },
+  },
 });
 const PARCEL = '147 Hazel Street';
 
@@ -108,7 +113,7 @@ const countNotes = (title) =>
   );
 
 let lost = 0;
-for (const cut of ['before', 'after']) {
+for (const cut of values.quick ? [] : ['before', 'after']) {
   for (const nth of [1, 2, 3, 4]) {
     for (const reloads of [false, true]) {
       const title = `Cut ${cut} request ${nth}${reloads ? ', closed' : ''}`;

@@ -198,6 +198,19 @@ describe('what the user does', () => {
     expect(find('below')).toBeNull();
   });
 
+  test('the phone’s back button asks before entries are lost, and is left alone otherwise', async () => {
+    const press = () => document.dispatchEvent(new Event('backbutton'));
+    open('WorkflowPanel', { id: 'p' }, '<form><input id="note"></form>');
+    press();
+    expect(find('p')).not.toBeNull();
+    find('note')!.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    press();
+    document.querySelector<HTMLElement>('dialog[open] .is-danger')!.click();
+    await vi.waitFor(() => expect(find('p')).toBeNull());
+    press();
+    expect(document.querySelector('dialog[open]')).toBeNull();
+  });
+
   test('a modal with entries makes room for one that opens by itself, and comes back after it', async () => {
     const closed = vi.fn();
     const params = { id: 'form', preventOutsideClose: true, onCloseCallback: closed };

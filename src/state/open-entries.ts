@@ -13,6 +13,8 @@ export interface Entries extends SharedAnswers {
   shared?: SharedAnswers;
   /** A hidden panel keeps what was entered until it is shown again. */
   isHidden: boolean;
+  /** Id of the panel in the page. */
+  panelId?: string;
   /** The key of the panel's record in the store. */
   panelKey?: string;
 }

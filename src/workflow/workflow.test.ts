@@ -9,7 +9,10 @@ import {
   service,
   type WorkflowWorld,
 } from '../../testing/workflow-world.ts';
+import { publish } from '../foundation/names/names.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
+import { OperationManager } from '../foundation/undo/operation-manager.ts';
+import { ModalSurface } from '../panels/surfaces.ts';
 import { StartWrapper } from './launcher/start-wrapper.ts';
 import { getCurrentState, getParents } from './state/current-state.ts';
 import { OnFinish } from './steps/ends.ts';
@@ -312,4 +315,60 @@ test.each([
   await vi.waitFor(() => expect(document.querySelector('.step-error')?.textContent).toMatch(message));
   press('Back');
   await field('TITLE');
+});
+
+test('without a network a workflow ends like any other; its photo is on the service later, once', async () => {
+  const photo = 'data:image/png;base64,aGVsbG8=';
+  const done = vi.fn();
+  publish(
+    'Qel.Test.Done',
+    class {
+      exec = done;
+    },
+  );
+  await world.start(
+    process(
+      {
+        ask: form('TITLE'),
+        take: service('ExternalScriptWrapper', {
+          script: `record.val('IMAGE_BODY', '${photo}'); callback(record)`,
+        }),
+        store: service('TransactRecord'),
+      },
+      ['start > ask', 'ask > take', 'take > store', 'store > end'],
+    ),
+    {
+      showConfirmation: 'true',
+      finishMessage: 'The note is saved',
+      onFinish: 'Qel.Test.Done, Qel.Test.None',
+    },
+  );
+  await enter('TITLE', 'Offline');
+  await world.control({ offline: true });
+  press('Finish');
+  await isOver();
+  await vi.waitFor(() =>
+    expect(document.querySelector('.toast.is-done')?.textContent).toMatch(/^The note is saved.*sent when/),
+  );
+  await world.control({ mend: true });
+  OperationManager.dequeue();
+  await vi.waitFor(async () =>
+    expect((await world.state()).media).toMatchObject([{ type: 'image/png', size: 5 }]),
+  );
+  expect(await storedRows('TITLE')).toEqual(['Offline']);
+  expect(done).toHaveBeenCalledOnce();
+});
+
+test('a step in a modal makes room for another one, and comes back', async () => {
+  await world.start(
+    process({ ask: form('TITLE', { SurfaceContainerType: 'Modal' }) }, ['start > ask', 'ask > end']),
+  );
+  const title = await field('TITLE');
+  document.querySelector<HTMLElement>('.modal-cover')!.click();
+  const other = new ModalSurface({ id: 'recorder' });
+  other.render(document.createElement('p'), () => other.show());
+  const isShown = () => !title.closest('[aria-hidden="true"]');
+  expect(isShown()).toBe(false);
+  other.remove();
+  await vi.waitFor(() => expect(isShown()).toBe(true));
 });

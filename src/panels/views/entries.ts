@@ -14,9 +14,26 @@ function askFirst(entries: Entries[], goOn: () => void): void {
 export const askBeforeClosingNewest = (goOn: () => void): void =>
   askFirst(openEntries.filter(({ isHidden }) => !isHidden).slice(-1), goOn);
 
+const inDanger = () => openEntries.findLast(({ hasAny, isHidden }) => hasAny && !isHidden);
+
+function pressCross(): void {
+  const open = document.querySelector<HTMLDialogElement>('dialog[open]');
+  if (open) open.close();
+  else document.getElementById(`close_button_${inDanger()?.panelId}`)?.click();
+}
+
+/**
+ * While entries would be lost, Android's back button presses the cross of their panel, which asks. As long as somebody listens to it,
+ * the phone itself does nothing with it. Whoever changes by himself what would be lost calls this.
+ */
+export function heedBackButton(): void {
+  if (inDanger()) document.addEventListener('backbutton', pressCross);
+  else document.removeEventListener('backbutton', pressCross);
+}
+
 /** An owner of several panels tells by itself what was entered in any of them. */
-function entriesOf({ answers: shared, panelKey, title }: Partial<SurfacePanel>): Entries {
-  if (!shared) return { hasAny: false, isHidden: true, panelKey, title };
+function entriesOf({ answers: shared, panelKey, title, id }: Partial<SurfacePanel>): Entries {
+  if (!shared) return { hasAny: false, isHidden: true, panelId: id, panelKey, title };
   return {
     get hasAny() {
       return shared.hasAny;
@@ -29,6 +46,7 @@ function entriesOf({ answers: shared, panelKey, title }: Partial<SurfacePanel>):
     },
     shared,
     isHidden: true,
+    panelId: id,
     panelKey,
   };
 }
@@ -40,18 +58,25 @@ export function useEntries(panel: Partial<SurfacePanel>) {
   const leave = () => {
     const place = openEntries.indexOf(entries);
     if (place >= 0) openEntries.splice(place, 1);
+    heedBackButton();
   };
   useLayoutEffect(() => leave, []);
   useLayoutEffect(() => {
     entries.isHidden = isHidden === true;
-    if (entries.isHidden) return;
+    if (entries.isHidden) {
+      heedBackButton();
+      return;
+    }
     leave();
     openEntries.push(entries);
+    heedBackButton();
   }, [isHidden]);
 
   return {
     note(event: Event): void {
-      if ((event.target as Element).closest('form')) entries.hasAny = true;
+      if (!(event.target as Element).closest('form')) return;
+      entries.hasAny = true;
+      heedBackButton();
     },
     askFirst: (goOn: () => void) => askFirst([entries], goOn),
   };

@@ -6,7 +6,6 @@ import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { ResolveAliases } from '../../foundation/util/aliases.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
-import { within } from '../../foundation/util/within.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { Record as DataRecord } from '../../records/record.ts';
@@ -33,6 +32,7 @@ import { RunEnd } from './run-end.ts';
 
 /** Milliseconds for which a start waits for the description of its layer, once all else is there. */
 const PATIENCE = 4000;
+const INTERVAL = 20;
 
 /** They are for the start alone, or come from the button that it was started with. */
 const NOT_PASSED = new Set([
@@ -48,6 +48,13 @@ const NOT_PASSED = new Set([
 ]);
 
 const isTrue = (flag: unknown) => String(flag).toLowerCase() === 'true';
+
+/** A new record gets its calculated fields from the description; its permissions, which come later, don't matter. */
+async function whenDescribed(resource: Resource): Promise<void> {
+  for (const end = Date.now() + PATIENCE; !resource.isReady() && Date.now() < end; ) {
+    await new Promise((resolve) => setTimeout(resolve, INTERVAL));
+  }
+}
 
 /** The start that the user waits for. */
 let pending: { file: string } | null = null;
@@ -155,13 +162,10 @@ export class StartWrapper extends Base {
     pending = start;
     const endNotice = tellWhenSlow('The workflow is being loaded.', this.label);
     try {
-      const { connectionId, resource } = beginning;
-      const described = new Promise<void>((done) => {
-        if (resource) resource.loadResourceMetadata(() => done());
-        else done();
-      });
+      const { connectionId, resource, recordSet } = beginning;
+      resource?.loadResourceMetadata();
       const process = await readProcessFile(Connections[connectionId], file);
-      await within(PATIENCE, described).catch(() => {});
+      if (resource && recordSet.getCount() === 0) await whenDescribed(resource);
       // The user may have started another one meanwhile.
       if (pending === start) this.run(beginning, process);
     } catch (failure) {

@@ -4,6 +4,7 @@ import { clone } from '../../foundation/util/copies.ts';
 import { geometryToGeoJSON } from '../../geometry/texts/geojson.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import { type ModalMapBinding, ModalMap as SmallMap } from '../../map/small-map/modal-map.ts';
+import { heedBackButton } from '../../panels/views/entries.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
@@ -88,6 +89,7 @@ export class ModalMap extends Base {
       this.take(geometry, recordSet, binding);
       const run = getCurrentState()?.run;
       if (run) run.answers.hasAny = true;
+      heedBackButton();
       if (button) button.disabled = false;
     });
     map.render(recordSet, null);
