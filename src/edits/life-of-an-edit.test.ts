@@ -23,22 +23,31 @@ const MODULES: { [name in keyof Modules]: string } = {
 };
 
 let world: TestWorld;
-let frame: HTMLIFrameElement | undefined;
 
 beforeEach(async () => {
   localStorage.clear();
   world = await openWorld();
 });
 
-afterEach(() => frame?.remove());
+afterEach(closeWindows);
 
-/** The app in a page of its own. The page before it ends at once, whatever it was doing. */
+function closeWindows(): void {
+  for (const frame of document.querySelectorAll('iframe')) frame.remove();
+}
+
+/** The app in a page of its own. */
 class App {
   private constructor(private readonly modules: Modules) {}
 
+  /** The pages before it end at once, whatever they were doing. */
   static async start(session: 'online' | 'from the last session'): Promise<App> {
-    frame?.remove();
-    frame = document.createElement('iframe');
+    closeWindows();
+    return App.open(session);
+  }
+
+  /** Leaves the pages before it open. */
+  static async open(session: 'online' | 'from the last session'): Promise<App> {
+    const frame = document.createElement('iframe');
     const names = Object.entries(MODULES);
     frame.srcdoc = `<script type="module">
       import '/src/records/names.ts';
@@ -47,7 +56,7 @@ class App {
       window.modules = { ${Object.keys(MODULES)} };
     </script>`;
     document.body.append(frame);
-    await new Promise((loaded) => frame!.addEventListener('load', loaded));
+    await new Promise((loaded) => frame.addEventListener('load', loaded));
     const app = new App((frame.contentWindow as any).modules);
     await app.startSession(session);
     return app;
@@ -241,4 +250,20 @@ test('what the service refuses is reported and does not hold up what follows', a
   expect(await app.addNote('test 2')).toBe('No room');
   expect(app.manager.hasPendingTransactions()).toBe(false);
   expect(await app.addNote('test 3')).toBe('1 of 1 written');
+});
+
+test('a note from a second window goes out from the first, also when that comes only after its end', async () => {
+  const first = await App.start('online');
+  await first.addNote('test 1');
+  const second = await App.open('online');
+  expect(await second.addNote('test 2')).toBe('offline');
+  await expect.poll(noteTitles).toEqual(['test 1', 'test 2']);
+  expect(await second.sendWaiting()).toBe(true);
+  await world.control({ offline: true });
+  expect(await second.addNote('test 3')).toBe('offline');
+  const next = await App.start('from the last session');
+  await world.control({ offline: false });
+  await next.logIn('offlineToOnline');
+  expect(await next.sendWaiting()).toBe(true);
+  expect(await noteTitles()).toEqual(['test 1', 'test 2', 'test 3']);
 });
