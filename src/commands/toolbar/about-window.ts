@@ -1,5 +1,5 @@
 import './about-window.css';
-import { countEdits, whatEditsWaitFor } from '../../edits/queue/waiting-edits.ts';
+import { countEdits, findLogin } from '../../edits/queue/waiting-edits.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { getBuildInformation } from '../../platform/shell/device.ts';
 import { openDialog } from '../../platform/widgets/dialog.ts';
@@ -8,7 +8,10 @@ import { currentUser, remoteConnectionOf } from '../../state/application-context
 function editsText(): string {
   const { waiting, setAside } = countEdits(currentUser());
   if (waiting + setAside === 0) return 'All saved';
-  return [waiting && `${waiting} waiting for ${whatEditsWaitFor()}`, setAside && `${setAside} not accepted`]
+  return [
+    waiting && `${waiting} waiting ${findLogin() ? 'for a login' : 'to be sent'}`,
+    setAside && `${setAside} not accepted`,
+  ]
     .filter(Boolean)
     .join(', ');
 }

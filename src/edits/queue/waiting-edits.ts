@@ -97,12 +97,6 @@ export function sendEdits(): Promise<SendReport> {
   return new Promise((resolve) => editQueue.send((report) => sendOutboxes(report, resolve)));
 }
 
-/** What the edits wait for, as the user is told. */
-export function whatEditsWaitFor(): 'a login' | 'the data service' | 'the network' {
-  if (logIn) return 'a login';
-  return editQueue.getTrouble() === null ? 'the network' : 'the data service';
-}
-
 /** Why the data service takes no edits though it can be reached, in its own words. */
 export const findTrouble = (): string | null => editQueue.getTrouble();
 

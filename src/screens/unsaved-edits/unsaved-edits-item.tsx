@@ -1,5 +1,5 @@
 import { useEffect, useReducer } from 'preact/hooks';
-import { countEdits, findLogin, watchSending, whatEditsWaitFor } from '../../edits/queue/waiting-edits.ts';
+import { countEdits, findLogin, watchSending } from '../../edits/queue/waiting-edits.ts';
 import { connected } from '../../foundation/store/connected.tsx';
 import { currentUser } from '../../state/application-context.ts';
 import { showUnsavedEdits } from './unsaved-edits.tsx';
@@ -12,7 +12,7 @@ function Item() {
   if (waiting + setAside === 0) return null;
   const isLoginMissing = waiting > 0 && findLogin() !== null;
   const isUrgent = isLoginMissing || setAside > 0;
-  let text = `Edits waiting for ${whatEditsWaitFor()}: ${waiting}`;
+  let text = `Edits waiting to be sent: ${waiting}`;
   if (isLoginMissing) text = `Not signed in: ${waiting === 1 ? '1 change waits' : `${waiting} changes wait`}`;
   else if (setAside > 0) text = `Not accepted edits: ${setAside}`;
   return (

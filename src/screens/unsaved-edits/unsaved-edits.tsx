@@ -12,7 +12,6 @@ import {
   sendEdits,
   type UnacceptedEdit,
   watchSending,
-  whatEditsWaitFor,
 } from '../../edits/queue/waiting-edits.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { showConfirm } from '../../platform/widgets/alert.ts';
@@ -98,10 +97,7 @@ function UnsavedEdits() {
     setMessage('Sending…');
     try {
       const { isEmpty } = await start();
-      const problem = findTrouble()
-        ? 'The data service did not take all of them.'
-        : 'The data service can not be reached.';
-      setMessage(isEmpty ? '' : `${problem} What waits goes out by itself.`);
+      setMessage(isEmpty ? '' : 'Not everything could be sent now. What waits goes out by itself.');
     } catch (failure) {
       logError(failure);
       setMessage('Sending has failed. Your edits stay on this device.');
@@ -130,7 +126,7 @@ function UnsavedEdits() {
           ) : (
             <>
               {trouble && <p>{`The data service did not take the last changes: ${trouble}`}</p>}
-              <p>{`Waiting for ${whatEditsWaitFor()}: ${waiting}. They go out by themselves.`}</p>
+              <p>{`Waiting to be sent: ${waiting}. They go out by themselves.`}</p>
               <button type="button" class="button" disabled={isBusy} onClick={() => send(sendEdits)}>
                 Send now
               </button>
