@@ -62,6 +62,19 @@ test('without a network a new device is told so, reads all the same, and gets it
   expect(alerts()).toHaveLength(1);
 });
 
+test('before there is any table, the data service answers', async () => {
+  const answer = { Response: { Results: {} } };
+  const connection = new LocalConnection(
+    { name: 'no tables' },
+    { ...remote, query: (_params: object, success: (given: object) => void) => success(answer) },
+  );
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const given = new Promise((resolve, reject) =>
+    connection.getJson('GetQuery.aspx', { datasource: 'a/b' }, resolve, reject),
+  );
+  expect(await given).toBe(answer);
+});
+
 test('a used up version serves on while there is no network', async () => {
   isOnline = false;
   keep('1000000000', '5_3');

@@ -75,9 +75,10 @@ export class LCQueryProxy implements IQueryProxy {
     this.database = openDatabase(name);
   }
 
-  private read(sql: string, values: SqlValue[] = []): Promise<Row[]> {
+  /** Reads the list of tables. Before the first of them is made there is no such list either. */
+  private read(sql: string, values: SqlValue[]): Promise<Row[]> {
     return this.database.read(sql, values).catch((failure) => {
-      throw databaseError(failure);
+      throw Object.assign(new NotOnDevice(failure.message), databaseError(failure));
     });
   }
 

@@ -4,7 +4,7 @@ import { fieldReplace } from '../../foundation/util/texts.ts';
 
 /** An error as the data service tells it. */
 export class LocalError extends Error implements ServiceError {
-  readonly Response: ServiceError['Response'];
+  Response: ServiceError['Response'];
 
   constructor(message: string) {
     super(message);

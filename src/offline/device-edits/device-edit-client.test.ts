@@ -130,14 +130,30 @@ test('without a version or a number nothing is written', async () => {
   expect(await titles()).toEqual([]);
 });
 
-test('a table that came to the device since the first edit is found', async () => {
+/** A data service that takes edits. */
+async function openService(): Promise<EditService> {
+  const service = new EditService();
+  const { connection } = await service.connect();
+  Connections.MX = connection;
+  client = new TransactionClientLocal(connection, { name: DATABASE });
+  client.setVersionId('70_4');
+  client.setSequenceId(1);
+  return service;
+}
+
+test('edits of a resource without a table go to the data service, until its table has come', async () => {
+  const service = await openService();
+  const LATER = 'Acct.ida/later';
   client.beginTransaction();
-  client.insert(note(1), 'Acct.ida/later');
-  expect(String(await commit())).toMatch(/^failed,Table "Acct.ida\/later" does not exist!,0/);
+  client.insert(note(1), LATER);
+  expect((await commit())[0]).toBe('written');
+  expect(service.written).toEqual(['Insert 70_1']);
   await makeDeviceTable(database, 'later', NOTES_METADATA);
   client.beginTransaction();
-  client.insert(note(1), 'Acct.ida/later');
+  client.insert(note(2), LATER);
   expect((await commit())[0]).toBe('written');
+  expect(await database.read('SELECT _QEL_ID FROM later')).toEqual([{ _QEL_ID: '70_2' }]);
+  expect(service.written).toHaveLength(1);
 });
 
 test('a picture stands in the row as the data service has it', async () => {
@@ -175,12 +191,7 @@ test('a saved record is an edit of the device, and one that was half written is 
 });
 
 test('what only the data service can fill in goes to it, and so do later changes of the record', async () => {
-  const service = new EditService();
-  const { connection } = await service.connect();
-  Connections.MX = connection;
-  client = new TransactionClientLocal(connection, { name: DATABASE });
-  client.setVersionId('70_4');
-  client.setSequenceId(1);
+  const service = await openService();
   const lookUp = new GetByKeyRowAction({
     name: 'R1',
     datasource: 'Parcels',

@@ -364,6 +364,7 @@ export class TransactionClientLocal implements EditClient {
       return this.leftToService.send(action);
 
     const tableName = await this.tableOf(resource);
+    if (!tableName) return this.leftToService.send(action);
     placeOnGround(record);
     const writer = this.writerOf(tableName);
     const values = valuesOf(record);
@@ -382,16 +383,22 @@ export class TransactionClientLocal implements EditClient {
     return writer;
   }
 
-  /** Tables may have been loaded since the list was read. One without a table answers so itself. */
-  private async tableOf(resource: string): Promise<string> {
+  /**
+   * The table of a resource; undefined when the device has none, or none that this window can open. Tables may have been
+   * loaded since the list was read.
+   */
+  private async tableOf(resource: string): Promise<string | undefined> {
     const find = () => {
       const tables = TransactionClientLocal.LastSyncIdTable;
       return tables?.[resource.toUpperCase()] ?? tables?.[standardResourceName(resource).toUpperCase()];
     };
     const known = find();
     if (known !== undefined) return known;
-    TransactionClientLocal.LastSyncIdTable = await this.readTables();
-    return find() ?? resource;
+    TransactionClientLocal.LastSyncIdTable = await this.readTables().catch((failure) => {
+      debug(failure);
+      return null;
+    });
+    return find();
   }
 
   private async readTables(): Promise<ValueMap<string>> {
