@@ -211,9 +211,12 @@ test.each<[string, RequestParameters]>([
   ['GetFile.aspx', { file: '$(ACCOUNT_NAME).Public/Config/Search.xml' }],
   ['BrowsePath.aspx', { folder_name: 'Wrenford.Public/Config', search_pattern: '*.xml' }],
   ['GetQuery.aspx', { datasource: 'Wrenford.Public.Base/Parks' }],
+  ['GetQuery.aspx', { datasource: PARCELS, viewInTime: '2025-02-01', maxRecords: 1 }],
 ])('%s: the data service has %j, but not the device alone', async (page, params) => {
   const alone = new Promise((resolve, reject) => local.alone.getJson(page, { ...params }, resolve, reject));
-  await expect(alone).rejects.toMatchObject({ message: expect.stringMatching(/not available|table name/) });
+  await expect(alone).rejects.toMatchObject({
+    message: expect.stringMatching(/not available|table name|viewintime/),
+  });
   const answer = await ask(local, page, { ...params });
   expect(typeof answer === 'string' || answer.Files?.File || answer.Response.Results).toBeTruthy();
 });

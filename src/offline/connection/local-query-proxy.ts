@@ -56,6 +56,9 @@ function respond<Answer>(
   );
 }
 
+/** Wishes that need more than the present records of a table: geometries found elsewhere, the past, a result that is kept. */
+const FOR_SERVICE = ['inclusiongeosource', 'exclusiongeosource', 'viewintime', 'cache'];
+
 const wholeNumber = (value: unknown) => Number.parseInt(String(value), 10) || 0;
 
 /** Answers the calls of the local connection from the tables and the kept files of the device. */
@@ -203,6 +206,8 @@ export class LCQueryProxy implements IQueryProxy {
   }
 
   private async findRecords(params: RequestParameters): Promise<LocalAnswer> {
+    const wish = FOR_SERVICE.find((name) => params[name] && String(params[name]).toLowerCase() !== 'false');
+    if (wish) throw new NotOnDevice(`The device can not answer a query with "${wish}".`);
     const datasource = String(params.datasource).toLowerCase();
     const fields = params.fields && this.connection.attachSourceFields(params, params.fields);
     const request = { ...params, datasource, ...(fields && { fields }) };
