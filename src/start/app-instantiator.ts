@@ -1,4 +1,5 @@
 import { setupHilite } from '../cards/tapped-card.ts';
+import { prepareDrawing } from '../commands/drawing/prepare-drawing.ts';
 import { isSwitchedOnline } from '../foundation/connection/connectivity.ts';
 import { errorMessage, isOffline, isSessionExpired, isUnanswered } from '../foundation/connection/types.ts';
 import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
@@ -189,6 +190,7 @@ function finish({ applicationObjects }: Start): void {
   setupGeoLocationManager();
   setupAppMenu();
   prepareCards(applicationObjects);
+  prepareDrawing(applicationObjects);
 }
 
 const STEPS: Step[] = [

@@ -119,6 +119,10 @@ abstract class PlaceCommand extends DrawCommand {
 
 /** Places a symbol. */
 export class PlaceIconCommand extends PlaceCommand {
+  static readonly DEFAULTS: RenderingProperties = {
+    IMAGE: 'PUBLIC_FOLDER/Symbols/Shapes_Solid/circle1.svg',
+    HEIGHT: 32,
+  };
   protected readonly endsStep: boolean;
 
   /** Only an explicit `false` for `transactOnComplete` leaves the last step open for who stores the symbol. */
@@ -128,13 +132,10 @@ export class PlaceIconCommand extends PlaceCommand {
     transactOnComplete?: unknown,
     saveState?: unknown,
   ) {
-    super(
-      'PlaceIconCommand',
-      selectionSet,
-      renderingProperties,
-      { IMAGE: 'PUBLIC_FOLDER/Symbols/Shapes_Solid/circle1.svg', HEIGHT: 32 },
-      { isUndoable: saveState !== false, transactOnComplete: Boolean(transactOnComplete) },
-    );
+    super('PlaceIconCommand', selectionSet, renderingProperties, PlaceIconCommand.DEFAULTS, {
+      isUndoable: saveState !== false,
+      transactOnComplete: Boolean(transactOnComplete),
+    });
     this.endsStep = transactOnComplete !== false;
   }
 

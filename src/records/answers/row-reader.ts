@@ -165,7 +165,8 @@ function hasMembers(row: ServerRow, members: string[]): boolean {
   return i === members.length;
 }
 
-function drawnGeometry(geometry: any, drawType: unknown): any {
+/** The geometry as which a record was drawn, where it travels as something else. */
+export function drawnGeometry(geometry: any, drawType: unknown): any {
   if (!geometry?.getPoints) return geometry;
   switch (Number.parseInt(String(drawType), 10)) {
     case DRAWN_CIRCLE:

@@ -16,6 +16,7 @@ import { isLeftOut } from '../../offline/filter/judge.ts';
 import { Retry } from '../../platform/shell/retry.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { FieldTypes } from '../../records/answers/field-types.ts';
+import { drawnGeometry } from '../../records/answers/row-reader.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { IRowAction } from '../../records/row-actions.ts';
@@ -224,7 +225,7 @@ export class RecordEdits implements KnownEdits {
       }
       const record = new Record(reference.getKeyFields(), resourceName);
       for (const [name, value] of Object.entries(values)) record.val(name, value);
-      if (values.GEOMETRY) record.val('GEOMETRY', readWkt(values.GEOMETRY));
+      if (values.GEOMETRY) record.val('GEOMETRY', drawnGeometry(readWkt(values.GEOMETRY), values.DRAW_TYPE));
       writePlace(record);
       this.edits.set(key, { record, isQueued: true });
       if (!isIncomplete) continue;
