@@ -360,12 +360,18 @@ test('the second window sends what it has when the first is closed', async () =>
   second.close();
 });
 
-test('whoever saved an edit hears that it waits when the service is silent', async () => {
-  app = await app.restart({ patience: 100 });
-  fail('transaction', 'silence', 1);
-  expect(await app.addNote(1)).toBe('offline');
-  expect(await app.addNote(2)).toBe('offline');
-});
+test.each([
+  ['is open', (granted: () => void) => granted()],
+  ['has just begun', (granted: () => void) => setTimeout(granted, 50)],
+])(
+  'whoever saved an edit in a page that %s hears that it waits when the service is silent',
+  async (_page, claim) => {
+    app = await app.restart({ patience: 100, claim });
+    fail('transaction', 'silence', 1);
+    expect(await app.addNote(1)).toBe('offline');
+    expect(await app.addNote(2)).toBe('offline');
+  },
+);
 
 test('an item that can not be read does not hold up those behind it', async () => {
   service.trouble = () => 'cut before';

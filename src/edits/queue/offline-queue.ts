@@ -233,14 +233,14 @@ export class OfflineQueue {
       entry.keeping = this.keepMedia(entry);
       await entry.keeping;
       entry.keeping = undefined;
-      if (this.isOwner || !this.entries.includes(entry)) {
-        if (this.isOwner) this.keep(entry);
-        return;
-      }
-      if (!entry.edit.unkept) entry.key = this.journal.leave(entry.edit);
+      if (!this.isOwner && !entry.edit.unkept) entry.key = this.journal.leave(entry.edit);
     }
     await within(GRACE, this.owned);
-    if (this.isOwner && this.entries.includes(entry)) return;
+    if (this.isOwner && this.entries.includes(entry)) {
+      this.keep(entry);
+      this.tellInTime(entry);
+      return;
+    }
     const { key } = entry;
     this.tellThatItWaits(entry);
     if (key !== undefined) this.entries = this.entries.filter((other) => other !== entry);
@@ -326,7 +326,7 @@ export class OfflineQueue {
     this.entries.push(entry);
     for (const each of this.entries) this.keep(each);
     if (mustWait) this.tellThatItWaits(entry);
-    else setTimeout(() => this.entries.includes(entry) && this.tellThatItWaits(entry), this.patience);
+    else this.tellInTime(entry);
     this.run();
   }
 
@@ -370,6 +370,11 @@ export class OfflineQueue {
       edit.unkept = Object.keys(unkept).length > 0 ? unkept : undefined;
       if (this.isOwner) this.change(entry, edit.xml);
     }
+  }
+
+  /** Nobody waits for a silent service for long. */
+  private tellInTime(entry: Entry): void {
+    setTimeout(() => this.entries.includes(entry) && this.tellThatItWaits(entry), this.patience);
   }
 
   private async tellThatItWaits(entry: Entry): Promise<void> {
