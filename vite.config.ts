@@ -1,12 +1,13 @@
 import { defineConfig } from 'vite';
 import { dataService } from './dev/service/plugin.ts';
 import { bundleSizes } from './tools/bundle-sizes.ts';
+import { contentPolicy } from './tools/content-policy.ts';
 import { leanIconFont } from './tools/lean-icon-font.ts';
 
 export default defineConfig({
   base: './',
   cacheDir: process.env.VITE_CACHE_DIR ?? 'node_modules/.vite',
-  plugins: [dataService(), leanIconFont(), bundleSizes()],
+  plugins: [dataService(), leanIconFont(), bundleSizes(), contentPolicy()],
   server: { port: 5180 },
   preview: { port: 5180 },
   worker: { format: 'es' },

@@ -1,10 +1,22 @@
-/** Opens the built product once in Chromium, and fails when the page reports an error or never becomes usable. */
+/**
+ * Opens the built product once in Chromium, and fails when the page reports an error, wants something that its content policy
+ * forbids, or never becomes usable.
+ */
 import { serveBuiltPage } from './built-page.mjs';
 
 const { address, browser, close } = await serveBuiltPage();
 const page = await browser.newPage({ viewport: { width: 390, height: 844 } });
 const errors = [];
 page.on('pageerror', (error) => errors.push(String(error)));
+const VIOLATION = 'Forbidden by the content policy:';
+await page.addInitScript((word) => {
+  addEventListener('securitypolicyviolation', ({ violatedDirective, blockedURI }) =>
+    console.error(word, violatedDirective, blockedURI),
+  );
+}, VIOLATION);
+page.on('console', (message) => {
+  if (message.text().startsWith(VIOLATION)) errors.push(message.text());
+});
 let failure;
 try {
   await page.goto(address);

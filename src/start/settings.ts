@@ -20,6 +20,11 @@ export interface Settings {
   mapKey: string;
   /** Where that map comes from. */
   baseMap: MapControlSettings['baseMap'];
+  /**
+   * Addresses of other hosts that configuration files lead to: map tiles, images, services. A built page reaches no host that
+   * these settings don't name.
+   */
+  furtherHosts: string[];
   /** Where everybody is who tries the app out from outside of its data; nowhere in a real installation. */
   standIn?: StandIn;
   /** The stores that know the newest version of the app. */
@@ -45,6 +50,7 @@ export const settings: Settings = {
   cacheDomainName: `${service}UserData/`,
   mapKey: '',
   baseMap: {},
+  furtherHosts: [],
   // In the middle of the sample county.
   standIn: { latitude: 38.4207, longitude: -98.1214, reach: 0.1 },
   stores: {

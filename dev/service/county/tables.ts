@@ -426,7 +426,7 @@ export const SEEDED_RESOURCES: SeededResource[] = [
       const random = randomFrom(32);
       for (let i = 0; i < 18; i++) {
         const parcel = somewhere(county, random);
-        const status = random.pick(['Planned', 'Planned', 'Visited', 'Urgent'] as const);
+        const status = (['Urgent', 'Planned', 'Planned', 'Planned', 'Visited', 'Planned'] as const)[i % 6];
         yield {
           shape: at(parcel.shape),
           NAME: addressOf(parcel),

@@ -1,0 +1,76 @@
+import { fileURLToPath } from 'node:url';
+import { type Plugin, runnerImport } from 'vite';
+import type { Settings } from '../src/start/settings.ts';
+
+/** Stands for the address of the page, which nobody knows when it is built. */
+const PAGE = 'https://page.invalid/';
+
+/** Where the map provider's own control comes from, and what it fetches. */
+const MAP_PROVIDER = ['https://*.bing.com', 'https://*.virtualearth.net'];
+
+async function readSettings(): Promise<Settings> {
+  const page = globalThis as { document?: unknown };
+  const former = page.document;
+  page.document = { baseURI: PAGE };
+  try {
+    const file = fileURLToPath(new URL('../src/start/settings.ts', import.meta.url));
+    return (await runnerImport<{ settings: Settings }>(file)).module.settings;
+  } finally {
+    page.document = former;
+  }
+}
+
+/** The hosts of all addresses in a value, each with those below it: a service shares its work among several. */
+function hostsIn(value: unknown, found = new Set<string>()): Set<string> {
+  if (typeof value === 'string' && /^https?:\/\//i.test(value) && !value.startsWith(PAGE)) {
+    const { protocol, host } = new URL(value.replaceAll(/[{}]/g, ''));
+    found.add(`${protocol}//${host}`).add(`${protocol}//*.${host}`);
+    const [, ...others] = host.split('.');
+    // A data centre's neighbours.
+    if (others.length > 1 && !/^[\d.:]+$/.test(host)) found.add(`${protocol}//*.${others.join('.')}`);
+  } else if (typeof value === 'object' && value !== null) {
+    for (const member of Object.values(value)) hostsIn(member, found);
+  }
+  return found;
+}
+
+/**
+ * What the built page may load, run and reach: itself, and the hosts that its settings name. Styles may stand in the markup
+ * of templates. Whatever else needs a host is added to the settings, as `furtherHosts`.
+ */
+function policyFor(settings: Settings): string {
+  const hosts = [...hostsIn(settings), ...(settings.mapKey ? MAP_PROVIDER : [])];
+  /** Files of the device, as plugins of a phone's shell name them. */
+  const device = ['file:', 'content:', 'cdvfile:'];
+  const rules: Record<string, string[]> = {
+    'default-src': ["'none'"],
+    'script-src': ["'self'", "'wasm-unsafe-eval'", ...(settings.mapKey ? MAP_PROVIDER : [])],
+    // The reader of buckets comes within the app's own code.
+    'worker-src': ["'self'", 'blob:'],
+    'style-src': ["'self'", "'unsafe-inline'", ...(settings.mapKey ? MAP_PROVIDER : [])],
+    'font-src': ["'self'", 'data:'],
+    'img-src': ["'self'", 'data:', 'blob:', ...device, ...hosts],
+    'media-src': ["'self'", 'data:', 'blob:', ...device, ...hosts],
+    'connect-src': ["'self'", 'data:', 'blob:', ...device, ...hosts],
+    // Configured pages open in a frame over the app, wherever they are. The scheme "gap:" is a shell's own.
+    'frame-src': ["'self'", 'https:', 'gap:'],
+    'form-action': ["'none'"],
+    'base-uri': ["'none'"],
+  };
+  return Object.entries(rules)
+    .map(([name, sources]) => [name, ...sources].join(' '))
+    .join('; ');
+}
+
+/** Writes the content policy into the built page. */
+export function contentPolicy(): Plugin {
+  return {
+    name: 'content-policy',
+    apply: 'build',
+    async transformIndexHtml() {
+      const content = policyFor(await readSettings());
+      const attrs = { 'http-equiv': 'Content-Security-Policy', content };
+      return [{ tag: 'meta', attrs, injectTo: 'head-prepend' }];
+    },
+  };
+}
