@@ -227,6 +227,7 @@ test.each<[string, RequestParameters, string]>([
   ['GetFile.aspx', { File: 'gone.txt' }, 'File not found'],
   ['GetFile.aspx', { File: 'other.txt' }, 'Error in getFile: File not available in cache.'],
   ['BrowseLayers.aspx', {}, "Missing required parameter 'layers'."],
+  ['GetByKey.aspx', { datasource: PARCELS }, "Missing required parameter 'keyName'."],
   ['GetQuery.aspx', {}, 'Error in GetQuery: Invalid parameters'],
   ['GetQuery.aspx', { datasource: 'none' }, 'Cannot get table name.'],
   ['GetQuery.aspx', { datasource: PARCELS, query: 'x y' }, 'The filter is not understood: x y'],

@@ -228,7 +228,11 @@ export class LocalConnection implements IConnection, OwningConnection {
     if (page === 'identify') {
       request.inGeo = String(new Point(Number(request.long), Number(request.lat)));
     } else if (page === 'getfile') request.outputFormat ??= 'XML';
-    else if (page === 'browselayers' && !request.layers) {
+    else if (page === 'getbykey') {
+      if (!request.keyName) throw new LocalError("Missing required parameter 'keyName'.");
+      // Without a key there is no record, and not the whole table.
+      request.keyValue ??= '';
+    } else if (page === 'browselayers' && !request.layers) {
       throw new LocalError("Missing required parameter 'layers'.");
     }
     if (operation === 'browse' && page !== 'browsepath') request.queryName = service;
