@@ -158,7 +158,6 @@ export interface PublishedNames {
   'Qel.Util._guidCount'?: number;
   'Qel.Util.getJson': typeof getJson;
 
-  'Qel.Conn.LocalConnection'?: any;
   'Qel.Core.LocalCache'?: LocalCacheEngine;
   'Qel.Cookbook.Action'?: any;
   'Qel.Toolkit.Commands.DisplayMapSelect'?: typeof DisplayMapSelect;
