@@ -1,4 +1,5 @@
 import { combineReducers } from 'redux';
+import { vi } from 'vitest';
 import { type FormParameters, InputValidator } from '../src/forms/form.tsx';
 import { asynchronousActions } from '../src/foundation/store/store.ts';
 import { StoreManager } from '../src/foundation/store/store-manager.ts';
@@ -60,4 +61,12 @@ export function enter(control: HTMLInputElement | HTMLTextAreaElement, text: str
   control.value = text;
   control.dispatchEvent(new InputEvent('input', { bubbles: true }));
   if (leave) control.blur();
+}
+
+/** Answers the question that the page asks. */
+export async function pressAnswer(label: string): Promise<void> {
+  const answer = () =>
+    [...document.querySelectorAll<HTMLElement>('dialog button')].find((each) => each.textContent === label);
+  await vi.waitUntil(answer);
+  answer()?.click();
 }

@@ -72,7 +72,7 @@ export class FormView extends Component<FormViewProps, FormViewState> implements
     this.componentDidUpdate();
   }
 
-  warningsChanged(): void {
+  redraw(): void {
     this.forceUpdate();
   }
 

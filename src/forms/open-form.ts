@@ -47,7 +47,7 @@ export function fieldsOf({ fieldPropertyArray = [] }: FormDefinitionResult): Wid
 
 /** What the form on the screen has to hear beside the changes of the store. */
 interface DrawnForm {
-  warningsChanged(): void;
+  redraw(): void;
   /** Runs what may move the fields. */
   whenAtRest(run: () => void): void;
   /** The user has changed something. */
@@ -159,7 +159,7 @@ export class OpenForm {
     this.warnings = warnings;
     const shown = Object.entries(errors).map(([key, text]) => [key, text || '[Invalid input]']);
     dispatch(setFormErrors(this.place.formId, Object.fromEntries(shown)));
-    if (hadWarnings || Object.keys(warnings).length > 0) this.view?.warningsChanged();
+    if (hadWarnings || Object.keys(warnings).length > 0) this.view?.redraw();
   }
 
   close(): void {

@@ -1,11 +1,16 @@
 import { errorIdOf } from './fields/messages.tsx';
 import { HIDE_CLASS, IS_COLLAPSED_CLASS } from './fields/types.ts';
 
-const CONTROLS = 'input:not([type="submit"], [type="hidden"]), select, textarea, button, [tabindex]';
+const ENTRIES = 'input:not([type="submit"], [type="hidden"]), select, textarea';
+/** What folds a description away, or takes a choice back, is no answer. */
+const CONTROLS = `${ENTRIES}, button:not(.choice), [tabindex]:not([role="button"])`;
+
+const ERRORS = 'small.error, .columns > .large-2.error';
 
 /** The field that shows the error: its own column, or the row that it fills. */
 function placeOf(message: Element): HTMLElement {
-  return (message.closest('.columns') ?? message.closest('.row') ?? message) as HTMLElement;
+  const around = message.parentElement;
+  return (around?.closest('.columns') ?? around?.closest('.row') ?? message) as HTMLElement;
 }
 
 /** Whether an element stands in the form without being seen. */
@@ -22,14 +27,18 @@ export function showsMessageOf(form: Element, id: string): boolean {
 
 /** The fields that say what is wrong, in the order in which they stand. */
 export function wrongFields(form: Element): HTMLElement[] {
-  const messages = [...form.querySelectorAll('small.error')].filter((message) => !isCovered(message, form));
+  const messages = [...form.querySelectorAll(ERRORS)].filter(
+    (message) => !isCovered(message, form) && message.checkVisibility(),
+  );
   return [...new Set(messages.map(placeOf))];
 }
 
 /** Brings a field below the title and leads into it. */
 export function goToField(field: HTMLElement | undefined): void {
   if (!field) return;
-  (field.querySelector<HTMLElement>(CONTROLS) ?? field).focus({ preventScroll: true });
+  const control =
+    field.querySelector<HTMLElement>(ENTRIES) ?? field.querySelector<HTMLElement>(CONTROLS) ?? field;
+  control.focus({ preventScroll: true });
   field.scrollIntoView({ block: 'start' });
 }
 

@@ -139,7 +139,10 @@ function groupOperations(
 
 const offers = new WeakMap<FormShell, (values: object) => void>();
 
-/** Lays the values of a chosen record over the earlier ones. The other fields get them at the next drawing. */
+/**
+ * Lays the values of a chosen record over the earlier ones. The other fields get them at the next drawing, which follows
+ * soon: before that the form would hand out what belongs to the last record.
+ */
 function offerValuesTo(shell: FormShell): (values: object) => void {
   let offer = offers.get(shell);
   if (!offer) {
@@ -147,6 +150,7 @@ function offerValuesTo(shell: FormShell): (values: object) => void {
       const known = shell.state.autoFillValues;
       if (Object.entries(values).every(([name, value]) => isSame(known[name], value))) return;
       shell.state.autoFillValues = { ...known, ...values };
+      queueMicrotask(() => shell.form.view?.redraw());
     };
     offers.set(shell, offer);
   }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
-import { enter, openFormWorld, recordOf, showForm } from '../../../testing/form-world.ts';
+import { enter, openFormWorld, pressAnswer, recordOf, showForm } from '../../../testing/form-world.ts';
 
 const PEOPLE = `<Group Name="PEOPLE" Type="Group" Label="People met" GroupLabel="Person">
   <ChildField Name="NAME" Type="TextBox" Label="Name"><Validators>
@@ -14,13 +14,6 @@ const PEOPLE = `<Group Name="PEOPLE" Type="Group" Label="People met" GroupLabel=
 const SYSTEM = { _QEL_ID: undefined, _RECSEQ: undefined, _SESSIONID: undefined, _CREATEDBY: undefined };
 
 beforeEach(openFormWorld);
-
-const pressAnswer = async (label: string) => {
-  await vi.waitFor(() => expect(document.querySelector('dialog')).not.toBeNull());
-  [...document.querySelectorAll<HTMLElement>('dialog button')]
-    .find((each) => each.textContent === label)
-    ?.click();
-};
 
 test('sections come from the record, can be added and removed, and keep what belongs to them', async () => {
   const record = recordOf({

@@ -35,21 +35,23 @@ export const showsError = ({ touched, error }: Pick<FieldProps, 'touched' | 'err
  * What the last validation has to say of a field. A field that draws them anywhere else than in its frame draws this: the
  * form finds wrong fields by it.
  */
-export function Messages({ field }: { field: FieldProps }) {
+export function Messages({ field, areBlocks = false }: { field: FieldProps; areBlocks?: boolean }) {
   const { id, touched, error, warning, template } = field;
   if (!touched) return null;
   const attributes = template?.field;
+  const Tag = areBlocks ? 'div' : 'small';
+  const place = areBlocks ? 'large-2 columns ' : '';
   return (
     <>
       {warning && (
-        <small {...allowedAttributes(attributes?.warning)} class="warning" id={warningIdOf(id)}>
+        <Tag {...allowedAttributes(attributes?.warning)} class={`${place}warning`} id={warningIdOf(id)}>
           <MessageText text={warning} />
-        </small>
+        </Tag>
       )}
       {error && (
-        <small {...allowedAttributes(attributes?.error)} class="error" id={errorIdOf(id)}>
+        <Tag {...allowedAttributes(attributes?.error)} class={`${place}error`} id={errorIdOf(id)}>
           <MessageText text={error} />
-        </small>
+        </Tag>
       )}
     </>
   );

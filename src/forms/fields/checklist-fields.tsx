@@ -1,0 +1,191 @@
+import type { ComponentChildren } from 'preact';
+import { useState } from 'preact/hooks';
+import './checklist.css';
+import { listOf } from '../../foundation/connection/types.ts';
+import { afterTap } from '../taps.ts';
+import { choiceAttributes } from './choice-fields.tsx';
+import { type ButtonMembers, choose, isChosen, whenLeft } from './choosing.ts';
+import { Messages } from './messages.tsx';
+import { registerWidget } from './registry.ts';
+import { type FieldProps, IS_COLLAPSED_CLASS } from './types.ts';
+import { valueText } from './value-text.ts';
+
+function stateClassOf({ touched, warning }: FieldProps, status?: string): string {
+  if (status) {
+    const state = status.toLowerCase();
+    return `state-${['warning', 'alert'].includes(state) ? state : 'success'}`;
+  }
+  if (!touched) return '';
+  return warning ? 'state-alert' : 'state-success';
+}
+
+const classes = (...names: (string | false | undefined)[]) => names.filter(Boolean).join(' ');
+
+interface CardProps {
+  field: FieldProps;
+  isCollapsed: boolean;
+  setCollapsed(isCollapsed: boolean): void;
+  /** What the chosen answer says of the item. */
+  status?: string;
+  /** Tells the kinds of input apart. */
+  kind: string;
+  children: ComponentChildren;
+}
+
+/** One item of an inspection list: its head in the colour of the answer, a description that folds away, and the input. */
+function Card({ field, isCollapsed, setCollapsed, status, kind, children }: CardProps) {
+  const { id, label, description, hidden } = field;
+  const toggle = () => setCollapsed(!isCollapsed);
+  const takeKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' && event.key !== ' ') return;
+    event.preventDefault();
+    toggle();
+  };
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the mark in it is the button; this is room for a finger */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the mark takes the keys */}
+      <section class={classes('card-section bg-light', stateClassOf(field, status), hidden)} onClick={toggle}>
+        <h5>
+          {description && (
+            // biome-ignore lint/a11y/useSemanticElements: style sheets know the mark as it is
+            <i
+              class="right card-toggle fa fa-caret-down fa-lg"
+              // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: style sheets know the mark as it is
+              role="button"
+              tabIndex={0}
+              aria-label="Description"
+              aria-expanded={!isCollapsed}
+              aria-controls={`${id}-description`}
+              onKeyDown={takeKey}
+            />
+          )}
+          <span id={`${id}-label`}>{label}</span>
+        </h5>
+      </section>
+      <section
+        class={classes('card-section', (isCollapsed || !description) && IS_COLLAPSED_CLASS, hidden)}
+        id={`${id}-description`}
+      >
+        <ul class="field-grid small-block-grid-1">
+          <li class="field-item">
+            <h6 class="field-name">Description</h6>
+            <h6 class="field-value">{description}</h6>
+          </li>
+        </ul>
+      </section>
+      <section class={classes('card-section', kind, hidden)}>{children}</section>
+      <Messages field={field} />
+    </>
+  );
+}
+
+/** Folding moves what stands below, so a tap that leaves the card gets there first. */
+function useFolding(field: FieldProps) {
+  const [isCollapsed, setCollapsed] = useState(false);
+  const leave = () => {
+    afterTap(() => setCollapsed(true));
+    field.onBlur();
+  };
+  return { isCollapsed, setCollapsed, leave };
+}
+
+function ChecklistRadioButtons(field: FieldProps) {
+  const { id, name, value } = field;
+  const { leave, ...folding } = useFolding(field);
+  const buttons = listOf<ButtonMembers>(field.buttons?.Button);
+  const attributes = choiceAttributes(field);
+  /** Answers in different sections must not exclude each other. */
+  const groupOf = ({ ButtonGroup = name }: ButtonMembers) =>
+    name.includes('[') ? `${ButtonGroup}-${name}` : ButtonGroup;
+
+  const answer = ({ ButtonValue, Status }: ButtonMembers) => {
+    choose(field, ButtonValue ?? null);
+    if (Status) folding.setCollapsed(true);
+  };
+
+  return (
+    <Card
+      field={field}
+      {...folding}
+      status={buttons.find((button) => isChosen(button, value))?.Status}
+      kind="js-radios"
+    >
+      <ul
+        class={`small-block-grid-${buttons.length}`}
+        // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: the lists of the page are such elements
+        role="radiogroup"
+        aria-labelledby={`${id}-label`}
+        aria-describedby={attributes['aria-describedby']}
+        aria-invalid={attributes['aria-invalid']}
+        aria-required={attributes['aria-required']}
+        onFocusOut={whenLeft(leave)}
+      >
+        {buttons.map((button, index) => {
+          const radioId = `radio-${name}-${index + 1}`;
+          return (
+            <li key={radioId} role="presentation">
+              <label for={radioId}>{button.ButtonLabel}</label>
+              <input
+                type="radio"
+                id={radioId}
+                name={groupOf(button)}
+                value={button.ButtonValue}
+                checked={isChosen(button, value)}
+                onChange={() => answer(button)}
+              />
+            </li>
+          );
+        })}
+      </ul>
+    </Card>
+  );
+}
+
+function ChecklistTextArea(field: FieldProps) {
+  const { leave, ...folding } = useFolding(field);
+  return (
+    <Card field={field} {...folding} kind="js-text-area">
+      <ul class="small-block-grid-1">
+        <li>
+          <label for={field.id}>{field.textarealabel}</label>
+          <textarea
+            rows={3}
+            cols={75}
+            {...choiceAttributes(field)}
+            aria-labelledby={field.textarealabel ? undefined : `${field.id}-label`}
+            value={valueText(field.value)}
+            onInput={field.onChange}
+            onBlur={leave}
+          />
+        </li>
+      </ul>
+    </Card>
+  );
+}
+
+function ChecklistTextBox(field: FieldProps) {
+  const { leave, ...folding } = useFolding(field);
+  return (
+    <Card field={field} {...folding} kind="js-text-input">
+      <ul class="small-block-grid-1">
+        <li>
+          <label for={field.id}>{field.textboxlabel}</label>
+          <input
+            enterkeyhint="next"
+            {...choiceAttributes(field)}
+            type="text"
+            aria-labelledby={field.textboxlabel ? undefined : `${field.id}-label`}
+            value={valueText(field.value)}
+            onInput={field.onChange}
+            onBlur={leave}
+          />
+        </li>
+      </ul>
+    </Card>
+  );
+}
+
+registerWidget('checklistradiobuttons', ChecklistRadioButtons);
+registerWidget('checklisttextarea', ChecklistTextArea);
+registerWidget('checklisttextbox', ChecklistTextBox);

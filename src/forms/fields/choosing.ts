@@ -1,0 +1,26 @@
+import type { FieldProps } from './types.ts';
+
+/** Stores a choice. It is a whole answer, so what was said of the last one goes at once. */
+export function choose(field: FieldProps, value: unknown): void {
+  field.onChange(value);
+  if (field.touched && (field.error || field.warning)) field.onBlur();
+}
+
+/** For a field of several controls: it is left when the focus goes to none of them. */
+export function whenLeft(leave: () => void) {
+  return ({ currentTarget, relatedTarget }: FocusEvent): void => {
+    if (!(currentTarget as Element).contains(relatedTarget as Node | null)) leave();
+  };
+}
+
+export interface ButtonMembers {
+  ButtonLabel?: string;
+  ButtonValue?: string;
+  ButtonGroup?: string;
+  Status?: string;
+}
+
+/** Whether the form holds what the button stands for. One without a value stands for null. */
+export function isChosen({ ButtonValue }: ButtonMembers, value: unknown): boolean {
+  return ButtonValue === undefined ? value === null : value != null && String(value) === ButtonValue;
+}

@@ -1,0 +1,58 @@
+import { beforeEach, expect, test } from 'vitest';
+import { enter, openFormWorld, recordOf, showForm } from '../../../testing/form-world.ts';
+
+beforeEach(openFormWorld);
+
+test.each([
+  ['2019-02-10T00:00:00', '2019-03-31', '2019-03-31T00:00:00'],
+  ['2019-04-30T08:15:40', '2020-02-29', '2020-02-29T08:15:40'],
+  ['0987-05-01T00:00:00', '2019-06-15', '2019-06-15T00:00:00'],
+])('a date over %s takes %s and keeps the time of day', (held, picked, expected) => {
+  const { find, submit } = showForm('<Field Name="DAY" Type="Date"/>', {
+    record: recordOf({ DAY: new Date(held) }),
+  });
+  expect(find('#DAY').value).toBe(held.slice(0, 10));
+  expect(submit().values.DAY).toEqual(new Date(held));
+  enter(find('#DAY'), picked);
+  expect(submit().values.DAY).toEqual(new Date(expected));
+});
+
+test('a date that is cleared is null, and one that is left alone stays as it was', () => {
+  const { find, submit } = showForm(
+    '<Field Name="DAY" Type="Date"/><Field Name="TOLD" Type="Date" Initial="soon"/>',
+    {
+      record: recordOf({ DAY: new Date(2019, 4, 1) }),
+    },
+  );
+  find('#TOLD').focus();
+  enter(find('#DAY'), '');
+  expect(submit().values).toEqual({ DAY: null, TOLD: 'soon' });
+});
+
+test('a moment is complete with its date and its time, and an error until then', () => {
+  const { find, submit, surface } = showForm(
+    '<Field Name="AT" Type="DateTime" Label="At" DateLabel="Day" HelpText="Local time"/>',
+  );
+  const [day, time] = surface.querySelectorAll('input[type="date"], input[type="time"]') as any;
+  expect([...surface.querySelectorAll('label')].map((label) => label.textContent)).toEqual(['Day', 'At']);
+  expect(submit().values).toEqual({ AT: undefined });
+
+  enter(day, '2025-12-25', false);
+  time.focus();
+  expect(find('small.error')).toBeNull();
+  expect(submit().errors).toEqual({ AT: ' [ Value is not a date ] ' });
+  expect([day.value, time.value]).toEqual(['2025-12-25', '']);
+
+  enter(time, '14:20');
+  expect(submit().values).toEqual({ AT: new Date(2025, 11, 25, 14, 20) });
+  enter(day, '', false);
+  enter(time, '');
+  expect(submit().values).toEqual({ AT: null });
+});
+
+test('a half-typed date is an error, although the browser calls it empty', () => {
+  const { find, submit } = showForm('<Field Name="DAY" Type="Date"/>');
+  Object.defineProperty(find('#DAY'), 'validity', { configurable: true, value: { badInput: true } });
+  find('#DAY').focus();
+  expect(submit().errors).toEqual({ DAY: ' [ Value is not a date ] ' });
+});

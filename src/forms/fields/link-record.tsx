@@ -1,0 +1,49 @@
+import { useLayoutEffect, useReducer, useState } from 'preact/hooks';
+import { FieldFrame } from './frame.tsx';
+import { OptionBox } from './option-box.tsx';
+import { RecordSearch } from './record-search.ts';
+import { registerWidget } from './registry.ts';
+import type { FieldProps } from './types.ts';
+import { valueText } from './value-text.ts';
+
+const STATUS = {
+  rest: undefined,
+  asking: 'Searching…',
+  answered: 'Nothing found',
+  failed: 'No answer yet. You can go on typing.',
+};
+
+/** A text box that searches records while somebody types. The one that is chosen fills other fields in. */
+function LinkRecord(field: FieldProps) {
+  const [search] = useState(() => new RecordSearch(field));
+  const [, redraw] = useReducer((drawings: number) => drawings + 1, 0);
+  useLayoutEffect(() => {
+    search.changed = () => redraw(undefined);
+    return () => search.close();
+  }, [search]);
+
+  const text = valueText(field.value);
+  const linked = search.recordOf(text);
+  if (linked) field.handleChange(linked);
+
+  const change = (entered: string) => {
+    search.type(entered);
+    field.onChange(entered);
+  };
+  const control = (
+    <OptionBox
+      field={field}
+      listId={`resultList_${field.id}`}
+      text={text}
+      placeholder="Start Typing"
+      options={search.suggestions}
+      status={STATUS[search.state]}
+      onText={change}
+      onChoose={({ value }) => change(value)}
+      onLeave={() => field.onBlur()}
+    />
+  );
+  return <FieldFrame field={field} after={control} />;
+}
+
+registerWidget('linkrecord', LinkRecord);

@@ -1,0 +1,29 @@
+import { useLayoutEffect, useReducer, useState } from 'preact/hooks';
+import { type ListKind, ListLoader } from './list-loader.ts';
+import type { FieldProps } from './types.ts';
+
+/** The choices of a field, which are loaded once it is shown, and anew when its query changes. */
+export function useLoadedList(field: FieldProps, kind: ListKind): ListLoader {
+  const [loader] = useState(() => new ListLoader(kind, field));
+  const [, redraw] = useReducer((drawings: number) => drawings + 1, 0);
+  useLayoutEffect(() => {
+    loader.changed = () => redraw(undefined);
+    loader.load();
+    return () => loader.close();
+  }, [loader]);
+  useLayoutEffect(() => loader.take(field), [loader, field.query, field.layer]);
+  return loader;
+}
+
+/** Says that there is no list, and offers to ask again. */
+export function ListFailure({ loader }: { loader: ListLoader }) {
+  if (loader.list.status !== 'ERROR IN LOADING OPTIONS') return null;
+  return (
+    <p class="help-text list-failure" role="status">
+      The choices could not be loaded.
+      <button type="button" class="button" onClick={() => loader.loadAgain()}>
+        Try again
+      </button>
+    </p>
+  );
+}

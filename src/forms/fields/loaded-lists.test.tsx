@@ -1,0 +1,152 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { enter, openFormWorld, recordOf, showForm } from '../../../testing/form-world.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+
+interface Question {
+  params: any;
+  answer(rows: object[]): void;
+  fail(message: string): void;
+}
+
+let questions: Question[];
+
+beforeEach(() => {
+  openFormWorld();
+  questions = [];
+  Connections.MX = {
+    getJson: (_service: string, params: any, success: any, failure: any) => {
+      questions.push({
+        params,
+        answer: (Row) => success({ Response: { Results: { Data: { Row } } } }),
+        fail: (message) => failure(new Error(message)),
+      });
+    },
+  } as any;
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(() => {
+  delete (Connections as any).MX;
+  vi.restoreAllMocks();
+});
+
+const CODES = [
+  { CODE: '1', NAME: 'Shop' },
+  { CODE: '2', NAME: 'Shop' },
+  { CODE: '', NAME: 'Nameless' },
+  { CODE: '3', NAME: 'Barn' },
+];
+
+const list = (type: string, more = '') =>
+  `<Field Name="USE" Type="${type}" Label="Use" Layer="Codes" LabelFieldName="NAME" ValueFieldName="CODE" ${more}/>`;
+
+test('a dropdown offers what its query brings, and keeps what it had while nothing comes', () => {
+  const { find, submit, surface } = showForm(
+    list('LayerPopulatedDropDown', `Query="OWNER='$(OWNER)'" MinRecords="10" OrderBy="NAME" None="true"`),
+    { record: recordOf({ OWNER: "O'Brien", USE: '3' }) },
+  );
+  expect(questions[0].params).toEqual({
+    dataSource: 'Codes',
+    fields: 'NAME,CODE',
+    connectionId: 'MX',
+    query: "OWNER='O''Brien'",
+    minRecords: 10,
+    orderBy: 'NAME',
+    sortDir: 'ASC',
+  });
+  const select = find<HTMLSelectElement>('select');
+  const shown = () => [...select.options].map(({ text }) => text);
+  expect(shown()).toEqual(['--- Select An Option ---', '3', 'LOADING OPTIONS']);
+  questions[0].fail('No network');
+  expect(shown().at(-1)).toBe('ERROR IN LOADING OPTIONS');
+  expect(select.options[2].disabled).toBe(true);
+  select.focus();
+  expect(submit().values).toEqual({ USE: '3' });
+
+  (surface.querySelector('.list-failure button') as HTMLElement).click();
+  questions[1].answer(CODES);
+  expect(shown()).toEqual(['--- Select An Option ---', 'None', 'Shop', 'Barn']);
+  expect(select.value).toBe('3');
+  select.focus();
+  select.value = 'None';
+  select.dispatchEvent(new Event('change', { bubbles: true }));
+  expect(submit().values).toEqual({ USE: '' });
+});
+
+test('a list follows the field that its query names, and no older answer takes its place', () => {
+  const { find } = showForm(
+    `<Field Name="KIND" Type="TextBox" Initial="a"/>
+     <Field Name="USE" Type="LayerPopulatedDropDown" Layer="Codes" LabelFieldName="NAME" ValueFieldName="CODE" Query="KIND='$(KIND)'">
+       <Listeners><Listener Class="Qel.Toolkit.UI.StatorForm.Listeners.Refresh"><Field Name="KIND"/></Listener></Listeners>
+     </Field>`,
+    { record: recordOf({}) },
+  );
+  enter(find('#KIND'), 'b', false);
+  expect(questions.map(({ params }) => params.query)).toEqual(["KIND='a'", "KIND='b'"]);
+  questions[1].answer([{ CODE: 'b', NAME: 'Of b' }]);
+  questions[0].answer([{ CODE: 'a', NAME: 'Of a' }]);
+  expect([...find<HTMLSelectElement>('select').options].map(({ value }) => value)).toEqual(['', 'b']);
+});
+
+test('several are chosen out of a searched list by touch and by keys, and stored when the field is left', async () => {
+  const { find, submit, surface } = showForm(
+    `${list('MultiSelect', `Query="1=1" Multi="true" CloseOnSelect="false"`)}<Field Name="NEXT" Type="TextBox"/>`,
+    { record: recordOf({ USE: '3' }) },
+  );
+  questions[0].answer([...CODES, { CODE: '4', NAME: 'Barracks' }]);
+  const box = find('#USE');
+  const options = () =>
+    [...surface.querySelectorAll('[role="option"]')].map(({ textContent }) => textContent);
+  await userEvent.click(box);
+  expect(options()).toEqual(['Shop', 'Barracks']);
+  await userEvent.keyboard('bar{ArrowDown}{Enter}');
+  expect([...surface.querySelectorAll('.choice')].map(({ textContent }) => textContent)).toEqual([
+    'Barn',
+    'Barracks',
+  ]);
+  await userEvent.click(surface.querySelector('.choice') as Element);
+  await userEvent.click(surface.querySelectorAll('[role="option"]')[0]);
+  expect(submit().values).toEqual({ USE: '4,1', NEXT: undefined });
+  expect(options()).toEqual([]);
+});
+
+test('a caption stands for the value of its entry', () => {
+  const { find, submit } = showForm(
+    `<Field Name="USE" Type="MultiSelect" Layer="Codes" LabelFieldName="NAME" ValueFieldName="CODE" Query="1=1">
+       <Parameter Name="ConvertLabelToValue" Value="TRUE"/></Field>`,
+    { record: recordOf({ USE: 'barn' }) },
+  );
+  questions[0].answer(CODES);
+  expect(find('#USE').value).toBe('Barn');
+  find('#USE').focus();
+  expect(submit().values).toEqual({ USE: '3' });
+});
+
+test('a record that is found while typing fills other fields in', async () => {
+  const { find, submit, surface } = showForm(
+    `<Field Name="PHONE" Type="TextBox"><Parameter Name="valuefieldname" Value="TEL"/>
+       <Listeners><Listener Class="Qel.Toolkit.UI.StatorForm.Listeners.SetValue"><Field Name="WHO"/></Listener></Listeners></Field>
+     <Field Name="WHO" Type="LinkRecord" DataSource="People" Fields="GIVEN + ' ' + LAST" ValueField="LAST" AutoComplete="true" MinCharacters="2"/>`,
+  );
+  await userEvent.click(find('#WHO'));
+  await userEvent.keyboard("O'");
+  expect(questions).toHaveLength(1);
+  expect(questions[0].params).toEqual({
+    dataSource: 'People',
+    fields: '*',
+    connectionId: 'MX',
+    query: "(' ' + GIVEN + ' ' + LAST like '% O''%')",
+  });
+  questions[0].answer([
+    { LAST: " O'Hara ", TEL: '1' },
+    { LAST: "O'Neil", TEL: '2' },
+  ]);
+  const options = () => surface.querySelectorAll<HTMLElement>('#resultList_WHO > li');
+  expect([...options()].map(({ textContent }) => textContent)).toEqual(["O'Hara", "O'Neil"]);
+  await userEvent.click(options()[0]);
+  expect(submit().values).toEqual({ PHONE: '1', WHO: "O'Hara" });
+  await userEvent.click(find('#WHO'));
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
+  await userEvent.click(find('#PHONE'));
+  expect(submit().values).toEqual({ PHONE: '2', WHO: "O'Neil" });
+});
