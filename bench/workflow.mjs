@@ -40,7 +40,7 @@ async function openParcel() {
   await page.locator('#vantu_locate_input, input[type=search], input').first().fill('');
   await page.locator('input').first().pressSequentially(PARCEL.slice(0, 11));
   await page.getByText(new RegExp(PARCEL, 'i')).first().click();
-  await button('Add note').waitFor();
+  await button('Note').waitFor();
 }
 
 /** Milliseconds from the tap until the element can be seen and has been painted. */
@@ -84,7 +84,7 @@ const device = await context.newCDPSession(page);
 await device.send('Emulation.setCPUThrottlingRate', { rate: Number(values.cpu) });
 const [first, next] = [[], []];
 for (let run = 0; run < 7; run++) {
-  first.push(await timeTo('Add note', '#TITLE'));
+  first.push(await timeTo('Note', '#TITLE'));
   await leave();
 }
 for (let run = 0; run < 7; run++) {
@@ -118,7 +118,7 @@ for (const cut of values.quick ? [] : ['before', 'after']) {
     for (const reloads of [false, true]) {
       const title = `Cut ${cut} request ${nth}${reloads ? ', closed' : ''}`;
       await openParcel();
-      await button('Add note').click();
+      await button('Note').click();
       await page.locator('#TITLE').fill(title);
       await control({ fail: { page: '', cut, nth, times: 3 } });
       await button('Finish').click();

@@ -126,8 +126,10 @@ export class DeleteRecordCommand extends AbstractCommand {
       }
     };
     changeAndClose(markAll, (failure) => {
-      if (failure === undefined) debug('Success delete record');
-      else {
+      if (failure === undefined) {
+        debug('Success delete record');
+        showToast('“Undo” in the menu brings it back.', { header: 'Deleted', isDone: true });
+      } else {
         error(`Cannot transact deleted record: ${errorMessage(failure)}`);
         showToast(errorMessage(failure), { header: 'This is not deleted' });
       }

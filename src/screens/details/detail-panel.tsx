@@ -3,6 +3,7 @@ import { Component, createRef } from 'preact';
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
 import { connected } from '../../foundation/store/connected.tsx';
 import type { RecordSet } from '../../records/record-set.ts';
+import { Resource } from '../../resources/resource.ts';
 import { DETAILPANEL_CLOSE, type DetailPanelState } from '../../state/branches/detail-panel.ts';
 import { CloseDetailPanelCommand } from '../commands/panel-commands.ts';
 import { keepInSight, pullOf, wasSeenBeforeTurn } from './in-sight.ts';
@@ -22,6 +23,8 @@ const portrait = matchMedia('(orientation: portrait)');
 class OpenDetails extends Component<DetailProperties> {
   private readonly bar = createRef<HTMLElement>();
 
+  private endWatching = () => {};
+
   private get region(): HTMLElement | null | undefined {
     return this.bar.current?.parentElement;
   }
@@ -30,10 +33,29 @@ class OpenDetails extends Component<DetailProperties> {
     // The one before may have been pulled up.
     this.region?.scrollTo?.({ top: 0, behavior: 'instant' });
     if (this.props.recordSet) this.showOnMap(this.props.recordSet);
+    this.watchRecord();
     portrait.addEventListener('change', this.followTurn);
   }
 
+  override componentDidUpdate({ recordSet }: DetailProperties): void {
+    if (recordSet !== this.props.recordSet) this.watchRecord();
+  }
+
+  /** A record that is deleted takes its card with it. */
+  private watchRecord(): void {
+    this.endWatching();
+    const { recordSet, connectionId, closePanel } = this.props;
+    const record = recordSet?.getByIndex(0);
+    const resource = Resource.getResource(record?.getResourceName() ?? '', connectionId || 'MX');
+    if (!record || !resource) return;
+    const follow = resource.recordChanged.addCallback(({ records: [changed], action }) => {
+      if (action === 'Delete' && changed.getKey() === record.getKey()) closePanel();
+    });
+    this.endWatching = () => resource.recordChanged.removeCallback(follow);
+  }
+
   override componentWillUnmount(): void {
+    this.endWatching();
     portrait.removeEventListener('change', this.followTurn);
   }
 
