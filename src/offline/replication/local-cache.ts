@@ -1,5 +1,4 @@
 import type { ActionEntry } from '../../edits/edit-versions.ts';
-import { editQueue } from '../../edits/persistence.ts';
 import { addOutbox, findLogin } from '../../edits/queue/waiting-edits.ts';
 import { errorMessage, type IRemoteConnection, OFFLINE_MESSAGE } from '../../foundation/connection/types.ts';
 import { type EventCallback, QelEvent } from '../../foundation/events/event.ts';
@@ -14,6 +13,7 @@ import { IGNORED_FIELDS } from './apply-page.ts';
 import { DeviceOutbox } from './device-outbox.ts';
 import { type Bookmarks, DeviceTables } from './device-tables.ts';
 import type { PullProgress } from './pull.ts';
+import { isQueued, sendQueue } from './queued-edits.ts';
 import { RefusedRows } from './refused-rows.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 import { StatusLogs, type TableStatusLog } from './status-log.ts';
@@ -209,12 +209,11 @@ export class LocalCacheEngine {
     if (this.tables.length === 0) return [];
     const runs = this.runs ?? (await this.openTables());
     this.tableChangeEvents.onSyncStart._notify();
-    // Edits that wait in the queue and rows in the outbox have no common order: what is older goes first.
-    const isQueueSent = await sendQueue();
+    await sendQueue();
     const failures: TableFailure[] = [];
     await Promise.all(
       runs.map(async (run) => {
-        const error = await (isQueueSent ? run.run() : Promise.reject(new Error(OFFLINE_MESSAGE))).then(
+        const error = await this.runTable(run).then(
           () => undefined,
           (failure) => failure ?? new Error('No reason was given.'),
         );
@@ -227,6 +226,12 @@ export class LocalCacheEngine {
       }),
     );
     return failures;
+  }
+
+  /** Edits in the queue and rows in the outbox have no common order. Those in the queue are older, and go first. */
+  private async runTable(run: TableRun): Promise<void> {
+    if (isQueued(run.table.resource, this.connectionObj?.userId)) throw new Error(OFFLINE_MESSAGE);
+    await run.run();
   }
 
   private async openTables(): Promise<TableRun[]> {
@@ -434,19 +439,6 @@ export class LocalCacheEngine {
         },
       );
   }
-}
-
-/** Sends what waits in the queue of edits. False when not all of it could be sent. */
-function sendQueue(): Promise<boolean> {
-  if (!editQueue.hasPendingTransactions()) return Promise.resolve(true);
-  return new Promise((resolve) => {
-    const { runEnded } = editQueue;
-    const end = runEnded.addCallback(({ isEmpty }) => {
-      runEnded.removeCallback(end);
-      resolve(isEmpty);
-    });
-    editQueue.send();
-  });
 }
 
 export const LocalCache = new LocalCacheEngine();

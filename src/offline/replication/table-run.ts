@@ -158,14 +158,15 @@ export class TableRun {
     this.resource.notify('recordChanged', [], 'Insert', true);
   }
 
+  /** The first load of other tables may keep the line busy, so it is asked for as often as a page. */
   private async requestMetadata(): Promise<LayerMetadata> {
-    const { resource, shared } = this;
-    const metadata = await within(
-      shared.settings.requestTimeout,
-      new Promise<LayerMetadata | null>((resolve) => resource.loadResourceMetadata(resolve)),
-    );
-    if (!metadata) throw new Error('Unable to request metadata');
-    return metadata;
+    const { resource, shared, table } = this;
+    for (let attempt = 0; attempt <= (table.numRetries ?? 0); attempt++) {
+      const answer = new Promise<LayerMetadata | null>((resolve) => resource.loadResourceMetadata(resolve));
+      const metadata = await within(shared.settings.requestTimeout, answer);
+      if (metadata) return metadata;
+    }
+    throw new Error('Unable to request metadata');
   }
 
   private async makeTable(): Promise<void> {
