@@ -142,6 +142,8 @@ test.each([
   drawn.mockClear();
   widget.render(widget.recordSet, element);
   await vi.waitFor(() => expect(drawn).toHaveBeenCalled());
+  // It would go on asking for its template.
+  widget.dispose();
 });
 
 test('a command bound to an element outside of its card runs once, however often the card was drawn, and ends with it', async () => {
