@@ -12,6 +12,9 @@ export interface UnacceptedEdit {
   rows: { action: string; resource: string; values: Record<string, string> }[];
 }
 
+/** An edit that is on its way to the data service. */
+export type WaitingEdit = Omit<UnacceptedEdit, 'id' | 'words'>;
+
 /**
  * Edits that somebody else than the queue keeps until the data service has them, such as the rows of the device's tables.
  * Wherever the user sees or is asked what isn't saved yet, they count too.
@@ -19,6 +22,8 @@ export interface UnacceptedEdit {
 export interface Outbox {
   /** How many edits wait to be sent: those of one user, or of all. */
   countWaiting(user?: string | null): number;
+  /** The newest of them, to be looked at. */
+  listWaiting(user?: string | null): Promise<WaitingEdit[]>;
   /** What the service did not accept and nobody sends by itself. */
   listUnaccepted(user?: string | null): UnacceptedEdit[];
   /**
@@ -56,6 +61,9 @@ export const countInOutboxes = (user?: string | null): number =>
 
 export const unacceptedInOutboxes = (user?: string | null): UnacceptedEdit[] =>
   [...outboxes].flatMap((outbox) => outbox.listUnaccepted(user));
+
+export const waitingInOutboxes = async (user?: string | null): Promise<WaitingEdit[]> =>
+  (await Promise.all([...outboxes].map((outbox) => outbox.listWaiting(user)))).flat();
 
 /** The outbox that has an unaccepted edit of that id. */
 export const outboxWith = (id: string): Outbox | undefined =>

@@ -5,7 +5,7 @@ import { watchNetwork } from '../../platform/shell/network.ts';
 import { SEQUENCE_KEY } from '../edit-versions.ts';
 import { editQueue } from '../persistence.ts';
 import { recordIdOf, requestRoot, rowsOf } from '../request-rows.ts';
-import { EDIT_KEYS, type SetAsideEdit } from './edit-journal.ts';
+import { EDIT_KEYS, type SetAsideEdit, type StoredEdit } from './edit-journal.ts';
 import type { SendReport } from './offline-queue.ts';
 import {
   countInOutboxes,
@@ -14,9 +14,11 @@ import {
   sendOutboxes,
   type UnacceptedEdit,
   unacceptedInOutboxes,
+  type WaitingEdit,
+  waitingInOutboxes,
 } from './outboxes.ts';
 
-export { addOutbox, type Outbox, type UnacceptedEdit } from './outboxes.ts';
+export { addOutbox, type Outbox, type UnacceptedEdit, type WaitingEdit } from './outboxes.ts';
 
 /** How many edits lie on this device: those of one user, or of all. Whoever clears the storage or logs out asks first. */
 export function countEdits(user?: string | null): { waiting: number; setAside: number } {
@@ -100,14 +102,27 @@ export function sendEdits(): Promise<SendReport> {
 /** Why the data service takes no edits though it can be reached, in its own words. */
 export const findTrouble = (): string | null => editQueue.getTrouble();
 
-function describe({ id, savedAt, words, xml }: SetAsideEdit): UnacceptedEdit {
+function readable({ savedAt, xml }: StoredEdit): WaitingEdit {
   const root = requestRoot(xml);
   const rows = (root ? rowsOf(root) : []).map(({ action, resource, row }) => ({
     action,
     resource,
     values: Object.fromEntries([...row.attributes].map(({ name, value }) => [name, value])),
   }));
-  return { id, savedAt: savedAt ?? 0, words, rows };
+  return { savedAt: savedAt ?? 0, rows };
+}
+
+const describe = (edit: SetAsideEdit): UnacceptedEdit => ({
+  ...readable(edit),
+  id: edit.id,
+  words: edit.words,
+});
+
+/** What the user has entered and the data service is still to get, the oldest first. */
+export async function listWaitingEdits(user?: string | null): Promise<WaitingEdit[]> {
+  const queued = editQueue.waitingEdits().filter((edit) => !user || !edit.user || edit.user === user);
+  const edits = [...queued.map(readable), ...(await waitingInOutboxes(user))];
+  return edits.sort((one, other) => one.savedAt - other.savedAt);
 }
 
 export function listUnacceptedEdits(user?: string | null): UnacceptedEdit[] {

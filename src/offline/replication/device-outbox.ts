@@ -1,4 +1,4 @@
-import type { Outbox, UnacceptedEdit } from '../../edits/queue/waiting-edits.ts';
+import type { Outbox, UnacceptedEdit, WaitingEdit } from '../../edits/queue/waiting-edits.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import type { DeviceTables } from './device-tables.ts';
 import type { RefusedRows } from './refused-rows.ts';
@@ -25,7 +25,7 @@ export class DeviceOutbox implements Outbox {
       if (directionOf(table) === 'pull') return 0;
       // A table that isn't there has nothing to send.
       const outbox = await this.deviceTables.countOutbox(table).catch(() => null);
-      return outbox?.total ?? 0;
+      return outbox?.records ?? 0;
     });
     this.waiting = (await Promise.all(counts)).reduce((sum, count) => sum + count, 0);
     const state = [this.waiting, ...this.refusedRows.list().map(({ id }) => id)].join();
@@ -40,6 +40,29 @@ export class DeviceOutbox implements Outbox {
 
   countWaiting(user?: string | null): number {
     return this.isOwnedBy(user) ? this.waiting : 0;
+  }
+
+  async listWaiting(user?: string | null): Promise<WaitingEdit[]> {
+    if (this.countWaiting(user) === 0) return [];
+    const lists = this.tables.map(async (table) => {
+      if (directionOf(table) === 'pull') return [];
+      const rows = await this.deviceTables.listWaiting(table).catch(() => []);
+      return rows.map(({ isNew, ...row }): WaitingEdit => {
+        const action = row._STATUS === 'Deleted' ? 'Delete' : isNew ? 'Insert' : 'Update';
+        const values = Object.entries(row).filter(([, value]) => value !== null);
+        return {
+          savedAt: Date.parse(row._CREATEDDATE) || 0,
+          rows: [
+            {
+              action,
+              resource: table.resource,
+              values: Object.fromEntries(values.map(([name, value]) => [name, String(value)])),
+            },
+          ],
+        };
+      });
+    });
+    return (await Promise.all(lists)).flat();
   }
 
   listUnaccepted(user?: string | null): UnacceptedEdit[] {

@@ -162,13 +162,29 @@ export class DeviceTables {
   }
 
   /** How many rows wait to be sent, and the number of the last one. */
-  async countOutbox(table: ReplicatedTable): Promise<{ total: number; last: number }> {
-    const [{ total, last }] = await this.database.read(
-      `SELECT count(*) AS total, max(${ROW_NUMBER}) AS last FROM ${quoted(table.tableName)}
+  async countOutbox(table: ReplicatedTable): Promise<{ total: number; records: number; last: number }> {
+    const [{ total, records, last }] = await this.database.read(
+      `SELECT count(*) AS total, count(DISTINCT _QEL_ID) AS records, max(${ROW_NUMBER}) AS last FROM ${quoted(table.tableName)}
        WHERE ${ROW_NUMBER} > coalesce(?, (SELECT lastRowId FROM ${BOOKMARKS} WHERE tableName = ?))`,
       [table.lastRowId, table.tableName],
     );
-    return { total, last: last ?? 0 };
+    return { total, records, last: last ?? 0 };
+  }
+
+  /** The newest records that wait to be sent, with the beginnings of their values; `isNew` where the service has none yet. */
+  listWaiting({ tableName, metadata, lastRowId }: ReplicatedTable): Promise<Row[]> {
+    const name = quoted(tableName);
+    const columns = columnsOf(metadata).map((column) => {
+      const field = quoted(column.name);
+      return `CASE typeof(${field}) WHEN 'text' THEN substr(${field}, 1, 200) ELSE ${field} END AS ${field}`;
+    });
+    return this.database.read(
+      `SELECT ${columns.join()}, NOT EXISTS (SELECT 1 FROM ${name} AS former
+         WHERE former._QEL_ID = waiting._QEL_ID AND former.${ROW_NUMBER} <= ?) AS isNew
+       FROM ${name} AS waiting WHERE ${ROW_NUMBER} > ? AND _RETIREDBY IS NULL
+       ORDER BY ${ROW_NUMBER} DESC LIMIT 50`,
+      [lastRowId, lastRowId],
+    );
   }
 
   /** The next rows to send, in their order, up to the one with that number: as many as the limits allow, and at least one. */

@@ -8,7 +8,7 @@ import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { REMOTE_CONNECTION_ID } from '../../state/application-context.ts';
 import type { MenuSection } from '../../state/branches/menu.ts';
 import { ToggleMenuCommand } from '../commands/panel-commands.ts';
-import { UnsavedEditsItem } from '../unsaved-edits/unsaved-edits-item.tsx';
+import { DataStatus } from '../unsaved-edits/data-status.tsx';
 import { Icon, idOf, type MenuProps, runItem, sectionsOf } from './menu-item.tsx';
 
 function Section({ menuType, name, section }: { menuType: string; name: string; section: MenuSection }) {
@@ -57,13 +57,13 @@ function Settings({ menuType = 'Settings', ...menus }: MenuProps) {
           </button>
         </div>
       </header>
+      <DataStatus />
       {sections.map(([name, section]) => (
         <Section key={name} menuType={menuType} name={name} section={section} />
       ))}
       <section class="menu-section">
         <h3>Configuration</h3>
         <p>{`Logged in as  ${user}`}</p>
-        <UnsavedEditsItem />
       </section>
     </div>
   );

@@ -1,4 +1,5 @@
 import '../icons.ts';
+import '../../platform/look/forms.css';
 import './unsaved-edits.css';
 import { render } from 'preact';
 import { useEffect, useReducer, useState } from 'preact/hooks';
@@ -8,9 +9,11 @@ import {
   findLogin,
   findTrouble,
   listUnacceptedEdits,
+  listWaitingEdits,
   retryUnacceptedEdit,
   sendEdits,
   type UnacceptedEdit,
+  type WaitingEdit,
   watchSending,
 } from '../../edits/queue/waiting-edits.ts';
 import { error as logError } from '../../foundation/util/log.ts';
@@ -18,6 +21,7 @@ import { showConfirm } from '../../platform/widgets/alert.ts';
 import { openDialog } from '../../platform/widgets/dialog.ts';
 import { Resource } from '../../resources/resource.ts';
 import { currentUser, REMOTE_CONNECTION_ID } from '../../state/application-context.ts';
+import { dayAndTime } from './day-and-time.ts';
 
 type Row = UnacceptedEdit['rows'][number];
 
@@ -25,21 +29,25 @@ const DEEDS: Record<string, string> = { insert: 'New', update: 'Changed', delete
 
 /** Names of fields that only the app reads begin with "_"; a geometry or a photo is no text to read. */
 const isReadable = ([name, value]: [string, string]): boolean =>
-  !name.startsWith('_') && value !== '' && value.length < 200 && !/^(geometry|wkt)$/i.test(name);
+  !name.startsWith('_') &&
+  value !== '' &&
+  value.length < 200 &&
+  !/^(geometry|wkt|sidx|label|draw_type)$/i.test(name) &&
+  !/^(image:\/\/|data:image)/i.test(value);
 
 /** "New: Notes", and the first values that were entered. */
 function describe({ action, resource, values }: Row): { title: string; text: string } {
   const layer = resource.slice(resource.lastIndexOf('/') + 1);
   const fields = Resource.getResource(resource, REMOTE_CONNECTION_ID)?.getFields(true, true);
   const entered = Object.entries(values).filter(isReadable).slice(0, 3);
+  const photos = Object.values(values).filter((value) => /^(image:\/\/|data:image)/i.test(value)).length;
   return {
     title: `${DEEDS[action.toLowerCase()] ?? action}: ${layer}`,
-    text: entered.map(([name, value]) => `${fields?.[name]?.label || name}: ${value}`).join(', '),
+    text:
+      entered.map(([name, value]) => `${fields?.[name]?.label || name}: ${value}`).join(', ') +
+      (photos > 0 ? `, with ${photos === 1 ? '1 photo' : `${photos} photos`}` : ''),
   };
 }
-
-const timeOf = (milliseconds: number): string =>
-  new Date(milliseconds).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
 interface EditProps {
   edit: UnacceptedEdit;
@@ -48,18 +56,27 @@ interface EditProps {
   onDiscard(id: string): void;
 }
 
-function Edit({ edit, isBusy, onRetry, onDiscard }: EditProps) {
-  const { id, savedAt, words, rows } = edit;
+/** What was entered, and when. */
+function Entered({ savedAt, rows }: WaitingEdit) {
   return (
-    <li>
+    <>
       {rows.map(describe).map(({ title, text }, index) => (
         <div key={index}>
           <h3>{title}</h3>
           <p>{text}</p>
         </div>
       ))}
-      <p class="unsaved-when">{timeOf(savedAt)}</p>
-      <p>{words}</p>
+      <p class="unsaved-when">{dayAndTime(savedAt)}</p>
+    </>
+  );
+}
+
+function Edit({ edit, isBusy, onRetry, onDiscard }: EditProps) {
+  const { id, words } = edit;
+  return (
+    <li>
+      <Entered {...edit} />
+      <small class="error">{words}</small>
       <div class="card-commands">
         <button type="button" class="button is-main" disabled={isBusy} onClick={() => onRetry(id)}>
           <i class="fa fa-upload" aria-hidden="true" />
@@ -79,6 +96,10 @@ function UnsavedEdits() {
   const [isBusy, setBusy] = useState(false);
   const edits = listUnacceptedEdits(currentUser());
   const { waiting } = countEdits(currentUser());
+  const [listed, setListed] = useState<WaitingEdit[]>([]);
+  useEffect(() => {
+    listWaitingEdits(currentUser()).then(setListed, logError);
+  }, [waiting]);
   const logIn = findLogin();
   const trouble = findTrouble();
   // What was said of the last try is over, whatever comes of the next one.
@@ -114,6 +135,18 @@ function UnsavedEdits() {
   return (
     <div class="unsaved-edits">
       <p role="status">{message}</p>
+      {edits.length > 0 && <p>The data service did not accept these. They stay on this device.</p>}
+      <ul>
+        {edits.map((edit) => (
+          <Edit
+            key={edit.id}
+            edit={edit}
+            isBusy={isBusy}
+            onRetry={(id) => send(() => retryUnacceptedEdit(id))}
+            onDiscard={discard}
+          />
+        ))}
+      </ul>
       {waiting > 0 && (
         <div class="unsaved-waiting">
           {logIn ? (
@@ -126,7 +159,9 @@ function UnsavedEdits() {
           ) : (
             <>
               {trouble && <p>{`The data service did not take the last changes: ${trouble}`}</p>}
-              <p>{`Waiting to be sent: ${waiting}. They go out by themselves.`}</p>
+              <p>
+                {`${waitingText(waiting)}. ${waiting === 1 ? 'It is' : 'They are'} sent by ${waiting === 1 ? 'itself' : 'themselves'}.`}
+              </p>
               <button type="button" class="button" disabled={isBusy} onClick={() => send(sendEdits)}>
                 Send now
               </button>
@@ -134,21 +169,22 @@ function UnsavedEdits() {
           )}
         </div>
       )}
-      {edits.length > 0 && <p>The data service did not accept these. They stay on this device.</p>}
-      {edits.length + waiting === 0 && <p>All your edits are saved.</p>}
       <ul>
-        {edits.map((edit) => (
-          <Edit
-            key={edit.id}
-            edit={edit}
-            isBusy={isBusy}
-            onRetry={(id) => send(() => retryUnacceptedEdit(id))}
-            onDiscard={discard}
-          />
+        {listed.map((edit, index) => (
+          <li key={index}>
+            <Entered {...edit} />
+          </li>
         ))}
       </ul>
+      {edits.length + waiting === 0 && <p>All your edits are saved.</p>}
     </div>
   );
+}
+
+/** "3 changes wait for a connection". With one, something else holds them up. */
+export function waitingText(count: number): string {
+  const what = count === 1 ? '1 change waits' : `${count} changes wait`;
+  return `${what} ${findTrouble() ? 'to be sent' : 'for a connection'}`;
 }
 
 /** Lists what the data service doesn't have, to be sent again or thrown away. */

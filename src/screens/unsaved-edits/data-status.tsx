@@ -1,0 +1,104 @@
+import './data-status.css';
+import { useEffect, useReducer } from 'preact/hooks';
+import { countEdits, findLogin, watchSending } from '../../edits/queue/waiting-edits.ts';
+import { connected } from '../../foundation/store/connected.tsx';
+import { currentUser } from '../../state/application-context.ts';
+import { dataState, dataStateChanged } from './data-state.ts';
+import { dayAndTime } from './day-and-time.ts';
+import { showUnsavedEdits, waitingText } from './unsaved-edits.tsx';
+
+interface Status {
+  icon: string;
+  kind: '' | 'is-waiting' | 'is-urgent';
+  text: string;
+  more: string;
+  /** There are edits to be looked at. */
+  leadsToEdits?: boolean;
+}
+
+const changes = (count: number) => (count === 1 ? '1 change' : `${count} changes`);
+
+/** What matters most of all that holds. Null where nothing is kept on the device. */
+function findStatus(): Status | null {
+  const { waiting, setAside } = countEdits(currentUser());
+  const { upToDate, hasFailed, progress } = dataState;
+  const leads = { leadsToEdits: true };
+  if (setAside > 0) {
+    const text = `${changes(setAside)} ${setAside === 1 ? 'was' : 'were'} not accepted`;
+    return { icon: 'fa-exclamation-circle', kind: 'is-urgent', text, more: 'Touch to see them', ...leads };
+  }
+  if (waiting > 0) {
+    const wait = `${changes(waiting)} ${waiting === 1 ? 'waits' : 'wait'}`;
+    if (findLogin()) {
+      const text = `Not signed in: ${wait}`;
+      return { icon: 'fa-exclamation-circle', kind: 'is-urgent', text, more: 'Touch to sign in', ...leads };
+    }
+    const text = waitingText(waiting);
+    return {
+      icon: 'fa-clock-o',
+      kind: 'is-waiting',
+      text,
+      more: waiting === 1 ? 'It is sent by itself' : 'They are sent by themselves',
+      ...leads,
+    };
+  }
+  if (progress) return { icon: 'fa-refresh', kind: 'is-waiting', text: 'Updating', more: progress };
+  if (hasFailed) {
+    const text = upToDate
+      ? `Not up to date since ${dayAndTime(upToDate).replace('Today, ', '')}`
+      : 'Not up to date';
+    return { icon: 'fa-exclamation-triangle', kind: 'is-waiting', text, more: 'Tried again by itself' };
+  }
+  return upToDate ? { icon: 'fa-check', kind: '', text: 'Up to date', more: dayAndTime(upToDate) } : null;
+}
+
+/** The first row of the menu: how the data on the device stand, and the way to what isn't saved yet. */
+function StatusRow() {
+  const [, lookAgain] = useReducer((times: number) => times + 1, 0);
+  useEffect(() => {
+    const look = () => lookAgain(undefined);
+    const stopWatching = watchSending(look);
+    dataStateChanged.addCallback(look);
+    return () => {
+      stopWatching();
+      dataStateChanged.removeCallback(look);
+    };
+  }, []);
+  const status = findStatus();
+  if (!status) return null;
+  const { icon, kind, text, more, leadsToEdits } = status;
+  const content = (
+    <>
+      <i class={`fa ${icon}`} aria-hidden="true" />
+      <span>
+        {text}
+        <small>{more}</small>
+      </span>
+    </>
+  );
+  return (
+    <section class="menu-section">
+      <ul>
+        <li>
+          {leadsToEdits ? (
+            <button
+              type="button"
+              id="unsavedEdits"
+              class={`menu-item menu-status ${kind}`}
+              onClick={() => showUnsavedEdits(() => lookAgain(undefined))}
+            >
+              {content}
+              <i class="fa fa-chevron-right menu-status-arrow" aria-hidden="true" />
+            </button>
+          ) : (
+            <div role="status" class={`menu-item menu-status ${kind}`}>
+              {content}
+            </div>
+          )}
+        </li>
+      </ul>
+    </section>
+  );
+}
+
+export const DataStatus = connected(StatusRow, 'QEL.OVV.MainContainer');
