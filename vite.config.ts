@@ -1,4 +1,5 @@
 import { defineConfig } from 'vite';
+import { phonePlugins } from './dev/phone/plugin.ts';
 import { dataService } from './dev/service/plugin.ts';
 import { bundleSizes } from './tools/bundle-sizes.ts';
 import { contentPolicy } from './tools/content-policy.ts';
@@ -7,7 +8,7 @@ import { leanIconFont } from './tools/lean-icon-font.ts';
 export default defineConfig({
   base: './',
   cacheDir: process.env.VITE_CACHE_DIR ?? 'node_modules/.vite',
-  plugins: [dataService(), leanIconFont(), bundleSizes(), contentPolicy()],
+  plugins: [dataService(), phonePlugins(), leanIconFont(), bundleSizes(), contentPolicy()],
   server: { port: 5180 },
   preview: { port: 5180 },
   worker: { format: 'es' },

@@ -1,6 +1,9 @@
 import { publish, publishAll } from '../foundation/names/names.ts';
 import { AbstractCommand } from './base/abstract-command.ts';
 import { ParameterDialog } from './base/parameter-dialog.ts';
+import { DefaultAudioRecorder } from './capture/audio-recorder.ts';
+import { CaptureAudioCommand } from './capture/capture-audio.ts';
+import { ImageSource, TakePhotoCommand } from './capture/take-photo.ts';
 import { CommandLogger } from './command-logger.ts';
 import { EditShapeCommand } from './drawing/edit-shape.ts';
 import { DrawMenu, MeasureMenu } from './drawing/tool-menus.ts';
@@ -30,7 +33,14 @@ publishAll('Qel.Toolkit.Commands', {
   TransactRecord,
   VantuSurfaceCommand,
 });
-publishAll('Qel.Cookbook.Commands', { LaunchNavigatorCommand, NavigateToJob });
+publishAll('Qel.Cookbook.Commands', {
+  CaptureAudioCommand,
+  LaunchNavigatorCommand,
+  NavigateToJob,
+  TakePhotoCommand,
+});
+publishAll('Qel', { ImageSource });
+publish('Qel.Cookbook.DefaultAudioRecorder', DefaultAudioRecorder);
 publish('Qel.Toolkit.UI.InputValidator', ParameterDialog);
 publish('Qel.Cookbook.CommandMenu', CommandMenu);
 publishAll('Qel.Cookbook.CommandMenu.DefaultCommands', DefaultCommands);

@@ -7,9 +7,9 @@ import './rooms.ts';
  * here breaks files that nobody can find from this code, so names are only ever added.
  */
 const PUBLISHED = {
-  Qel: `Abstraction Cookbook Identify Layers Legacy UI Exception TransactionClient
+  Qel: `Abstraction Cookbook Identify ImageSource Layers Legacy UI Exception TransactionClient
     TransactionClientLocal`,
-  'Qel.Cookbook': 'AppInstantiator CommandMenu Commands SetupMenu VantuMenu',
+  'Qel.Cookbook': 'AppInstantiator CommandMenu Commands DefaultAudioRecorder SetupMenu VantuMenu',
   'Qel.Cookbook.CommandMenu.DefaultCommands': 'CheckIn GeoLocate HomeView Logout Redo Undo',
   'Qel.Toolkit': 'AALProcessMode FileCacheManager FileDownloader IOFileManager Help Log Query ShakeEvent UI',
   'Qel.Toolkit.UI': 'CssClassToggler HelpEnabledControl',

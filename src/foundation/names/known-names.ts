@@ -5,6 +5,7 @@
  */
 
 import type { SurfaceFactory } from '../../cards/widgets/base-map-widget.ts';
+import type { DefaultAudioRecorder } from '../../commands/capture/audio-recorder.ts';
 import type { CommandNotice } from '../../commands/command-event.ts';
 import type { EditCommand } from '../../drawing/editing/edit-command.ts';
 import type { SelectionSet } from '../../drawing/editing/selection-set.ts';
@@ -160,6 +161,7 @@ export interface PublishedNames {
 
   'Qel.Core.LocalCache'?: LocalCacheEngine;
   'Qel.Cookbook.Action'?: any;
+  'Qel.Cookbook.DefaultAudioRecorder'?: typeof DefaultAudioRecorder;
   'Qel.Toolkit.Commands.DisplayMapSelect'?: typeof DisplayMapSelect;
   'Qel.Toolkit.Commands.EditLocation'?: any;
 }

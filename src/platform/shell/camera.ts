@@ -1,9 +1,14 @@
-import { findPlugin } from './runtime.ts';
+import { findPlugin, isShellPresent } from './runtime.ts';
 
 export interface PictureOptions {
   source: 'camera' | 'album';
   /** From 0 to 100. */
   quality: number;
+}
+
+/** A browser has no camera plugin, but lets the user take or choose a file. */
+export function canTakePicture(): boolean {
+  return Boolean(findPlugin('navigator.camera')) || !isShellPresent();
 }
 
 /**

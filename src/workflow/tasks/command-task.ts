@@ -35,6 +35,7 @@ export class CommandWrapper extends ServiceTask {
     const event = command.commandExecuted ?? command.executed;
     const isSilent = event instanceof SilentEvent || !event;
     if (!isSilent) event.addCallback(finish);
+    command.cancelled?.addCallback(() => report({ isCancelled: true }));
     command.exec(recordSet);
     if (isSilent) finish(undefined);
   }

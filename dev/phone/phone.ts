@@ -1,0 +1,110 @@
+/**
+ * Stands in for the plugins of an Android phone's shell, as far as a browser has nothing like them: files, camera, recorder,
+ * address book and scanner. The app finds them where a phone has them, and they call back as those do. The files outlive the page.
+ */
+import { openFiles } from './files.ts';
+import { askUser } from './question.ts';
+import { drawPhoto, recordTone } from './subjects.ts';
+
+const files = openFiles();
+const CACHE = 'file:///storage/emulated/0/Android/data/field/cache/';
+
+type Callback = (value?: any) => void;
+
+/** Hands out a location only when the file is there, as a phone does. */
+async function keepFile(name: string, content: Blob): Promise<string> {
+  await files.write(CACHE + name, content);
+  return CACHE + name;
+}
+
+const camera = {
+  async getPicture(done: Callback, fail: Callback, { quality = 50, sourceType = 1 } = {}) {
+    const photo = await drawPhoto(quality / 100);
+    const [title, take] = sourceType === 1 ? ['Camera', 'Take the photo'] : ['Album', 'Choose this photo'];
+    if ((await askUser(title, [take], photo)) === take) done(await keepFile(`${Date.now()}.jpg`, photo));
+    else fail('No Image Selected');
+  },
+};
+
+/** A recording into one file. It is complete some time after its end, as on a phone. */
+class Media {
+  private start = 0;
+
+  constructor(
+    private readonly location: string,
+    private readonly done: Callback = () => {},
+    private readonly fail: Callback = () => {},
+  ) {}
+
+  startRecord(): void {
+    this.start = Date.now();
+  }
+
+  async stopRecord(): Promise<void> {
+    if (!this.start) return;
+    const seconds = (Date.now() - this.start) / 1000;
+    this.start = 0;
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    files.write(this.location, recordTone(seconds)).then(this.done, () => this.fail({ code: 1 }));
+  }
+
+  release(): void {
+    this.start = 0;
+  }
+}
+
+const PEOPLE: Record<string, { phone: string; email: string }> = {
+  'Ines Elldottir': { phone: '555-0162', email: 'ines@wrenford.example' },
+  'Joost Ellerbeck': { phone: '555-0118', email: 'joost@wrenford.example' },
+};
+
+const contacts = {
+  async pickContact(done: Callback, fail: Callback) {
+    const name = await askUser('Contacts', Object.keys(PEOPLE));
+    if (!name) {
+      fail(6);
+      return;
+    }
+    const { phone, email } = PEOPLE[name];
+    done({ displayName: name, phoneNumbers: [{ value: phone }], emails: [{ value: email }] });
+  },
+};
+
+const barcodeScanner = {
+  async scan(done: Callback) {
+    const text = await askUser('Scanner', ['WR 4471 082', 'WR 4471 090']);
+    done(text ? { text, format: 'CODE_128', cancelled: false } : { text: '', format: '', cancelled: true });
+  },
+};
+
+/** Whoever listens for the shell's start later than that hears of it all the same. */
+function tellReady(): void {
+  const listen = document.addEventListener;
+  document.addEventListener = function (this: Document, name: string, heard: any, options?: any) {
+    if (name === 'deviceready') setTimeout(heard, 0, new Event(name));
+    else listen.call(this, name, heard, options);
+  } as typeof listen;
+}
+
+Object.assign(globalThis, {
+  cordova: {
+    file: {
+      cacheDirectory: 'file:///data/user/0/field/cache/',
+      dataDirectory: 'file:///data/user/0/field/files/',
+      externalCacheDirectory: CACHE,
+    },
+    plugins: { barcodeScanner },
+  },
+  device: { platform: 'Android', uuid: 'stand-in' },
+  resolveLocalFileSystemURL: files.resolve,
+  Camera: {
+    DestinationType: { FILE_URI: 1 },
+    PictureSourceType: { CAMERA: 1, SAVEDPHOTOALBUM: 2 },
+    MediaType: { PICTURE: 0 },
+  },
+  Media,
+});
+for (const [name, value] of Object.entries({ camera, contacts })) {
+  Object.defineProperty(navigator, name, { value, configurable: true });
+}
+tellReady();
