@@ -24,6 +24,20 @@ function aliasesFor(context: CommandContext, record: DataRecord | undefined): Ta
   return { ...folders, LAYER_FOLDER: name.slice(0, Math.max(end, 0)), LAYER_NAME: name.slice(end + 1) };
 }
 
+/** The form as it looked last, without life. It fills the panel while a step behind it works that shows nothing. */
+function pictureOf(surface: HTMLElement): HTMLElement {
+  const picture = surface.cloneNode(true) as HTMLElement;
+  const controls = surface.querySelectorAll<HTMLInputElement>('input, select, textarea');
+  picture.querySelectorAll<HTMLInputElement>('input, select, textarea').forEach((copy, index) => {
+    const { type, value, checked } = controls[index];
+    if (type !== 'file') copy.value = value;
+    copy.checked = checked;
+  });
+  for (const element of picture.querySelectorAll('[id]')) element.removeAttribute('id');
+  picture.inert = true;
+  return picture;
+}
+
 /** A step that asks the user for the values of a record with a form. */
 export abstract class FormStep extends Base {
   protected readonly surface = document.createElement('div');
@@ -52,6 +66,7 @@ export abstract class FormStep extends Base {
     }
     if (record) keepFormer(record);
     this.createSurface(this._params, recordSet, undefined, this.context, this.label, () => {
+      surface.replaceChildren();
       this.render(surface);
       const { transformerPath, ...others } = this.formParameters();
       const form = new Form({
@@ -81,7 +96,9 @@ export abstract class FormStep extends Base {
         this.result.setRecord(answered, true);
         this.drafts?.delete(this.elementId);
         this.handOver(this.result);
+        const picture = pictureOf(this.surface);
         this.close();
+        this.surface.append(picture);
         callback();
       },
       (values) => {

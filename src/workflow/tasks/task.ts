@@ -207,8 +207,8 @@ export abstract class Base implements RunningTask {
     const surfaceContainerType = String(SurfaceContainerType || 'workflowPanel').toLowerCase();
     run.answers.title = ContainerTitle || run.answers.title;
     const options = {
-      // A message about a failed step has none of its own.
-      title: (isErrorStep(data) ? run.answers.title : ContainerTitle) || '',
+      // A message about a failed step has none of its own, nor has one that only keeps the user waiting.
+      title: ContainerTitle || ((isErrorStep(data) || this.worksAlone) && run.answers.title) || '',
       buttons: this.baseButtons ?? [],
       showFinishButton: ShowFinishButton || 'false',
       onCloseCallback: () => leaveWorkflow(run),
