@@ -133,8 +133,16 @@ export class DeviceTables {
     const indexes = wanted
       .map((fields) => fields.map((field) => names.get(field.toUpperCase())))
       .filter((fields): fields is string[] => fields.length < 3 && fields.every(Boolean));
+    const known = await this.database.read(
+      "SELECT name FROM sqlite_master WHERE type = 'index' AND tbl_name = ?",
+      [tableName],
+    );
+    const missing = indexes.filter(
+      (fields) => !known.some(({ name }) => name === nameOfIndex(tableName, fields)),
+    );
+    if (missing.length === 0) return;
     await inTransaction(this.database, (transaction) => {
-      for (const fields of indexes) createIndex(transaction, tableName, fields);
+      for (const fields of missing) createIndex(transaction, tableName, fields);
       // With the numbers of their values, the database chooses the index that leaves the fewest rows.
       transaction.execute(`ANALYZE ${quoted(tableName)}`);
     });
@@ -220,8 +228,10 @@ export class DeviceTables {
   }
 }
 
+const nameOfIndex = (tableName: string, fields: string[]) => `IDX_${tableName}_${fields.join('_')}`;
+
 function createIndex(transaction: Transaction, tableName: string, fields: string[], kind = ''): void {
-  const name = `IDX_${tableName}_${fields.join('_')}`;
+  const name = nameOfIndex(tableName, fields);
   const columns = fields.map(quoted).join();
   transaction.execute(
     `CREATE ${kind} INDEX IF NOT EXISTS ${quoted(name)} ON ${quoted(tableName)} (${columns})`,
