@@ -120,7 +120,7 @@ for (const cut of values.quick ? [] : ['before', 'after']) {
       await openParcel();
       await button('Note').click();
       await page.locator('#TITLE').fill(title);
-      await control({ fail: { page: '', cut, nth, times: 3 } });
+      await control({ fail: { page: '', cut, nth, times: 2 } });
       await button('Finish').click();
       await page.waitForTimeout(300);
       if (reloads) await page.reload();

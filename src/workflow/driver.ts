@@ -3,6 +3,7 @@ import { StoreManager } from '../foundation/store/store-manager.ts';
 import { error } from '../foundation/util/log.ts';
 import { fullScreenPanelActions, workflowPanelActions } from '../panels/state/actions.ts';
 import type { WorkflowData } from './state/types.ts';
+import { beginStep } from './steps/step-actions.ts';
 
 /**
  * Runs the task of each element that a workflow comes to, within the dispatch that led there, and closes the panels when the workflow
@@ -30,6 +31,7 @@ export function driveWorkflows(): (() => void) | null {
     current = data;
     if (isNew) {
       try {
+        beginStep(data.currentCommand);
         data.currentCommand.exec();
       } catch (failure) {
         error(failure);

@@ -14,15 +14,10 @@ import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { askBeforeDiscarding } from '../../state/open-entries.ts';
 import { withValueAt } from '../process/expressions.ts';
-import {
-  type Process,
-  type ProcessElement,
-  ProcessFault,
-  readProcess,
-  type Table,
-} from '../process/process-file.ts';
+import { type ProcessElement, ProcessFault, readProcess, type Table } from '../process/process-file.ts';
 import { dispatch, getParents, WORKFLOW_PATH } from '../state/current-state.ts';
 import type { WorkflowRun } from '../state/run.ts';
+import { isTest, testStore } from '../state/test-store.ts';
 import { isRecording, recordRun, setRecording } from '../state/trace.ts';
 import type { WorkflowData, WorkflowState } from '../state/types.ts';
 import { OnFinish } from '../steps/ends.ts';
@@ -191,7 +186,11 @@ export class StartWrapper extends Base {
   private run(beginning: Beginning, element: ProcessElement): void {
     const { params, connectionId, resource, recordSet } = beginning;
     const registry = this.context?.applicationObjects;
-    const process = readProcess(element, (text) => ResolveAliases(text, registry) ?? text);
+    const process = readProcess(
+      element,
+      (text) => ResolveAliases(text, registry) ?? text,
+      isTest() && testStore()?.isBackend,
+    );
     if (recordSet.getCount() === 0 && resource) {
       const record = resource.getNewRecord();
       record.val('GEOMETRY', null);
@@ -232,7 +231,7 @@ export class StartWrapper extends Base {
   }
 
   private startAction(
-    { _exportVariables, ...process }: Process,
+    { _exportVariables, _formFields, _backendParams, ...process }: ReturnType<typeof readProcess>,
     { params, connectionId, recordSet }: Beginning,
     run: WorkflowRun,
   ): { type: string } {
@@ -255,6 +254,7 @@ export class StartWrapper extends Base {
       subprocesses,
       subprocessId: params.subprocessId,
       ...(_exportVariables && { _exportVariables }),
+      ...(_formFields && { _formFields, _backendParams }),
       run,
     };
     for (const [name, path] of Object.entries(this.StoreDestination)) {

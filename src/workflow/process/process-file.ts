@@ -1,5 +1,6 @@
 import { listOf } from '../../foundation/connection/types.ts';
 import { getXmlDom, xmlToObject } from '../../foundation/util/xml.ts';
+import { type BackendParts, readBackendParts } from './backend-parts.ts';
 
 /** Texts and nested objects by name, keyed by outside text. */
 export type Table<Value = any> = Record<string, Value>;
@@ -100,7 +101,11 @@ function byId<Entry>(
 }
 
 /** Makes the tables of a running workflow from a process. Fails when it has no beginning. */
-export function readProcess(process: ProcessElement, resolve: Resolve): Process {
+export function readProcess(
+  process: ProcessElement,
+  resolve: Resolve,
+  isBackend = false,
+): Process & Partial<BackendParts> {
   const readTask = (element: ProcessElement): ProcessTask => ({
     ...(element as ProcessTask),
     outgoing: listOf(element.outgoing)[0],
@@ -113,13 +118,17 @@ export function readProcess(process: ProcessElement, resolve: Resolve): Process 
   const startEventId = listOf<string>(listOf<any>(process.startEvent)[0]?.outgoing)[0];
   const wfsID = sequenceFlows[startEventId]?.targetRef;
   if (!wfsID) throw new ProcessFault('The process has no first step.');
+  const backend = isBackend ? readBackendParts(process) : undefined;
   const endEvents = listOf<any>(process.endEvent);
   const exported = endEvents.length === 1 ? Object.keys(parametersOf(endEvents[0], String)) : [];
   return {
     sequenceFlows,
     tasks: Object.assign(
       byId(process.task, readTask),
-      byId(process.serviceTask, (element): ProcessTask => ({ ...readTask(element), isConsecutive: true })),
+      byId(
+        [...listOf(process.serviceTask), ...(backend?.tasks ?? [])],
+        (element): ProcessTask => ({ ...readTask(element), isConsecutive: true }),
+      ),
     ),
     exclusiveGateways: byId(process.exclusiveGateway, (element): Gateway => {
       const params = parametersOf(element, resolve);
@@ -144,5 +153,6 @@ export function readProcess(process: ProcessElement, resolve: Resolve): Process 
     startEventId,
     endEventId: process.endEvent,
     ...(exported.length > 0 && { _exportVariables: exported }),
+    ...backend?.parts,
   };
 }

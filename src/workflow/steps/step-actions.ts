@@ -9,6 +9,11 @@ import { Executed } from './executed.ts';
 /** For each task that is being closed, the press of a button that closes it. */
 const closing = new WeakMap<RunningTask, object>();
 
+/** The workflow comes to the task, perhaps once more: whatever was to close it before doesn't count any more. */
+export function beginStep(task: RunningTask): void {
+  closing.delete(task);
+}
+
 /**
  * Closes the step on show and calls back, but only while it is still the current one. While its answers are being checked,
  * no second press counts but one that leads back.

@@ -1,0 +1,93 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import {
+  form,
+  NOTES,
+  openWorkflowWorld,
+  process,
+  recordsOf,
+  service,
+  type WorkflowWorld,
+} from '../../../testing/workflow-world.ts';
+import { QelEvent } from '../../foundation/events/event.ts';
+import { publish } from '../../foundation/names/names.ts';
+import { getCurrentState } from '../state/current-state.ts';
+
+let world: WorkflowWorld;
+
+beforeEach(async () => {
+  world = await openWorkflowWorld();
+});
+
+const field = (name: string) => vi.waitUntil(() => document.querySelector<HTMLInputElement>(`#${name}`));
+const press = () =>
+  [...document.querySelectorAll<HTMLElement>('.panel[aria-hidden=false] .block-right .command-item')]
+    .at(-1)!
+    .click();
+
+/** Asks for a title, does something by itself, and shows what came of it. */
+const around = (element: object, shown: string) =>
+  process({ ask: form('TITLE'), act: element, show: form(shown) }, [
+    'start > ask',
+    'ask > act',
+    'act > show',
+    'show > end',
+  ]);
+
+test('a scanned code stands in the record; without one the user is back where the scan began', async () => {
+  let answer = { text: '', cancelled: true };
+  const scan = vi.fn((done: (result: object) => void) => done(answer));
+  vi.stubGlobal('cordova', { plugins: { barcodeScanner: { scan } } });
+  await world.start(around({ params: { ClassName: 'BarcodeReader' } }, 'BARCODE'));
+  await field('TITLE');
+  press();
+  await vi.waitFor(() => expect(scan).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(getCurrentState()?.type).toBe('createNewSurfaceContainer'));
+  expect(getCurrentState()?.wfsID).toBe('ask');
+  answer = { text: '4471', cancelled: false };
+  await field('TITLE');
+  press();
+  expect((await field('BARCODE')).value).toBe('4471');
+  vi.unstubAllGlobals();
+});
+
+test('the workflow of an activity type runs within a step, which goes on when it is finished', async () => {
+  await world.putFile(
+    'Wrenford.Public/Workflows/Visit7.xml',
+    `<d xmlns:bpmn="b" xmlns:ext="e" xmlns:xsi="x"><bpmn:process>${process({ inner: form('BODY') }, ['start > inner', 'inner > end'])}</bpmn:process></d>`,
+  );
+  const element = service('RunActivityTypeWrapper', {
+    atKeyValue: 'Visit7',
+    FieldName: 'APN',
+    ResourceName: NOTES,
+  });
+  await world.start(around(element, 'APN'));
+  await field('TITLE');
+  press();
+  await field('BODY');
+  press();
+  expect((await field('APN')).value).toBe('Visit7');
+});
+
+test('what a command reports takes the place of the records only when it is one', async () => {
+  const reports: unknown[] = ['true', { value: recordsOf({ TITLE: 'new' }) }];
+  publish(
+    'Qel.Test.Reporter',
+    class {
+      executed = new QelEvent();
+      exec() {
+        this.executed._notify(reports[0]);
+      }
+    },
+  );
+  const element = service('CommandWrapper', { commandName: 'Qel.Test.Reporter' });
+  const titles: unknown[] = [];
+  while (reports.length > 0) {
+    await world.start(around(element, 'BODY'), {}, recordsOf({ TITLE: 'old' }));
+    await vi.waitFor(async () => expect((await field('TITLE')).value).toBe('old'));
+    press();
+    await field('BODY');
+    titles.push(getCurrentState()?.recordSet.getByIndex(0)?.val('TITLE'));
+    reports.shift();
+  }
+  expect(titles).toEqual(['old', 'new']);
+});
