@@ -168,12 +168,12 @@ export class OpenForm {
   }
 }
 
-/** Adds the half-filled fields that no validator has refused. */
+/** Says of each half-filled field that it is one, whatever its validators made of it. */
 function withIncomplete(visible: Readonly<FieldValues>, messages: ValidationMessages): ValidationMessages {
   const errors = { ...messages.errors };
   let hasMore = false;
   findIncomplete(visible, (key) => {
-    if (key in errors) return;
+    if (errors[key]?.includes(INCOMPLETE_MESSAGE)) return;
     hasMore = true;
     errors[key] = messageText(undefined, INCOMPLETE_MESSAGE);
   });

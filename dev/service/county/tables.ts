@@ -78,6 +78,16 @@ export const ACCOUNT = {
 const PUBLIC = `${ACCOUNT.name}.Public`;
 const USER = `${ACCOUNT.name}.${ACCOUNT.login}`;
 
+const WALL_MATERIALS = [
+  'Brick',
+  'Clay plaster',
+  'Concrete',
+  'Natural stone',
+  'Timber',
+  'Steel and glass',
+  'Straw bales',
+];
+
 const LAND_USES: Record<CountyParcel['use'], string> = {
   home: 'Residential',
   shop: 'Commercial',
@@ -451,7 +461,7 @@ export const SEEDED_RESOURCES: SeededResource[] = [
       text('MET', 'Who let you in', 120),
       date('VISIT_DATE', 'Date'),
       { name: 'RETURN_AT', label: 'Next visit', type: 'datetime' },
-      text('ARRIVED', 'Time of arrival', 40),
+      { name: 'ARRIVED', label: 'Time of arrival', type: 'datetime' },
       number('STOREYS', 'Storeys'),
       number('YEAR_BUILT', 'Year built'),
       number('HEIGHT', 'Height in metres', 'double'),
@@ -460,8 +470,10 @@ export const SEEDED_RESOURCES: SeededResource[] = [
       text('HEATING', 'Heating', 20),
       text('GROUND_FLOOR', 'Use of the ground floor', 20),
       text('WALLS', 'Materials of the walls', 200),
+      text('LAND_USE', 'Land use', 20),
       text('USE_CODE', 'Use code', 10),
       text('NEIGHBOUR', 'Neighbour to be told', 120),
+      text('NEIGHBOUR_ADDR', 'Address of the neighbour', 120),
       text('METER', 'Meter', 40),
       text('PHOTO', 'Photo', 4_000_000),
       text('RECORDING', 'Recording', 4_000_000),
@@ -485,6 +497,28 @@ export const SEEDED_RESOURCES: SeededResource[] = [
           _DESCRIPTOR: `Inspection, ${addressOf(parcel)}`,
         };
       }
+    },
+  },
+  {
+    name: `${PUBLIC}.Property/LandUses`,
+    description: 'Land uses',
+    geometryType: 'NONE',
+    keyFields: '_QEL_ID',
+    permissions: 'R',
+    fields: [text('NAME', 'Name', 20)],
+    *rows() {
+      for (const NAME of Object.values(LAND_USES)) yield { NAME };
+    },
+  },
+  {
+    name: `${PUBLIC}.Property/WallMaterials`,
+    description: 'Materials of walls',
+    geometryType: 'NONE',
+    keyFields: '_QEL_ID',
+    permissions: 'R',
+    fields: [text('NAME', 'Name', 40)],
+    *rows() {
+      for (const NAME of WALL_MATERIALS) yield { NAME };
     },
   },
   {

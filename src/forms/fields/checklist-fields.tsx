@@ -148,12 +148,14 @@ function ChecklistTextArea(field: FieldProps) {
     <Card field={field} {...folding} kind="js-text-area">
       <ul class="small-block-grid-1">
         <li>
-          <label for={field.id}>{field.textarealabel}</label>
+          <label for={field.id} id={`${field.id}-text`}>
+            {field.textarealabel}
+          </label>
           <textarea
             rows={3}
             cols={75}
             {...choiceAttributes(field)}
-            aria-labelledby={field.textarealabel ? undefined : `${field.id}-label`}
+            aria-labelledby={`${field.id}-label ${field.id}-text`}
             value={valueText(field.value)}
             onInput={field.onChange}
             onBlur={leave}
@@ -170,12 +172,14 @@ function ChecklistTextBox(field: FieldProps) {
     <Card field={field} {...folding} kind="js-text-input">
       <ul class="small-block-grid-1">
         <li>
-          <label for={field.id}>{field.textboxlabel}</label>
+          <label for={field.id} id={`${field.id}-text`}>
+            {field.textboxlabel}
+          </label>
           <input
             enterkeyhint="next"
             {...choiceAttributes(field)}
             type="text"
-            aria-labelledby={field.textboxlabel ? undefined : `${field.id}-label`}
+            aria-labelledby={`${field.id}-label ${field.id}-text`}
             value={valueText(field.value)}
             onInput={field.onChange}
             onBlur={leave}

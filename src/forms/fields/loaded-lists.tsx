@@ -87,7 +87,11 @@ function MultiSelect(field: FieldProps) {
   const [searched, setSearched] = useState<string | null>(null);
 
   const stored = valueText(field.value);
-  const captions = useMemo(() => new Map(entries.map(({ text, value }) => [value, text])), [entries]);
+  /** Also those of earlier lists: what was chosen there is still read as it was. */
+  const captions = useRef(new Map<string, string>()).current;
+  useMemo(() => {
+    for (const { text, value } of entries) captions.set(value, text);
+  }, [entries]);
 
   /** An initial value may be a caption, which stands for the value of its entry. */
   const storedValues = (): string[] => {

@@ -7,7 +7,7 @@ import type { ListEntry } from './list-loader.ts';
 import type { FieldProps } from './types.ts';
 
 /** Rows that are drawn at first, and added each time the end comes near: a list may have thousands. */
-const ROWS = 40;
+const ROWS = 20;
 
 interface OptionBoxProps {
   field: FieldProps;
@@ -46,6 +46,19 @@ export function OptionBox(props: OptionBoxProps) {
   useLayoutEffect(() => {
     list.current?.querySelector('[data-active]')?.scrollIntoView({ block: 'nearest' });
   }, [active]);
+
+  // The list comes into sight, and stays there when the phone's keyboard takes its part of the page.
+  useLayoutEffect(() => {
+    if (!isShown) return undefined;
+    const show = () => list.current?.parentElement?.scrollIntoView({ block: 'nearest' });
+    show();
+    addEventListener('resize', show);
+    visualViewport?.addEventListener('resize', show);
+    return () => {
+      removeEventListener('resize', show);
+      visualViewport?.removeEventListener('resize', show);
+    };
+  }, [isShown]);
 
   const close = () => {
     setOpen(false);
