@@ -1,15 +1,10 @@
-import {
-  type ErrorCallback,
-  errorMessage,
-  type IConnection,
-  isUnanswered,
-} from '../../foundation/connection/types.ts';
+import { type ErrorCallback, errorMessage, type IConnection } from '../../foundation/connection/types.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { inLiteral } from '../../foundation/util/query-text.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { evaluate } from '../../platform/scripts/script-host.ts';
-import { Retry, SHORT_PAUSE } from '../../platform/shell/retry.ts';
+import { Retry } from '../../platform/shell/retry.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
@@ -74,7 +69,8 @@ export class ListLoader {
   private lastQuestion = 0;
   private answered = 0;
   private isClosed = false;
-  private readonly retry = new Retry(() => this.load(), SHORT_PAUSE);
+  /** Also after a refusal: a layer that the device doesn't keep is there again with the network. */
+  private readonly retry = new Retry(() => this.load());
 
   constructor(
     private readonly kind: ListKind,
@@ -193,8 +189,7 @@ export class ListLoader {
     if (least !== undefined) params.minRecords = least;
     if (most !== undefined) params.maxRecords = most;
     if (orderby) Object.assign(params, { orderBy: orderby, sortDir: sortdir || 'ASC' });
-    const refuse: ErrorCallback = (failure) =>
-      fail(`Unsuccessful query: ${errorMessage(failure)}`, isUnanswered(failure));
+    const refuse: ErrorCallback = (failure) => fail(`Unsuccessful query: ${errorMessage(failure)}`, true);
     connection.getJson(
       'GetQuery.aspx',
       params,

@@ -1,7 +1,7 @@
-import { errorMessage, isUnanswered } from '../../foundation/connection/types.ts';
+import { errorMessage } from '../../foundation/connection/types.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import { inLiteral } from '../../foundation/util/query-text.ts';
-import { Retry, SHORT_PAUSE } from '../../platform/shell/retry.ts';
+import { Retry } from '../../platform/shell/retry.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { formConnection, formConnectionId } from '../definition/form-connection.ts';
 import type { ListEntry } from './list-loader.ts';
@@ -19,7 +19,8 @@ export class RecordSearch {
   private answered = 0;
   private isClosed = false;
   private lastText = '';
-  private readonly retry = new Retry(() => this.getSuggestionData(this.lastText), SHORT_PAUSE);
+  /** Also after a refusal: a layer that the device doesn't keep is there again with the network. */
+  private readonly retry = new Retry(() => this.getSuggestionData(this.lastText));
 
   constructor(private readonly field: FieldProps) {}
 
@@ -56,7 +57,7 @@ export class RecordSearch {
       if (question !== this.lastQuestion) return;
       debug(errorMessage(failure));
       this.show('failed');
-      if (isUnanswered(failure)) this.retry.failed();
+      this.retry.failed();
     };
     this.show('asking');
     connection.getJson(
