@@ -4,6 +4,7 @@ import { compile } from './fields/compile.ts';
 import { defaultWidgetConfig, widgets } from './fields/registry.ts';
 import './fields/checklist-fields.tsx';
 import './fields/choice-fields.tsx';
+import './fields/command-fields.tsx';
 import './fields/date-fields.tsx';
 import './fields/group.tsx';
 import './fields/link-record.tsx';

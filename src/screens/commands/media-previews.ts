@@ -1,7 +1,6 @@
 /** Commands that show the photo of a note, or play its recording. */
 import { AbstractCommand, type CommandOutcome } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
-import { isWebAddress } from '../../foundation/connection/addresses.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -15,19 +14,10 @@ import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
-import { remoteConnectionOf } from '../../state/application-context.ts';
 import { ShowInSurfaceCommand } from '../../surfaces/commands/show-in-surface.ts';
+import { loadableAddress } from '../../toolkit/stored-media.ts';
 
 const mostOf = (length: number) => `${Math.floor(length * 0.8)}px`;
-
-/** A link to a stored file gets the session that it needs; what lies on the device, or is the content itself, stays. */
-export function loadableAddress(value: unknown, context: CommandContext): unknown {
-  if (typeof value !== 'string' || value === '' || /data:(image|audio)\//i.test(value)) return value;
-  const isOnDevice = /^[a-z][a-z\d+.-]*:/i.test(value) && !isWebAddress(value);
-  if (isOnDevice) return value;
-  const connection = remoteConnectionOf(context.applicationObjects);
-  return connection.finalizeUrl(isWebAddress(value) ? value : connection.getBaseUrl() + value);
-}
 
 /** Which note is meant, and what is asked about it. */
 interface Question {
@@ -111,7 +101,7 @@ abstract class PreviewCommand extends AbstractCommand {
   /** A note that is still to be sent is known to nobody but this device. */
   private show(note: DataRecord): void {
     const shown = note.clone();
-    const media = loadableAddress(shown.val(this.mediaField), this.context);
+    const media = loadableAddress(shown.val(this.mediaField), this.context.applicationObjects);
     if (!media) {
       showToast('This could not be loaded. Check the connection and try again.', { header: this.label });
       this.commandExecuted._notify({ self: this, executed: false });

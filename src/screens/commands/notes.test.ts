@@ -12,8 +12,9 @@ import { Qel } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { Resource } from '../../resources/resource.ts';
+import { loadableAddress } from '../../toolkit/stored-media.ts';
 import { getCurrentState } from '../../workflow/state/current-state.ts';
-import { ListenAudioCommand, loadableAddress, ShowPhotoCommand } from './media-previews.ts';
+import { ListenAudioCommand, ShowPhotoCommand } from './media-previews.ts';
 import { AddTextNoteCommand, DeleteRecordCommand, ImportSiteContactCommand } from './notes.ts';
 
 let world: WorkflowWorld;
@@ -72,7 +73,7 @@ test('a deleted record is marked, and gone at once for whoever shows it; undo br
 
 test('stored photos get the session, and nobody else does', () => {
   const candy = (Connections.MX as IRemoteConnection)._candy!;
-  const address = (value: string) => String(loadableAddress(value, Qel.CommandContext));
+  const address = (value: string) => String(loadableAddress(value, Qel.CommandContext.applicationObjects));
   for (const value of [
     'data:image/png;base64,x',
     'file:///a.jpg',

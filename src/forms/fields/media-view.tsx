@@ -1,0 +1,72 @@
+import { useState } from 'preact/hooks';
+import { contentOfMedia } from '../../edits/media/media.ts';
+import { Qel } from '../../foundation/names/names.ts';
+import { error } from '../../foundation/util/log.ts';
+import { loadableAddress } from '../../toolkit/stored-media.ts';
+import type { FieldProps } from './types.ts';
+
+type MediaKind = 'image' | 'audio';
+
+/** Where the ending of a file's name may stand at the earliest. */
+const NOT_AT_START = 1;
+
+/** What a text shows, by its beginning or by the name of its file. */
+export function mediaKindOf(text: string): MediaKind | undefined {
+  // A whole photo may stand in it.
+  const lower = text.length > 4096 ? text.slice(0, 16).toLowerCase() : text.toLowerCase();
+  const names = (...endings: string[]) => endings.some((ending) => lower.includes(ending, NOT_AT_START));
+  if (lower.startsWith('data:image/') || names('.jpg', '.png')) return 'image';
+  if (lower.startsWith('data:audio/') || names('.wav', '.aac')) return 'audio';
+  return undefined;
+}
+
+/**
+ * Where else a photo or recording can be had: a web page may not open the files of the device by their location, and the data
+ * service gives out its own only with a session.
+ */
+async function otherAddressOf(text: string, { applicationObjects }: FieldProps): Promise<string | undefined> {
+  const content = await contentOfMedia(text);
+  if (content) return content;
+  const registry = applicationObjects ?? Qel.CommandContext?.applicationObjects;
+  const address = registry && loadableAddress(text, registry);
+  return typeof address === 'string' && address !== text ? address : undefined;
+}
+
+const NAMES = { image: 'The photo', audio: 'The recording' };
+
+/** The photo that a text names, or a player for the recording. Nothing for an empty text. */
+export function MediaView({ field, text }: { field: FieldProps; text: string }) {
+  /** What came of a text that can't be shown as it is: null while that is found out, nothing when there is no way. */
+  const [other, setOther] = useState<{ text: string; address?: string | null }>();
+  if (!text) return null;
+  const kind = mediaKindOf(text);
+  const isOther = other?.text === text;
+  const address = isOther ? other.address : text;
+  if (address === null) {
+    return (
+      <div class="media-box" role="status" aria-label={`${NAMES[kind ?? 'image']} is being read`}>
+        <div class="spinner" />
+      </div>
+    );
+  }
+  if (!kind || !address) {
+    return (
+      <div class="media-box">
+        <i class={`fa fa-${kind === 'audio' ? 'volume-off' : 'picture-o'}`} aria-hidden="true" />
+        <p>{NAMES[kind ?? 'image']} is kept, but can’t be shown here.</p>
+      </div>
+    );
+  }
+  const lookElsewhere = async () => {
+    setOther({ text, address: isOther ? undefined : null });
+    if (isOther) return;
+    const found = await otherAddressOf(text, field).catch(error);
+    setOther((now) => (now?.text === text ? { text, address: found || undefined } : now));
+  };
+  return kind === 'image' ? (
+    <img src={address} alt={field.label ?? ''} onError={lookElsewhere} />
+  ) : (
+    // biome-ignore lint/a11y/useMediaCaption: nobody has written down what was said.
+    <audio controls src={address} aria-label={field.label} onError={lookElsewhere} />
+  );
+}
