@@ -24,7 +24,7 @@ export function askUser(title: string, answers: string[], picture?: Blob): Promi
       const button = document.createElement('button');
       button.type = 'button';
       button.textContent = answer ?? 'Back';
-      button.style.cssText = 'display:block;width:100%;margin-top:12px;padding:16px;font:inherit';
+      button.style.cssText = 'display:block;width:100%;margin-top:12px;padding:16px;font:inherit;color:#111';
       button.addEventListener('click', () => finish(answer));
       screen.append(button);
     }
