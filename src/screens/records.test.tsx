@@ -187,6 +187,16 @@ test('an empty list says what would stand there; without an answer no list opens
   expect(page.querySelector('.panel.on-right')).toBeNull();
 });
 
+test('a list opens with its title before the answer comes; closed meanwhile, it stays closed', async () => {
+  await world.control({ delay: 300 });
+  const params = { ResourceName: '$(USER)/Sites', ListId: 'Site', ListOptions: { title: 'My sites' } };
+  run('Qel.Cookbook.Commands.ShowListCommand', params);
+  expect(read('.card-section.bg-light')).toBe('My sites');
+  dispatch(lists.closeAll());
+  await new Promise((resolve) => setTimeout(resolve, 1200));
+  expect(page.querySelector('.panel.on-right')).toBeNull();
+});
+
 test('of two thousand records only those near by are made into cards', async () => {
   const record = await world.tappedParcel('11-114-18');
   const many = Array.from({ length: 2000 }, (_, index) => {

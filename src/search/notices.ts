@@ -2,23 +2,48 @@ import { errorMessage, isOffline, isSessionExpired, isUnanswered } from '../foun
 import { error } from '../foundation/util/log.ts';
 import { showToast } from '../platform/widgets/toast.ts';
 
+/** In place of suggestions, while somebody types. */
+export const NO_SUCH_ADDRESS = 'No address begins like this.';
+export const NO_SUGGESTIONS = 'No addresses can be suggested without a connection.';
+
 /** Longer texts would fill the notice. */
 const MAX_SHOWN = 40;
 
+let endLast = () => {};
+
+/** Only the newest question counts: what is said of it takes the place of what was said before. */
+function say(text: string, header: string): void {
+  endLast();
+  endLast = showToast(text, { header });
+}
+
+/** Somebody looks for something else, and needs the room. */
+export function endNotices(): void {
+  endLast();
+}
+
 const quoted = (text: string) => `“${text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN - 1)}…` : text}”`;
+
+function hintAt(keywords: string[]): string {
+  const examples = keywords.map((keyword) => `“${keyword}:”`);
+  const list = new Intl.ListFormat('en', { type: 'disjunction' }).format(examples);
+  return examples.length ? ` You can also begin with ${list}.` : '';
+}
 
 /** Says that the search has been answered, and that there is nothing of that kind. */
 export function tellNothingFound(text: string, keywords: string[] = []): void {
   const what = text ? `There is nothing for ${quoted(text)}.` : 'Type what you are looking for.';
-  const examples = keywords.map((keyword) => `“${keyword}:”`);
-  const list = new Intl.ListFormat('en', { type: 'disjunction' }).format(examples);
-  const hint = examples.length ? ` You can also begin with ${list}.` : '';
-  showToast(what + hint, { header: text ? 'Nothing found' : 'Search' });
+  say(what + hintAt(keywords), text ? 'Nothing found' : 'Search');
+}
+
+/** Says that the search has found something of another name, for want of a better one. */
+export function tellGuess(text: string, found: string, keywords: string[] = []): void {
+  say(`${quoted(found)} comes closest.${hintAt(keywords)}`, `There is no ${quoted(text)}`);
 }
 
 /** Says that nobody knows yet what a text with a keyword means. */
 export function tellSearchesMissing(): void {
-  showToast('Not all searches have arrived yet. Please search again in a moment.', { header: 'No answer' });
+  say('Not all searches have arrived yet. Please search again in a moment.', 'No answer');
 }
 
 /** Says why a search has brought nothing, and that it is worth another try. What was typed is still in the box. */
@@ -26,9 +51,7 @@ export function tellFailure(failure: unknown): void {
   error(`The search has failed: ${errorMessage(failure)}`);
   // The user is asked to log in again, which says enough.
   if (isSessionExpired(failure)) return;
-  if (isOffline(failure))
-    showToast('Search again as soon as you have a connection.', { header: 'No network' });
-  else if (isUnanswered(failure))
-    showToast('The data service does not answer. Please search again.', { header: 'No answer' });
-  else showToast('The data service can not search for this.', { header: 'Search failed' });
+  if (isOffline(failure)) say('Search again as soon as you have a connection.', 'No network');
+  else if (isUnanswered(failure)) say('The data service does not answer. Please search again.', 'No answer');
+  else say('The data service can not search for this.', 'Search failed');
 }

@@ -90,6 +90,7 @@ export class VantuList {
     };
     const listed = { datasource: listResourceName, fields: '_DESCRIPTOR,_QEL_ID_FK,GEOMETRY' };
     ask(listed, 'Fail to get list', (rows) => {
+      const names = new Map(rows.map((row) => [String(row.val('_QEL_ID_FK')), row.val('_DESCRIPTOR')]));
       // The empty text keeps the condition valid when the list is empty.
       const keys = ['', ...rows.map((row) => String(row.val('_QEL_ID_FK')))].map(textLiteral);
       const base = {
@@ -98,14 +99,19 @@ export class VantuList {
         query: `_QEL_ID IN (${keys.join(',')})`,
       };
       ask(base, 'Fail to get feature list', (records) => {
-        this.showRecords(records, resourceName);
+        this.showRecords(records, resourceName, names);
       });
     });
   }
 
   /** Lists records that are there already. */
-  showRecords(records: DataRecord[], resourceName: string): void {
-    this.listChanged._notify(records.map((record, i) => this.entryFor(record, i, resourceName)));
+  showRecords(records: DataRecord[], resourceName: string, names?: Map<string, unknown>): void {
+    const entries = records.map((record, i) => {
+      const name = names?.get(String(record.val('_QEL_ID'))) || record.val('_DESCRIPTOR');
+      const entry = this.entryFor(record, i, resourceName);
+      return name ? { ...entry, label: String(name) } : entry;
+    });
+    this.listChanged._notify(entries);
   }
 
   private entryFor(record: DataRecord, resultIndex: number, resource: string): Suggestion {

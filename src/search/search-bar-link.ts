@@ -21,7 +21,7 @@ import {
 } from '../state/branches/search-toolbar.ts';
 import { completeRecord } from './located-record.ts';
 import { askNewest, followNewest } from './newest-question.ts';
-import { tellFailure } from './notices.ts';
+import { endNotices, NO_SUCH_ADDRESS, NO_SUGGESTIONS, tellFailure } from './notices.ts';
 import { isSearchingParcelNumbers } from './search-filter.ts';
 import type { LocateOutcome, LocateResult, SearchBoxEvents } from './types.ts';
 import { readOut, showWaiting } from './waiting.ts';
@@ -56,6 +56,7 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
     });
     this.searchBox?.addEventListener('focus', () => {
       this.isTyping = true;
+      endNotices();
       deselectFeature();
     });
     // A late answer must not replace the card that somebody has opened meanwhile.
@@ -115,6 +116,8 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
 
   private request(): void {
     this.isTyping = false;
+    const { note }: SearchToolbarState = StoreManager.get('QEL.OVV.SearchToolbar') ?? { recordArray: [] };
+    if (note) StoreManager.getStore().dispatch(enableSearch());
     const userInput = isSearchingParcelNumbers() ? `APN: ${this.text}` : this.text;
     this.notify('locateRequested', { userInput });
   }
@@ -125,10 +128,17 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
     this.editEnabled = editEnabled;
   }
 
-  handleautocompleteloaded(results?: Record<string, SuggestionItem> | SuggestionItem[] | null): void {
+  handleautocompleteloaded(
+    results?: Record<string, SuggestionItem> | SuggestionItem[] | null,
+    isUnanswered = false,
+  ): void {
     if (!results || !this.isTyping) return;
     this.suggestedFor = this.text;
-    StoreManager.getStore().dispatch(setAutocompleteResult(Object.values(results)));
+    const suggestions = Object.values(results);
+    // What begins with a keyword is no address.
+    const isNoteWanted = suggestions.length === 0 && !this.text.includes(':');
+    const note = isUnanswered ? NO_SUGGESTIONS : NO_SUCH_ADDRESS;
+    StoreManager.getStore().dispatch(setAutocompleteResult(suggestions, isNoteWanted ? note : undefined));
   }
 
   handlequerylocatesloaded(entries: unknown): void {

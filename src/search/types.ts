@@ -132,8 +132,9 @@ export interface SearchBoxEvents {
 
 /** An entry of the list under the search box. */
 export interface Suggestion {
-  /** The text that is shown. */
   value: string;
+  /** The text that is shown, where it isn't the value. */
+  label?: string;
   row: ServerRow;
   locateObj: SuggestionSource;
   [member: string]: any;

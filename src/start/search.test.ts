@@ -50,7 +50,7 @@ test('a few letters of an address, and Enter: the first suggestion opens its par
   const keyValue = shown()!.val('_QEL_ID');
   const parcel = await world.ask('GetByKey.aspx', { datasource, keyName: '_QEL_ID', keyValue });
   const { SITE_ADDR, SITE_CITY } = parcel.Response.Results.Data.Row;
-  expect(first).toBe(`${SITE_ADDR}, ${SITE_CITY}`.toUpperCase());
+  expect(first).toBe(`${SITE_ADDR}, ${SITE_CITY}`);
 });
 
 test('a chosen line opens too; each keystroke asks once', async () => {
@@ -59,7 +59,7 @@ test('a chosen line opens too; each keystroke asks once', async () => {
   const before = (await requestsOf('addressautocomplete')).length;
   await userEvent.type(box(), 'r');
   await vi.waitFor(async () => expect(await requestsOf('addressautocomplete')).toHaveLength(before + 1));
-  await vi.waitFor(() => expect(lines().every((line) => / HAR/.test(line.textContent!))).toBe(true));
+  await vi.waitFor(() => expect(lines().every((line) => / Har/.test(line.textContent!))).toBe(true));
   const text = lines()[1].textContent;
   await userEvent.click(lines()[1]);
   expect(box().value).toBe(text);
@@ -80,9 +80,10 @@ test('a parcel number and an owner lead to the property', async () => {
   expect(shown()!.getResourceName()).toBe('Wrenford.Public.Property/Parcels');
   await type('nearby: ell{Enter}');
   await vi.waitFor(() => expect(lines().length).toBeGreaterThan(1));
-  const number = lines()[1].textContent;
+  const name = lines()[1].textContent;
   await userEvent.click(lines()[1]);
-  await vi.waitFor(() => expect(shown()?.val('APN')).toBe(number));
+  const nameOnCard = () => document.querySelector('.id-panel-details .id-summary-name')?.textContent;
+  await vi.waitFor(() => expect(nameOnCard()).toBe(name), 5000);
   expect(shown()!.getResourceName()).toBe('Wrenford.Public.Property/Parcels');
 });
 
@@ -114,6 +115,24 @@ test.each([
   await vi.waitFor(() => expect(document.querySelector('.toasts')?.textContent).toContain(words));
   expect(box().value).toBe(text);
   expect(shown()).toBeFalsy();
+});
+
+test('a touch into the box takes the former text along; a name that nobody has leads to the closest, and says so', async () => {
+  await type('oak street');
+  box().blur();
+  await userEvent.click(box());
+  await userEvent.keyboard('fenn');
+  expect(box().value).toBe('fenn');
+  await userEvent.keyboard('{Enter}');
+  await vi.waitFor(() =>
+    expect(document.querySelector('.toasts')?.textContent).toMatch(/no “fenn”.*“owner:”/),
+  );
+  await userEvent.click(box());
+  expect(document.querySelector('.toasts')?.textContent).not.toContain('fenn');
+  await userEvent.keyboard('qwertz');
+  await vi.waitFor(() =>
+    expect(document.getElementById('locateList')!.textContent).toBe('No address begins like this.'),
+  );
 });
 
 test('suggestions go with the text that they were made for', async () => {

@@ -9,6 +9,7 @@ import { countDown } from '../../foundation/util/count-down.ts';
 import { debug } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { compileScript, evaluate } from '../../platform/scripts/script-host.ts';
+import { checkEntries } from '../../platform/widgets/missing-entries.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { Resource } from '../../resources/resource.ts';
@@ -507,7 +508,10 @@ export class IWidget {
     const run = (event: Event) => {
       // What sends a form off waits until it is filled in.
       if (target instanceof HTMLButtonElement && target.type === 'submit' && target.form) {
-        if (!target.form.reportValidity()) return;
+        if (!checkEntries(target.form)) {
+          event.preventDefault();
+          return;
+        }
       }
       this.context.applicationObjects
         .getObjectByName(COMMAND_EVENT)

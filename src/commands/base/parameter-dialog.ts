@@ -13,6 +13,7 @@ import {
 } from '../../foundation/util/xml.ts';
 import { showConfirm } from '../../platform/widgets/alert.ts';
 import { openDialog } from '../../platform/widgets/dialog.ts';
+import { checkEntries } from '../../platform/widgets/missing-entries.ts';
 
 type Values = Record<string, any>;
 
@@ -88,6 +89,7 @@ export class ParameterDialog {
     );
     const form = document.createElement('form');
     form.className = 'row';
+    form.noValidate = true;
     form.append(...fields.flatMap(({ elements }) => elements));
     const dialog = openDialog({
       title: dialogTitle,
@@ -100,6 +102,7 @@ export class ParameterDialog {
     });
     form.addEventListener('submit', (event) => {
       event.preventDefault();
+      if (!checkEntries(form)) return;
       dialog.close();
       callback(Object.assign({}, ...fields.map((field) => field.read())));
     });

@@ -21,6 +21,8 @@ import { RWKLogout } from './full-logout.ts';
 import { logOut } from './log-out.ts';
 
 const POSITION_ZOOM = 17;
+/** Milliseconds in which a device finds its position, if it does at all. */
+const LONGEST_SEARCH = 15_000;
 
 /** By the error code of the position service. */
 const POSITION_FAILURES: Record<number, string> = {
@@ -57,6 +59,9 @@ class HomeView {
   }
 }
 
+/** Whether the device is looking for its position. */
+let isLocating = false;
+
 /** Shows the place where the user stands, once. */
 class GeoLocate {
   exec(): void {
@@ -64,7 +69,13 @@ class GeoLocate {
       showAlert('Your browser does not support this function.');
       return;
     }
-    const endNotice = tellWhenSlow('Finding your position…');
+    if (isLocating) return;
+    isLocating = true;
+    const endSlowNotice = tellWhenSlow('Finding your position…');
+    const endNotice = () => {
+      isLocating = false;
+      endSlowNotice();
+    };
     getPosition(
       ({ coords }) => {
         endNotice();
@@ -75,6 +86,7 @@ class GeoLocate {
         endNotice();
         showAlert(POSITION_FAILURES[code] ?? 'An unknown error has occured');
       },
+      { timeout: LONGEST_SEARCH },
     );
   }
 }

@@ -138,11 +138,13 @@ test('a pointer that rests is told once for each place', async () => {
 });
 
 test.each([
-  ['trembles', 102, ['onmousedown', 'onrightclick', 'onmousemove']],
-  ['goes on', 140, ['onmousedown', 'onrightclick', 'onmousemove', 'onmouseup']],
-])('a long press with a finger that %s ends in no click', async (_how, x, expected) => {
+  ['trembles', 102, true, ['onmousedown', 'onrightclick', 'onmousemove']],
+  ['goes on', 140, true, ['onmousedown', 'onrightclick', 'onmousemove', 'onmouseup']],
+  ['trembles', 102, false, ['onmousedown', 'onmousemove', 'onmouseclick', 'onmouseup']],
+])('a long press with a finger that %s to %i, wanted: %s, tells %s', async (_how, x, isWanted, expected) => {
   vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(1);
   makeMap('mobile', true);
+  if (!isWanted) map.EM!.removeAll('onrightclick');
   const raise = async (name: keyof QelMapEvents, type: string, clientX: number) => {
     const originalEvent = new PointerEvent(type, { clientX, clientY: 100, buttons: 1, pointerType: 'touch' });
     notify(map, name, { getX: () => 0, getY: () => 0, originalEvent });

@@ -160,6 +160,9 @@ export class EventManager extends TypedEventManager<PointerEvents> {
     if (type === 'onmouseup' && this.isClick(pointer, absXY))
       this.tell({ ...event, eventType: 'onmouseclick' });
     const told = this.tell({ ...event, eventType: type });
+    // A careful press means what lies there, unless somebody wants such presses for something else.
+    if (type === 'onrightclick' && !told.cancel && !this.getObservers(type)?.length)
+      this.afterRightClick = false;
     if (type !== 'onmousedown') return;
     this.lastPress = absXY;
     this.map.lastMouseDown = told;

@@ -11,6 +11,15 @@ export interface ToastOptions {
 
 const MOST_AT_ONCE = 3;
 
+/** Called with each notice that is shown. */
+const listeners = new Set<() => void>();
+
+/** Has the page make room for notices. Gives the way back. */
+export function followToasts(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
 let list: HTMLElement | undefined;
 /** What takes away each notice that is shown, the oldest first. */
 let removals: (() => void)[] = [];
@@ -45,7 +54,7 @@ export function showToast(text: string, { header, duration, isDone }: ToastOptio
     clearTimeout(timer);
     removals = removals.filter((other) => other !== remove);
     toast.remove();
-    if (toasts.childElementCount === 0) toasts.hidePopover?.();
+    if (toasts.isConnected && toasts.childElementCount === 0) toasts.hidePopover?.();
   };
   const timer = setTimeout(remove, duration ?? Math.min(10_000, 2500 + 50 * text.length));
   toast.addEventListener('click', remove);
@@ -53,6 +62,7 @@ export function showToast(text: string, { header, duration, isDone }: ToastOptio
   if (removals.length >= MOST_AT_ONCE) removals[0]();
   removals.push(remove);
   toasts.append(toast);
+  for (const listener of listeners) listener();
   if (!toasts.showPopover) return remove;
   // Shown anew over a modal dialog, which may have been opened since.
   if (toasts.matches(':popover-open') && document.querySelector(':modal')) toasts.hidePopover();

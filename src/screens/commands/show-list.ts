@@ -9,7 +9,6 @@ import { ApplicationObjectNames, appRegistry } from '../../foundation/registries
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error, warn } from '../../foundation/util/log.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
-import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
@@ -186,10 +185,15 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
     const { ConnectionId, ListId, ListOptions, OrderBy } = this.params;
     const options = readOptions(ListOptions);
     const header = options.title ?? this.label;
-    const endNotice = tellWhenSlow('Loading...', header);
+    const { dispatch } = StoreManager.getStore();
+    const shownSet = () => StoreManager.get('QEL.OVV.SidePanel.panels')?.[ListId]?.recordSet;
+    // The panel opens at once, with the shape of what will come.
+    const awaited = new RecordSet(['_QEL_ID']);
+    dispatch(show(awaited, ConnectionId, ListId, { ...options, title: header, isWaiting: true }));
     const inquiry = new InquiryCommand(this.params);
     inquiry.commandExecuted.addCallback((found) => {
-      endNotice();
+      // Who has closed it doesn't wait any more.
+      if (shownSet() !== awaited) return;
       if (!found) {
         const isUnanswered = inquiry.failure !== undefined;
         showToast(
@@ -200,11 +204,10 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
         );
       }
       const ordered = orderRecords(found, OrderBy);
-      const display = () =>
-        StoreManager.getStore().dispatch(show(ordered as RecordSet, ConnectionId, ListId, options));
+      const display = () => dispatch(show(ordered as RecordSet, ConnectionId, ListId, options));
       display();
       if (!ordered || !inquiry.resource) return;
-      const isOpen = () => StoreManager.get('QEL.OVV.SidePanel.panels')?.[ListId]?.recordSet === ordered;
+      const isOpen = () => shownSet() === ordered;
       // A list that began with a record holds what belongs to that one, and who knows what does.
       const takesNew = !(recordSet instanceof RecordSet && recordSet.getCount() > 0);
       followed.get(ListId)?.();

@@ -138,12 +138,41 @@ class CardItem extends Component<ItemProperties, { isNear: boolean }> {
 const Item = memo(CardItem);
 
 function EmptyList({ title, defaultTitle, defaultMessage }: CardSection['options']) {
+  const name = defaultTitle || (defaultMessage ? '' : 'There is nothing in this list.');
   return (
     <div class="empty-list">
       {title && <h2>{title}</h2>}
-      {defaultTitle && <h3>{defaultTitle}</h3>}
+      {name && <h3>{name}</h3>}
       {defaultMessage && <p>{defaultMessage}</p>}
     </div>
+  );
+}
+
+function Title({ title }: CardSection['options']) {
+  if (!title) return null;
+  return (
+    <section class="card-section bg-light">
+      <p>{title}</p>
+    </section>
+  );
+}
+
+/** The shape of what will come. */
+function AwaitedList({ title }: CardSection['options']) {
+  return (
+    <aside class="view-sites" aria-busy="true">
+      <Title title={title} />
+      <div class="card_list-block">
+        <ul class="card_list" aria-label="Loading...">
+          {[1, 2, 3].map((row) => (
+            <li key={row} class="card_list-item card-head">
+              <div class="id-summary-name" />
+              <div class="id-summary-address" />
+            </li>
+          ))}
+        </ul>
+      </div>
+    </aside>
   );
 }
 
@@ -221,15 +250,15 @@ export class CardListComponent extends Component<CardListProperties, ListState> 
     const section = this.sectionOf(this.props);
     if (!section) return null;
     const { recordSet, connectionId, options } = section;
+    if (options.isWaiting) return <AwaitedList title={options.title} />;
     if (!recordSet?.getCount()) return <EmptyList {...options} />;
-    if (!widgetBindingObj) return note ? <EmptyList title={options.title} defaultMessage={note} /> : null;
+    if (!widgetBindingObj) {
+      if (note) return <EmptyList title={options.title} defaultMessage={note} />;
+      return <AwaitedList title={options.title} />;
+    }
     return (
       <aside class="view-sites">
-        {options.title && (
-          <section class="card-section bg-light">
-            <p>{options.title}</p>
-          </section>
-        )}
+        <Title title={options.title} />
         <div class="card_list-block">
           <ul class="card_list toggle-select">
             {recordSet.toArray().map((record, index) => (

@@ -26,6 +26,8 @@ export class SideComponent extends Component<SideProperties, { card: RecordSet |
   private shown: RecordSet | undefined;
   /** The card over which the list was opened. */
   private cardBelow: RecordSet | null = null;
+  /** What is shown only holds the place of a list. */
+  private isAwaited = false;
   private handedOver: SidePanelState['panels'] | undefined;
   private readonly endWatching = StoreManager.subscribe(CARD, (card: RecordSet | null) => {
     if (this.state.card !== card) this.setState({ card });
@@ -61,10 +63,12 @@ export class SideComponent extends Component<SideProperties, { card: RecordSet |
   render() {
     const { panels = {}, className } = this.props;
     const { id } = this;
-    const recordSet = panels[id]?.recordSet;
+    const { recordSet, options } = panels[id] ?? {};
     if (recordSet !== this.shown) {
+      // What was awaited keeps its place: meanwhile another card may have been opened over it.
+      if (!this.isAwaited || !recordSet) this.cardBelow = StoreManager.get(CARD);
       this.shown = recordSet;
-      this.cardBelow = StoreManager.get(CARD);
+      this.isAwaited = options?.isWaiting === true;
     }
     if (!recordSet) return null;
     const isOverCard = this.cardBelow !== null && this.cardBelow === StoreManager.get(CARD);

@@ -4,10 +4,12 @@ import { userEvent } from 'vitest/browser';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { IMapLayer } from '../../map/object/map-layer.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
 import { ResourceReference } from '../../resources/resource-reference.ts';
 import { setupQelStore } from '../../start/store-tree.ts';
 import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
 import * as legend from '../../state/branches/legend-panel.ts';
+import { toggleSlideMenu } from '../../state/branches/main-container.ts';
 import { createMenu } from '../../state/branches/menu.ts';
 import { LegendPanel } from '../legend/legend-panel.tsx';
 import '../names.ts';
@@ -77,6 +79,15 @@ test('menus appear when their file has come, and a tap runs the command of the i
   });
   tap('#one');
   expect(document.querySelector('.toast')?.textContent).toContain('This did not work');
+
+  // The menu makes room for a notice only when somebody has chosen something.
+  const isOpen = () => StoreManager.get('QEL.OVV.MainContainer.menuIsShown');
+  dispatch(toggleSlideMenu());
+  showToast('Sent.');
+  expect(isOpen()).toBe(true);
+  run.mockImplementationOnce(() => showToast('There is nothing to undo.'));
+  tap('#one');
+  expect(isOpen()).toBeFalsy();
 });
 
 test('a title bar has the buttons of its menu, and a cross of its own while it has none', async () => {

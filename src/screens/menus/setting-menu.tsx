@@ -1,17 +1,24 @@
 import '../../platform/look/cards.css';
 import './setting-menu.css';
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { connected } from '../../foundation/store/connected.tsx';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
+import { followToasts } from '../../platform/widgets/toast.ts';
 import { REMOTE_CONNECTION_ID } from '../../state/application-context.ts';
-import type { MenuSection } from '../../state/branches/menu.ts';
+import type { MenuItem, MenuSection } from '../../state/branches/menu.ts';
 import { ToggleMenuCommand } from '../commands/panel-commands.ts';
 import { DataStatus } from '../unsaved-edits/data-status.tsx';
 import { Icon, idOf, type MenuProps, runItem, sectionsOf } from './menu-item.tsx';
 
-function Section({ menuType, name, section }: { menuType: string; name: string; section: MenuSection }) {
+interface SectionProps {
+  name: string;
+  section: MenuSection;
+  run(item: MenuItem): void;
+}
+
+function Section({ name, section, run }: SectionProps) {
   const { Label, Icon: icon, Description } = section;
   return (
     <section class="menu-section">
@@ -23,7 +30,7 @@ function Section({ menuType, name, section }: { menuType: string; name: string; 
       <ul>
         {section.map((item) => (
           <li key={idOf(item)}>
-            <button type="button" id={idOf(item)} class="menu-item" onClick={() => runItem(menuType, item)}>
+            <button type="button" id={idOf(item)} class="menu-item" onClick={() => run(item)}>
               {item.Label}
               <Icon name={`fa-${item.Icon || 'chevron-right'}`} />
             </button>
@@ -45,6 +52,20 @@ function Settings({ menuType = 'Settings', ...menus }: MenuProps) {
     };
     return StoreManager.subscribe('QEL.OVV.MainContainer.menuIsShown', prepare) ?? undefined;
   }, [menus[menuType]]);
+  // The answer to what was chosen may be no more than a notice, which the menu would cover.
+  const isAnswerDue = useRef(false);
+  useEffect(
+    () =>
+      followToasts(() => {
+        if (isAnswerDue.current && StoreManager.get('QEL.OVV.MainContainer.menuIsShown')) toggle.exec();
+        isAnswerDue.current = false;
+      }),
+    [],
+  );
+  const run = (item: MenuItem) => {
+    isAnswerDue.current = true;
+    runItem(menuType, item);
+  };
   if (sections.length === 0) return null;
   const user = resolveFolderAliases('$(ACCOUNT_NAME)/$(LOGIN_NAME)', Connections[REMOTE_CONNECTION_ID]);
   return (
@@ -59,7 +80,7 @@ function Settings({ menuType = 'Settings', ...menus }: MenuProps) {
       </header>
       <DataStatus />
       {sections.map(([name, section]) => (
-        <Section key={name} menuType={menuType} name={name} section={section} />
+        <Section key={name} name={name} section={section} run={run} />
       ))}
       <section class="menu-section">
         <h3>Configuration</h3>

@@ -9,6 +9,7 @@ import {
   type SuggestionItem,
   select,
   setFilter,
+  textOf,
 } from '../../state/branches/search-toolbar.ts';
 import { MenuButton } from '../menus/menu-button.tsx';
 
@@ -52,7 +53,7 @@ const Line = memo(({ entry, id, isActive, choose }: LineProps) => (
     onMouseDown={keepFocus}
     onClick={() => choose(entry)}
   >
-    {entry.value}
+    {textOf(entry)}
   </li>
 ));
 
@@ -105,6 +106,8 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
   override state = { active: -1 };
   private readonly input = createRef<HTMLInputElement>();
   private readonly list = createRef<HTMLElement>();
+  /** The field has the focus since this touch, and not from an earlier one. */
+  private isEntered = false;
 
   override componentDidMount(): void {
     document.addEventListener('click', this.collapse);
@@ -117,16 +120,33 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
 
   override componentDidUpdate(before: SearchToolbarProps): void {
     const { isSearching, selectedRecord, recordArray } = this.props;
-    if (!isSearching && selectedRecord) this.input.current!.value = selectedRecord.value;
+    if (!isSearching && selectedRecord) this.input.current!.value = textOf(selectedRecord);
     if (before.recordArray !== recordArray && this.state.active >= 0) this.setState({ active: -1 });
     // A touch beside it may have closed the list since the last drawing.
-    this.showList(this.lines.length > 0);
+    this.showList(this.lines.length > 0 || this.note !== undefined);
   }
 
   private get lines(): SuggestionItem[] {
     const { isSearching, recordArray } = this.props;
     return isSearching === true && recordArray ? recordArray : [];
   }
+
+  private get note(): string | undefined {
+    const { isSearching, note } = this.props;
+    return isSearching === true ? note : undefined;
+  }
+
+  /** Only after the click, for the browser itself sets the cursor with it. */
+  private selectFormerText = () => {
+    const input = this.input.current!;
+    if (this.isEntered && input.selectionStart === input.selectionEnd) input.select();
+    this.isEntered = false;
+  };
+
+  private enter = () => {
+    this.isEntered = true;
+    this.props.enableSearch();
+  };
 
   private showList(isShown: boolean): void {
     this.list.current!.classList.toggle('is-collapsed', !isShown);
@@ -176,8 +196,8 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
     this.props.disableSearch();
   };
 
-  render({ apnFilter = false, addressFilter = true, enableSearch, setFilter }: SearchToolbarProps) {
-    const { lines } = this;
+  render({ apnFilter = false, addressFilter = true, setFilter }: SearchToolbarProps) {
+    const { lines, note } = this;
     const { active } = this.state;
     const request = apnFilter ? 'Enter APN' : 'Enter Address';
     const count = lines.length === 1 ? '1 suggestion' : `${lines.length} suggestions`;
@@ -200,7 +220,8 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
               enterkeyhint="search"
               {...BOX_WITH_LIST}
               aria-activedescendant={lines[active] && `${LIST_ID}-${active}`}
-              onFocus={enableSearch}
+              onFocus={this.enter}
+              onClick={this.selectFormerText}
             />
             <i class="fa fa-caret-down" aria-hidden="true" />
             <i class="fa fa-times" aria-hidden="true" onClick={this.clear} />
@@ -235,6 +256,7 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
               />
             ))}
           </ul>
+          {note && <p role="status">{note}</p>}
         </section>
         <p class="only-read-out" role="status">
           {lines.length > 0 && count}

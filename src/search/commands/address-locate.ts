@@ -5,8 +5,9 @@ import { remoteConnectionWithId } from '../../foundation/registries/connections.
 import { getMapView } from '../../foundation/util/map-element.ts';
 import { rowsOfAnswer } from '../../records/answers/answer-rows.ts';
 import { Record as DataRecord } from '../../records/record.ts';
+import { isGuess } from '../guess.ts';
 import { askNewest } from '../newest-question.ts';
-import { tellFailure, tellNothingFound, tellSearchesMissing } from '../notices.ts';
+import { tellFailure, tellGuess, tellNothingFound, tellSearchesMissing } from '../notices.ts';
 import { getBoundsForDisplayResults } from '../result-bounds.ts';
 import type {
   AddressEntry,
@@ -146,6 +147,9 @@ export class AddressLocate extends NamedEvents<LocateEvents> {
           if (params.isIncomplete && params.userInput.includes(':')) tellSearchesMissing();
           else tellNothingFound(params.userInput, params.keywords);
         }
+        const [first] = results;
+        if (first && isNewest() && isGuess(params.userInput, first.row))
+          tellGuess(params.userInput, first.row.ADDRESS || first.keyValue, params.keywords);
         complete(results.length ? { results } : {});
       },
       (failure: unknown) => {

@@ -9,7 +9,8 @@ import { addressKeyOf, makeSources, mergeSuggestions, trimExtraWhiteSpace } from
 export type SuggestionTable = Record<string, Suggestion>;
 
 interface SuggestionEvents {
-  autocompleteLoaded(suggestions: SuggestionTable): void;
+  /** With word of whether a source has found nobody to ask. */
+  autocompleteLoaded(suggestions: SuggestionTable, isUnanswered: boolean): void;
   /** A suggestion was chosen, and its record is there. */
   locateCompleted(outcome: LocateOutcome): void;
 }
@@ -71,13 +72,15 @@ export class VantuAutocomplete extends NamedEvents<SuggestionEvents> {
     const textInBox = this.searchBox?.value;
     const merged: Suggestion[] = [];
     let answers = 0;
+    let isUnanswered = false;
     const take = (suggestions: Suggestion[] | null) => {
       answers++;
+      isUnanswered ||= suggestions === null;
       mergeSuggestions(merged, suggestions);
       // The list belongs to a text that is no longer there.
       if (answers < sources.length || this.searchBox?.value !== textInBox) return;
       this.returnRecords = tableOf(merged);
-      this.notify('autocompleteLoaded', this.returnRecords);
+      this.notify('autocompleteLoaded', this.returnRecords, isUnanswered);
     };
     for (const source of sources) source.getSource(text, take);
   }

@@ -90,7 +90,7 @@ export class ProximityAddressAutocomplete implements SuggestionSource {
         listCallback(this.suggestionsFor(nearest, datasource));
       };
       const fail = () => {
-        if (number === this.queryNumber) listCallback([]);
+        if (number === this.queryNumber) listCallback(null);
       };
       if (isOnDevice(datasource, this.connectionId)) {
         this.askDevice(datasource, addr, take, fail);
@@ -145,15 +145,19 @@ export class ProximityAddressAutocomplete implements SuggestionSource {
 
   private suggestionsFor(rows: ServerRow[], resource: string): Suggestion[] {
     const { displayField, sortKey = '' } = this.setting;
-    return rows.map((row, resultIndex) => ({
-      row,
-      results: rows,
-      resultIndex,
-      value: String(fieldReplace(displayField, row) ?? '').toUpperCase(),
-      sortKeys: sortKey.split(','),
-      locateObj: this,
-      resource,
-    }));
+    return rows.map((row, resultIndex) => {
+      const label = String(fieldReplace(displayField, row) ?? '');
+      return {
+        row,
+        results: rows,
+        resultIndex,
+        value: label.toUpperCase(),
+        label,
+        sortKeys: sortKey.split(','),
+        locateObj: this,
+        resource,
+      };
+    });
   }
 
   /** Fetches the record of the chosen address and hands it over. */

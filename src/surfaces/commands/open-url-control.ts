@@ -5,6 +5,7 @@ import { DesignTimeControl } from '../../commands/base/parameter-controls.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
 import { error } from '../../foundation/util/log.ts';
 import { type Dialog, openDialog } from '../../platform/widgets/dialog.ts';
+import { checkEntries } from '../../platform/widgets/missing-entries.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { Resource } from '../../resources/resource.ts';
 import { FieldPickerComponent } from '../field-picker/field-picker-component.ts';
@@ -78,6 +79,7 @@ export class OpenUrlControl extends DesignTimeControl {
     url.placeholder = 'http://';
     const form = document.createElement('form');
     form.className = 'row';
+    form.noValidate = true;
     form.append(' = Required Field', ...[label, description, url].map((box) => box.closest('.columns')!));
     content.querySelector('#openUrl_div_textbox')!.append(form);
     this.addPicker(content.querySelector('#openUrl_div_widget')!, url);
@@ -91,7 +93,8 @@ export class OpenUrlControl extends DesignTimeControl {
     });
     form.addEventListener('submit', (event) => {
       event.preventDefault();
-      this.submit({ Label: label.value, Description: description.value, Url: url.value }, dialog);
+      if (checkEntries(form))
+        this.submit({ Label: label.value, Description: description.value, Url: url.value }, dialog);
     });
   }
 
