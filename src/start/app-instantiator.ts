@@ -1,7 +1,13 @@
 import { setupHilite } from '../cards/tapped-card.ts';
 import { prepareDrawing } from '../commands/drawing/prepare-drawing.ts';
 import { isSwitchedOnline } from '../foundation/connection/connectivity.ts';
-import { errorMessage, isOffline, isSessionExpired, isUnanswered } from '../foundation/connection/types.ts';
+import {
+  errorMessage,
+  isOffline,
+  isSessionExpired,
+  isUnanswered,
+  OFFLINE_MESSAGE,
+} from '../foundation/connection/types.ts';
 import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
@@ -9,6 +15,7 @@ import { error as logError } from '../foundation/util/log.ts';
 import { within } from '../foundation/util/within.ts';
 import { loadPlanarLibrary } from '../geometry/planar/planar.ts';
 import type { MapCompLoader } from '../map/composition/map-composition-loader.ts';
+import { deviceCache } from '../offline/kept-files/device-cache.ts';
 import { LocalCache, type SyncResult } from '../offline/replication/local-cache.ts';
 import { canUseDatabases } from '../platform/database/database.ts';
 import { IN_USE_ELSEWHERE } from '../platform/database/messages.ts';
@@ -54,6 +61,10 @@ interface Start {
   composition?: MapCompLoader;
   /** Why the data service has opened no edit version. Without tables on the device, nothing could be saved. */
   versionFailure?: unknown;
+  /** Files of an earlier start are on the device. */
+  hasFiles: boolean;
+  /** This window can use the tables and files that the device keeps. */
+  hasDatabases: boolean;
   isOver: boolean;
 }
 
@@ -106,15 +117,20 @@ async function loadMap(start: Start): Promise<void> {
     return isNew;
   });
   const hasService = isSwitchedOnline();
-  if (await canUseDatabases()) setupLocalConnection(applicationObjects, context);
-  else if (!hasService) throw new StartFault(`There is no connection. ${IN_USE_ELSEWHERE}`);
+  start.hasDatabases = await canUseDatabases();
+  if (start.hasDatabases) setupLocalConnection(applicationObjects, context);
+  else if (!hasService) throw new StartFault(IN_USE_ELSEWHERE);
+  // A window beside another one works with the data service alone.
+  else Connections[context.localConnectionId] = remoteConnectionOf(applicationObjects);
+  start.hasFiles = start.hasDatabases && (await deviceCache.hasFiles());
   searchCompositionEarly(applicationObjects, reads);
-  const files = hasService
-    ? needed(
-        'The files for work without a network could not be fetched.',
-        setupFileCacheManager(applicationObjects, context),
-      )
-    : Promise.resolve();
+  const files =
+    hasService && start.hasDatabases
+      ? needed(
+          'The files for work without a network could not be fetched.',
+          setupFileCacheManager(applicationObjects, context),
+        )
+      : Promise.resolve();
   files.catch(() => {});
 
   setupMobileKeyboard();
@@ -131,12 +147,14 @@ async function loadMap(start: Start): Promise<void> {
     answerOf<MapCompLoader>((done, fail) => setupMapComposition(applicationObjects, done, fail, reads)),
   );
   // It needs nothing of the others, and on a slow line each answer takes seconds.
-  const version = answerOf((done, fail) => setupTransactions(applicationObjects, done, fail)).catch(
-    (failure) => {
-      if (!isUnanswered(failure)) throw new StartFault(NO_VERSION, { cause: failure });
-      start.versionFailure = failure;
-    },
-  );
+  const isSilent = reads.silence.then(() => {
+    throw new Error(OFFLINE_MESSAGE);
+  });
+  const opening = answerOf((done, fail) => setupTransactions(applicationObjects, done, fail));
+  const version = Promise.race([opening, isSilent]).catch((failure) => {
+    if (!isUnanswered(failure)) throw new StartFault(NO_VERSION, { cause: failure });
+    start.versionFailure = failure;
+  });
   [start.composition] = await Promise.all([composition, version, engines]);
   await needed(
     "The app's settings could not be read.",
@@ -144,20 +162,20 @@ async function loadMap(start: Start): Promise<void> {
   );
   const layers = answerOf((done) => setupOnDemandLayers(applicationObjects, done));
   fetchMenusEarly(applicationObjects);
-  await layers;
-  await within(FILES_PATIENCE, files);
+  await Promise.race([layers, reads.silence]);
+  // Commands read some of them on the device in any case.
+  await Promise.race([start.hasFiles ? within(FILES_PATIENCE, files) : files, reads.silence]);
 }
 
 /** Milliseconds for which the start waits for news of tables that the device has already. */
 const NEWS_PATIENCE = 3000;
 
 async function syncData(start: Start, row: LoadingProcess): Promise<void> {
-  const { applicationObjects, composition, context, versionFailure } = start;
+  const { applicationObjects, composition, versionFailure } = start;
   // The ground under the first view comes now, when few others need the line.
   const map = applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
   if (map) composition?.showAhead(map);
-  // A window beside another one works with the data service alone.
-  if (!Connections[context.localConnectionId]) return;
+  if (!start.hasDatabases) return;
   const hasTables = await areTablesThere(applicationObjects);
   const endTelling = hasTables ? () => {} : tellProgress(row);
   const run = new Promise<SyncResult>((resolve) => setupSyncEngine(applicationObjects, resolve));
@@ -203,12 +221,12 @@ const STEPS: Step[] = [
 /** The text of the alert: what has failed, why as far as the user can do something about it, and the way on. */
 function alertFor(failure: unknown, cause: unknown): string {
   const fault = failure instanceof StartFault ? failure.message : 'The app could not get ready.';
+  if (isOffline(cause) || !isSwitchedOnline()) return `There is no connection. ${fault} ${RESTART_MESSAGE}`;
   return [fault, reasonOf(cause), RESTART_MESSAGE].filter(Boolean).join(' ');
 }
 
 function reasonOf(cause: unknown): string {
   if (isSessionExpired(cause)) return 'Your session has ended.';
-  if (isOffline(cause)) return 'There is no connection to the data service.';
   return isUnanswered(cause) && !(cause instanceof TypeError) ? 'The data service does not answer.' : '';
 }
 
@@ -223,8 +241,10 @@ export const AppInstantiator = {
     const start: Start = {
       applicationObjects,
       context: params,
-      reads: new StartReads(connection),
+      reads: new StartReads(connection, () => start.hasFiles),
       sessionRenewed: async () => {},
+      hasDatabases: false,
+      hasFiles: false,
       isOver: false,
     };
     const rows = STEPS.map(({ id, name, work }) => ({ row: new LoadingProcess(id, name), work }));

@@ -1,4 +1,4 @@
-import { isDeviceOnline } from '../foundation/connection/connectivity.ts';
+import { isDeviceOnline, isSwitchedOnline, switchOnline } from '../foundation/connection/connectivity.ts';
 import {
   type ErrorCallback,
   type FileSource,
@@ -7,6 +7,7 @@ import {
   type RequestParameters,
   type SuccessCallback,
 } from '../foundation/connection/types.ts';
+import { isServiceInReach } from './reach.ts';
 
 /** Milliseconds for which the start waits for an answer, and asks again when none comes. */
 export const START_PATIENCE = 15_000;
@@ -16,6 +17,9 @@ const PAUSE = 1000;
 
 /** Milliseconds of silence after which a question is sent a second time: one lost packet must not end the start. */
 const SILENCE = 6000;
+
+/** Milliseconds without any answer after which the service is asked whether it is there at all. */
+const QUIET = 1500;
 
 type Ask = (success: SuccessCallback, error: ErrorCallback) => void;
 
@@ -52,8 +56,20 @@ export class StartReads implements FileSource {
   /** The last read that was given up without an answer: why a step of the start has failed. */
   unanswered: RequestError | undefined;
   private answers: Map<string, Promise<any>> | null = new Map();
+  private open = 0;
+  private lastAnswer = 0;
+  private watching: ReturnType<typeof setInterval> | undefined;
+  private fallSilent = () => {};
+  /** Resolves when the data service has fallen silent. From then on, the device answers in its place. */
+  readonly silence = new Promise<void>((resolve) => {
+    this.fallSilent = resolve;
+  });
 
-  constructor(private readonly connection: FileSource) {}
+  constructor(
+    private readonly connection: FileSource,
+    /** Whether the device keeps enough to go on with. */
+    private readonly canDoWithout: () => boolean = () => false,
+  ) {}
 
   getJson(
     page: string,
@@ -78,6 +94,22 @@ export class StartReads implements FileSource {
   /** From now on nothing is answered from before. */
   end(): void {
     this.answers = null;
+    clearInterval(this.watching);
+  }
+
+  /** Knocks at the service when it has answered nothing for a while. */
+  private watch(): void {
+    let isKnocking = false;
+    this.watching ??= setInterval(async () => {
+      const isQuiet = this.open > 0 && performance.now() - this.lastAnswer > QUIET;
+      if (isKnocking || !isQuiet || !isSwitchedOnline() || !this.canDoWithout()) return;
+      isKnocking = true;
+      const isInReach = await isServiceInReach();
+      isKnocking = false;
+      if (isInReach || !this.answers) return;
+      switchOnline(false);
+      this.fallSilent();
+    }, PAUSE);
   }
 
   private answer(key: string, ask: Ask, success: SuccessCallback, error: ErrorCallback): void {
@@ -91,6 +123,20 @@ export class StartReads implements FileSource {
   }
 
   private async askPatiently(ask: Ask): Promise<any> {
+    if (this.open === 0) this.lastAnswer = performance.now();
+    this.open += 1;
+    this.watch();
+    const fromDevice = this.silence.then(() => new Promise(ask));
+    try {
+      return await Promise.race([this.insist(ask), fromDevice]);
+    } finally {
+      fromDevice.catch(() => {});
+      this.open -= 1;
+      this.lastAnswer = performance.now();
+    }
+  }
+
+  private async insist(ask: Ask): Promise<any> {
     const end = performance.now() + START_PATIENCE;
     for (;;) {
       try {

@@ -3,6 +3,7 @@ import './full-logout.css';
 import { belongsToEdits, countEdits, discardEdits, sendEdits } from '../../edits/queue/waiting-edits.ts';
 import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import { resolveName } from '../../foundation/names/names.ts';
+import { appRegistry } from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
@@ -168,10 +169,14 @@ async function dropTables(maxTries: unknown): Promise<void> {
   found.engine.clearSyncCycleTimeout();
 }
 
+/** Where other users' tables go on with their edit versions and the numbers of their records. */
+const isOfOthers = (key: string): boolean =>
+  /_(RECSEQ|VERSIONID)$/.test(key) && !key.startsWith(`${appRegistry()?.getObjectByName('appDB')}_`);
+
 /** What local storage keeps for edits stays: it may be another user's. */
 function clearStorage(storage: Storage): void {
   const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index)!);
-  for (const key of keys) if (!belongsToEdits(key)) storage.removeItem(key);
+  for (const key of keys) if (!belongsToEdits(key) && !isOfOthers(key)) storage.removeItem(key);
 }
 
 /**

@@ -94,6 +94,14 @@ export class DeviceCache implements IResponseCache {
     );
   }
 
+  /** Whether any file is kept. */
+  hasFiles(): Promise<boolean> {
+    return this.database.read(`SELECT 1 FROM ${KEPT_FILES.files} LIMIT 1`).then(
+      ({ length }) => length > 0,
+      () => false,
+    );
+  }
+
   get(
     service: string,
     key: string,
