@@ -77,7 +77,7 @@ function drag(from: [number, number], to: [number, number]): void {
 
 const SHAPE = '50,50 150,50 150,150 50,50';
 
-test('a corner is dragged, taken back and dragged again; a tap beside the shape stores it and goes on to the map', () => {
+test('a corner is dragged, taken back and dragged again; a tap beside the shape stores it and goes on to the map, a drag there does nothing', () => {
   begin();
   drag([150, 50], [180, 40]);
   drag([50, 50], [30, 30]);
@@ -88,8 +88,10 @@ test('a corner is dragged, taken back and dragged again; a tap beside the shape 
   world.map.EM!.addCallback('onmouseclick', ({ xy }) => clicks(xy.x));
   world.tap(250, 20);
   drag([250, 20], [270, 20]);
+  expect([EditCommand.isActive(), stored]).toEqual([true, []]);
+  drag([250, 20], [255, 20]);
   expect(stored).toEqual([`${SHAPE} -> 50,50 180,40 150,150 50,50`]);
-  expect(clicks.mock.calls).toEqual([[270]]);
+  expect(clicks.mock.calls).toEqual([[255]]);
   expect([EditCommand.isActive(), openSteps()]).toEqual([false, [undefined, undefined]]);
 });
 

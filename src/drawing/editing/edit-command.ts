@@ -28,8 +28,13 @@ import type { SelectionSet } from './selection-set.ts';
 const NAME = 'EditCommand';
 /** Pixels, across and down, within which a touch of a handle is no drag. */
 const CLICK_TOLERANCE = 2;
+/** The same for a touch beside the shape, where nothing can be dragged. */
+const TAP_TOLERANCE = 10;
 /** Milliseconds. */
 const CLICK_TIME = 500;
+
+const isNear = (a: PlanePoint, b: PlanePoint | null, tolerance: number): boolean =>
+  b !== null && Math.abs(a.x - b.x) <= tolerance && Math.abs(a.y - b.y) <= tolerance;
 
 const NOT_DISPLAYED =
   "We're sorry, but your record cannot be displayed at this time. Your record has been saved, and will be available for display once the issue is resolved.\n\nIf this issue persists, please contact support.";
@@ -82,8 +87,8 @@ class EditTool extends BaseCommand implements IStateful {
   private isRestoring = false;
   private press: PlanePoint | null = null;
   private clickTimer?: ReturnType<typeof setTimeout>;
-  /** The press was beside all handles. */
-  private endsOnRelease = false;
+  /** A press beside all handles. */
+  private pressBeside: PlanePoint | null = null;
   private lastClick: PointerEventRecord | null = null;
   private isReplayed = false;
   private releaseInput = () => {};
@@ -157,7 +162,7 @@ class EditTool extends BaseCommand implements IStateful {
     // A finger that has rested leaves without a release of its own. This comes after the one that there may be.
     const letGo = addCallback(map, 'mouseup', (event: MapPointerEvent) => {
       setTimeout(() => {
-        if (this._active && (this.press || this.endsOnRelease)) this.takeRelease(event);
+        if (this._active && (this.press || this.pressBeside)) this.takeRelease(event);
       });
     });
     const isPicture = Number(this.set.getEditRecord()?.val('DRAW_TYPE')) === DrawType.ImageOverlay;
@@ -188,7 +193,7 @@ class EditTool extends BaseCommand implements IStateful {
     this.clickTimer = undefined;
     this.lastClick = null;
     if (!handle) {
-      this.endsOnRelease = true;
+      this.pressBeside = mapXY;
       return;
     }
     if (this.savesState) this.saveState();
@@ -206,10 +211,10 @@ class EditTool extends BaseCommand implements IStateful {
     clearTimeout(this.clickTimer);
     this.clickTimer = undefined;
     this.press = null;
-    const endsOnRelease = this.endsOnRelease;
-    this.endsOnRelease = false;
+    const { pressBeside } = this;
+    this.pressBeside = null;
     // The button that opens menus ends nothing.
-    if (isRightMouseButton && !press && !endsOnRelease) return;
+    if (isRightMouseButton && !press && !pressBeside) return;
 
     if (press) {
       this.set.setDynamicHandle(-1);
@@ -217,12 +222,9 @@ class EditTool extends BaseCommand implements IStateful {
     }
     // Another finger has come, which moves the map.
     if (isInterrupted(mapEvent)) return;
-    const isTap =
-      isClick &&
-      press !== null &&
-      Math.abs(mapXY.x - press.x) <= CLICK_TOLERANCE &&
-      Math.abs(mapXY.y - press.y) <= CLICK_TOLERANCE;
-    if (!endsOnRelease && !isTap) return;
+    const isTap = isClick && isNear(mapXY, press, CLICK_TOLERANCE);
+    // Who drags there has missed a handle.
+    if (!isTap && !isNear(mapXY, pressBeside, TAP_TOLERANCE)) return;
     if (this.lastClick) {
       this.isReplayed = true;
       this.lastClick = { ...this.lastClick, eventType: 'onmouseclick', cancel: false };
@@ -297,7 +299,7 @@ class EditTool extends BaseCommand implements IStateful {
     clearTimeout(this.clickTimer);
     this.clickTimer = undefined;
     this.press = null;
-    this.endsOnRelease = false;
+    this.pressBeside = null;
     this._active = false;
   }
 
