@@ -26,7 +26,8 @@ export function answersFromDevice(local: LocalConnection['alone']): StandIn {
   /** Inside of a folder, the data service gives paths from there on. */
   const search = async (options: RequestParameters) => {
     const { folder_name: folder, search_pattern: pattern = '' } = options;
-    const answer = await ask('BrowsePath.aspx', options);
+    const whole = folder ? `${String(folder).replace(/[\\/.]$/, '')}/${pattern}` : pattern;
+    const answer = await ask('BrowsePath.aspx', { search_pattern: whole });
     const file = answer?.Files?.File;
     if (!folder || !file?.name) return answer;
     const path = String(pattern).slice(0, String(pattern).lastIndexOf('/') + 1) + file.name;

@@ -1,0 +1,82 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import { changeAndClose } from '../edits/operation-groups.ts';
+import { isSwitchedOnline } from '../foundation/connection/connectivity.ts';
+import { Connections } from '../foundation/registries/connections.ts';
+import { Resource } from '../resources/resource.ts';
+import { getLdr } from '../styles/style-rules.ts';
+import { startApp } from './entry.ts';
+import { settings } from './settings.ts';
+
+/** From a start with a network to one without, and back. */
+let world: TestWorld;
+const NOTES = 'Wrenford.ida/Notes';
+
+async function start(): Promise<string[]> {
+  document.body.innerHTML = '<div id="root"><div class="splash">Splash</div></div>';
+  delete document.documentElement.dataset.ready;
+  const marks = new Set<string>();
+  const observer = new MutationObserver(() => {
+    for (const mark of document.querySelectorAll('.startup-mark:not(.hide)')) marks.add(mark.textContent!);
+  });
+  observer.observe(document.body, { subtree: true, childList: true, attributes: true });
+  await startApp();
+  observer.disconnect();
+  expect(document.documentElement.dataset.ready).toBe('true');
+  return [...marks];
+}
+
+beforeAll(async () => {
+  world = await openWorld();
+  const [address] = world.address('').split('?');
+  Object.assign(settings, {
+    serviceAddress: address,
+    dataCentreAddress: address,
+    cacheDomainName: `${address}UserData/`,
+  });
+  await start();
+});
+
+const ask = (page: string, params: object) =>
+  new Promise<any>((resolve, reject) => Connections.MX.getJson(page, params, resolve, reject));
+
+test('without a network the app starts with what the device holds, and what is saved then arrives once', async () => {
+  await world.control({ offline: true });
+  expect(await start()).toEqual(['Done', 'Offline']);
+  expect(isSwitchedOnline()).toBe(false);
+
+  // Files, listings and styles are answered by the device. What it doesn't keep is not there, so that others are tried.
+  const folder = 'Wrenford.Public.Config';
+  expect(await ask('GetFile.aspx', { file: `${folder}/Settings.xml` })).toMatch(/^<\?xml/);
+  const listing = await ask('BrowsePath.aspx', { folder_name: folder, search_pattern: 'Settings.xml' });
+  expect(listing.Files.File).toMatchObject({ name: 'settings.xml', path: 'settings.xml' });
+  await expect(ask('GetFile.aspx', { file: 'Wrenford.ida.Config/Settings.xml' })).rejects.toMatchObject({
+    Response: { Error: { message: 'File not found: Wrenford.ida.Config/Settings.xml' } },
+  });
+  const style = 'Wrenford.Public.Property/Styles/Parcels/Default.sld.xml';
+  const rules = await new Promise<any>((resolve, reject) => getLdr('MX', null, style, resolve, reject));
+  expect(rules.Type).toBe('POLYGON');
+
+  const notes = Resource.getResource(NOTES, 'MX')!;
+  const note = notes.getNewRecord();
+  note.val('TITLE', 'Written in a cellar');
+  await new Promise<void>((resolve, reject) =>
+    changeAndClose(
+      () => notes.addRecord(note),
+      (failure) => (failure ? reject(failure) : resolve()),
+    ),
+  );
+
+  await world.control({ offline: false });
+  document.dispatchEvent(new Event('visibilitychange'));
+  const query = { datasource: NOTES, query: "TITLE = 'Written in a cellar'" };
+  await vi.waitFor(async () => {
+    const { Results } = (await world.ask('GetQuery.aspx', query)).Response;
+    expect(Results.totalRecords).toBe('1');
+  }, 30_000);
+  expect(isSwitchedOnline()).toBe(true);
+  const { transactions } = await world.state();
+  expect(transactions.flatMap(({ rows }: any) => rows.map(({ action }: any) => action))).toEqual([
+    'Replicate',
+  ]);
+});
