@@ -1,6 +1,6 @@
 import { render } from 'preact';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { fakeService } from '../../testing/fake-service.ts';
+import { fakeService, SESSION } from '../../testing/fake-service.ts';
 import { RWKLogout } from '../commands/toolbar/full-logout.ts';
 import '../edits/names.ts';
 import { editQueue } from '../edits/persistence.ts';
@@ -62,6 +62,8 @@ beforeEach(async () => {
   edit('ida');
   edit('ida');
   localStorage.setItem('lastFields', 'x');
+  // With these, the tables on the device go on with their versions and numbers.
+  for (const user of ['noor', SESSION.UserId]) localStorage.setItem(`FieldPorter_${user}_RECSEQ`, '7');
 });
 
 afterEach(() => {
@@ -136,6 +138,9 @@ test('a full log-out loses edits only when the user goes on without saving, and 
   expect(dropTable).toHaveBeenCalledTimes(2);
   expect([countEdits('ida').waiting, countEdits('noor').waiting]).toEqual([0, 1]);
   expect([localStorage.getItem('lastFields'), await loginToken.read()]).toEqual([null, null]);
+  expect(Object.keys(localStorage).filter((key) => key.endsWith('_RECSEQ'))).toEqual([
+    'FieldPorter_noor_RECSEQ',
+  ]);
   expect(Object.values(localStorage).join()).toContain('by noor');
   expect(Object.values(localStorage).join()).not.toContain('by ida');
   publish('Qel.Core.LocalCache', undefined);

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { makeDeviceTable, NOTES_METADATA, transact } from '../../../testing/device-tables.ts';
+import { openDatabase } from '../../platform/database/database.ts';
+import { clearCaches } from './clear-caches.ts';
+
+test.each([
+  ['go with the caches', 0, 0],
+  ['stay while rows wait to be sent', 1, 1],
+])('the bookmarks of the tables on the device %s', async (_what, waiting, left) => {
+  const database = openDatabase('appDBs');
+  await makeDeviceTable(database, 'notes', NOTES_METADATA);
+  if (waiting) {
+    await transact(database, (transaction) =>
+      transaction.execute("INSERT INTO notes (TITLE) VALUES ('Gate')"),
+    );
+  }
+  clearCaches();
+  const tables = "SELECT name FROM sqlite_master WHERE name = 'LastSyncIdTable'";
+  expect(await database.read(tables)).toHaveLength(left);
+});
