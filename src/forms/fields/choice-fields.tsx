@@ -22,7 +22,7 @@ function CheckBox(field: FieldProps) {
           onChange={({ currentTarget }) => choose(field, currentTarget.checked)}
           onBlur={field.onBlur}
         />
-        {field.label}
+        <span>{field.label}</span>
       </label>
       <HelpText field={field} />
       <Messages field={field} areBlocks />

@@ -27,10 +27,9 @@ const text = (value: unknown, otherwise = '') => (typeof value === 'string' ? va
 
 /** Radio buttons of different sections must not exclude each other. */
 function withButtonIndex(buttons: any, index: number): any {
-  const numbered = listOf<any>(buttons?.Button).map((button) => ({
-    ...button,
-    ButtonGroup: `${button.ButtonGroup}_${index}`,
-  }));
+  const numbered = listOf<any>(buttons?.Button).map((button) =>
+    button.ButtonGroup ? { ...button, ButtonGroup: `${button.ButtonGroup}_${index}` } : button,
+  );
   return { ...buttons, Button: numbered };
 }
 

@@ -36,6 +36,7 @@ function LinkRecord(field: FieldProps) {
       listId={`resultList_${field.id}`}
       text={text}
       placeholder="Start Typing"
+      isFreeText
       options={search.suggestions}
       status={STATUS[search.state]}
       onText={change}

@@ -58,8 +58,10 @@ const dropsDuplicates = ({ removeduplicatelabels: text }: FieldProps) =>
 /** Gets the choices of one field: by a query, from a layer's description, or from what the running workflow holds. */
 export class ListLoader {
   list: LoadedList = { entries: [], status: 'LOADING OPTIONS' };
+  /** The texts of all values that were ever offered: what was chosen from an earlier list is still read as it was. */
+  readonly captions = new Map<string, string>();
   /** Called when there is another list. */
-  changed: () => void = () => {};
+  changed: (() => void) | undefined;
   private readonly textField: string | undefined;
   private readonly valueField: string | undefined;
   private readonly connectionId: string;
@@ -68,6 +70,7 @@ export class ListLoader {
   private layer: string | undefined;
   private lastQuestion = 0;
   private answered = 0;
+  private hasBegun = false;
   private isClosed = false;
   /** Also after a refusal: a layer that the device doesn't keep is there again with the network. */
   private readonly retry = new Retry(() => this.load());
@@ -103,11 +106,12 @@ export class ListLoader {
     }
   }
 
-  /** Loads the list anew where the form now asks for another one. The old list stays until the new one is there. */
+  /** Loads the list, and anew where the form asks for another one. The old list stays until the new one is there. */
   take({ query, layer }: FieldProps): void {
     const isOther = (next: string | undefined, known: string | undefined) => Boolean(next) && next !== known;
     const isReloaded = isOther(query, this.query) || (this.kind.takesAll && isOther(layer, this.layer));
-    if (this.storeSource || !isReloaded) return;
+    if (this.hasBegun && (this.storeSource || !isReloaded)) return;
+    this.hasBegun = true;
     this.query = query || this.query;
     if (this.kind.takesAll) this.layer = layer || this.layer;
     this.load();
@@ -134,7 +138,7 @@ export class ListLoader {
 
   private show(list: LoadedList): void {
     this.list = list;
-    this.changed();
+    this.changed?.();
   }
 
   /** What comes of one question. Answers may overtake each other: an older one never replaces a newer one. */
@@ -244,6 +248,7 @@ export class ListLoader {
       if (!text || !value || (isUnique && taken.has(text))) continue;
       taken.add(text);
       entries.push({ text, value });
+      this.captions.set(value, text);
     }
     return entries.length > 0 ? { entries } : { entries, status: 'NO DATA RETURNED' };
   }

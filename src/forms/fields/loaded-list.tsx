@@ -6,12 +6,11 @@ import type { FieldProps } from './types.ts';
 export function useLoadedList(field: FieldProps, kind: ListKind): ListLoader {
   const [loader] = useState(() => new ListLoader(kind, field));
   const [, redraw] = useReducer((drawings: number) => drawings + 1, 0);
-  useLayoutEffect(() => {
-    loader.changed = () => redraw(undefined);
-    loader.load();
-    return () => loader.close();
-  }, [loader]);
-  useLayoutEffect(() => loader.take(field), [loader, field.query, field.layer]);
+  // A list that is at hand belongs to this drawing.
+  loader.changed = undefined;
+  loader.take(field);
+  loader.changed = () => redraw(undefined);
+  useLayoutEffect(() => () => loader.close(), [loader]);
   return loader;
 }
 

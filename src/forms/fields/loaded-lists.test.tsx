@@ -1,7 +1,12 @@
+import { combineReducers } from 'redux';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { enter, openFormWorld, recordOf, showForm } from '../../../testing/form-world.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
+import { formsReducer } from '../state/reducer.ts';
+import { NO_CHOICE } from './choice-fields.tsx';
 
 interface Question {
   params: any;
@@ -99,7 +104,7 @@ test('several are chosen out of a searched list by touch and by keys, and stored
     [...surface.querySelectorAll('[role="option"]')].map(({ textContent }) => textContent);
   await userEvent.click(box);
   expect(options()).toEqual(['Shop', 'Barracks']);
-  await userEvent.keyboard('bar{ArrowDown}{Enter}');
+  await userEvent.keyboard('bar{Enter}');
   expect([...surface.querySelectorAll('.choice')].map(({ textContent }) => textContent)).toEqual([
     'Barn',
     'Barracks',
@@ -108,6 +113,37 @@ test('several are chosen out of a searched list by touch and by keys, and stored
   await userEvent.click(surface.querySelectorAll('[role="option"]')[0]);
   expect(submit().values).toEqual({ USE: '4,1', NEXT: undefined });
   expect(options()).toEqual([]);
+});
+
+test('a list comes from what the running workflow holds', () => {
+  const codes = JSON2RecordSet({ Response: { Results: { Data: { Row: CODES } } } })[0];
+  const data = { codes, plain: { list: CODES } };
+  StoreManager.init({
+    QEL: combineReducers({ RF: formsReducer, MX: () => ({ Workflow: { data } }) } as any),
+  });
+  const { surface } = showForm(
+    ['codes', 'plain.list', 'plain.gone']
+      .flatMap((source, index) =>
+        ['LayerPopulatedDropDown', 'MultiSelect'].map(
+          (type) =>
+            `<Field Name="${type}${index}" Type="${type}" LabelFieldName="NAME" ValueFieldName="CODE" StoreSource="${source}"/>`,
+        ),
+      )
+      .join(''),
+  );
+  const offers = [...surface.querySelectorAll('select, [role="combobox"]')].map((control) => {
+    (control as HTMLElement).focus();
+    const options = control.closest('.columns')?.querySelectorAll('option, [role="option"]') ?? [];
+    return [...options].map(({ textContent }) => textContent).filter((text) => text !== NO_CHOICE);
+  });
+  expect(offers).toEqual([
+    ['Shop', 'Barn'],
+    ['Shop', 'Barn'],
+    ['LOADING OPTIONS'],
+    ['Shop', 'Barn'],
+    ['ERROR IN LOADING OPTIONS'],
+    ['ERROR IN LOADING OPTIONS'],
+  ]);
 });
 
 test('a caption stands for the value of its entry', () => {

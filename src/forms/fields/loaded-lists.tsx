@@ -30,8 +30,8 @@ function LayerPopulatedDropDown(field: FieldProps) {
   const isKept = current !== '' && status !== undefined && status !== 'NO DATA RETURNED';
   const options = useMemo(
     () =>
-      entries.map(({ text, value }) => (
-        <option key={value} value={value}>
+      entries.map(({ text, value }, index) => (
+        <option key={index} value={value}>
           {text}
         </option>
       )),
@@ -87,11 +87,6 @@ function MultiSelect(field: FieldProps) {
   const [searched, setSearched] = useState<string | null>(null);
 
   const stored = valueText(field.value);
-  /** Also those of earlier lists: what was chosen there is still read as it was. */
-  const captions = useRef(new Map<string, string>()).current;
-  useMemo(() => {
-    for (const { text, value } of entries) captions.set(value, text);
-  }, [entries]);
 
   /** An initial value may be a caption, which stands for the value of its entry. */
   const storedValues = (): string[] => {
@@ -144,7 +139,7 @@ function MultiSelect(field: FieldProps) {
     if (!isMultiple && !text) take([]);
   };
 
-  const textOf = (value: string) => captions.get(value) ?? value;
+  const textOf = (value: string) => loader.captions.get(value) ?? value;
   const control = (
     <>
       <OptionBox

@@ -24,6 +24,8 @@ interface OptionBoxProps {
   chosen?: readonly string[];
   isMultiple?: boolean;
   staysOpen?: boolean;
+  /** Whether any text is an answer, and not only what the list offers. */
+  isFreeText?: boolean;
   /** What is chosen already, before the text. */
   children?: ComponentChildren;
   onText(text: string): void;
@@ -39,6 +41,7 @@ export function OptionBox(props: OptionBoxProps) {
   const [active, setActive] = useState(-1);
   const [rows, setRows] = useState(ROWS);
   const input = useRef<HTMLInputElement>(null);
+  const isEntered = useRef(false);
   const list = useRef<HTMLUListElement>(null);
   const isShown = isOpen && (options.length > 0 || Boolean(status));
   const optionId = (index: number) => `${listId}-${index}`;
@@ -68,6 +71,18 @@ export function OptionBox(props: OptionBoxProps) {
 
   const open = () => {
     if (!isOpen) setOpen(true);
+  };
+
+  const enter = () => {
+    isEntered.current = true;
+    open();
+  };
+
+  /** Typing begins a new search; it doesn't go on from what was chosen. */
+  const press = () => {
+    open();
+    if (isEntered.current && !props.isFreeText) input.current?.select();
+    isEntered.current = false;
   };
 
   const choose = (option: ListEntry, isByKey: boolean) => {
@@ -101,7 +116,7 @@ export function OptionBox(props: OptionBoxProps) {
 
   const type = (text: string) => {
     open();
-    setActive(-1);
+    setActive(text && !props.isFreeText ? 0 : -1);
     setRows(ROWS);
     list.current?.scrollTo(0, 0);
     props.onText(text);
@@ -135,8 +150,8 @@ export function OptionBox(props: OptionBoxProps) {
           readOnly={props.isReadOnly}
           value={props.text}
           onInput={({ currentTarget }) => type(currentTarget.value)}
-          onFocus={open}
-          onClick={open}
+          onFocus={enter}
+          onClick={press}
           onKeyDown={takeKey}
         />
       </div>
@@ -156,7 +171,7 @@ export function OptionBox(props: OptionBoxProps) {
           options.slice(0, rows).map((option, index) => (
             // biome-ignore lint/a11y/useKeyWithClickEvents: the text box takes the keys
             <li
-              key={option.value}
+              key={index}
               id={optionId(index)}
               class="statorFormItem"
               // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: the lists of the page are such elements

@@ -37,13 +37,21 @@ let postponedDrawing: (() => void) | undefined;
 let passiveEffects: (() => void) | undefined;
 
 function runHooks(root: VNode, views: DrawnView[]): void {
-  const present = views.filter((view) => view.__P);
-  runLayoutEffects?.(root, present);
-  for (const view of present) {
-    const callbacks = view.__h;
-    view.__h = [];
+  // A change within a hook draws the view anew, which must not run the same hooks again.
+  const due = views
+    .filter((view) => view.__P)
+    .map((view) => {
+      const own = Object.create(view, { __h: { value: view.__h, writable: true } }) as DrawnView;
+      view.__h = [];
+      return { view, own };
+    });
+  runLayoutEffects?.(
+    root,
+    due.map(({ own }) => own),
+  );
+  for (const { view, own } of due) {
     try {
-      for (const callback of callbacks) callback.call(view);
+      for (const callback of own.__h) callback.call(view);
     } catch (error) {
       library.__e(error, view.__v);
     }

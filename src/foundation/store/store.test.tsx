@@ -1,5 +1,5 @@
 import { Component, type ComponentChildren, render } from 'preact';
-import { useEffect, useLayoutEffect } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useState } from 'preact/hooks';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { connected } from './connected.tsx';
 import { ForeignElements } from './foreign-elements.tsx';
@@ -99,6 +99,20 @@ describe('a dispatch has redrawn the page when it returns', () => {
     dispatch(set({ step: 2 }));
     dispatch(set({ step: 3 }));
     expect(seen).toEqual(['10', '20', '30']);
+  });
+
+  test("from a layout effect that changes the view's own state, once", () => {
+    let runs = 0;
+    function Measured() {
+      const [width, setWidth] = useState(0);
+      useLayoutEffect(() => {
+        runs++;
+        setWidth(runs * 100);
+      }, []);
+      return <b id="count">{width}</b>;
+    }
+    render(<Measured />, page);
+    expect([shown('count'), runs]).toEqual(['100', 1]);
   });
 });
 
