@@ -4,6 +4,7 @@ import { EditWaits } from '../../edits/queue/edit-waits.ts';
 import { unsentRecords } from '../../edits/queue/waiting-edits.ts';
 import { type RecordChange, requestOf } from '../../edits/request-draft.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
+import { resolveName } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import type { Record } from '../../records/record.ts';
 
@@ -48,7 +49,11 @@ export class LeftToService {
     return new Promise((heard) => {
       editQueue.add(
         { connectionId, ...requestOf([change], Connections[connectionId]) },
-        (_answer, attempted, written, refusals) => heard(written < attempted ? String(refusals) : null),
+        (_answer, attempted, written, refusals) => {
+          heard(written < attempted ? String(refusals) : null);
+          // Brings the record to the device with what the service has filled in.
+          resolveName('Qel.Core.LocalCache')?.syncNow();
+        },
         (failure) => heard(failure instanceof EditWaits ? null : errorMessage(failure)),
       );
     });
