@@ -22,6 +22,7 @@ function LinkRecord(field: FieldProps) {
     return () => search.close();
   }, [search]);
 
+  search.field = field;
   const text = valueText(field.value);
   const linked = search.recordOf(text);
   if (linked) field.handleChange(linked);

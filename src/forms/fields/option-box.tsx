@@ -160,6 +160,8 @@ export function OptionBox(props: OptionBoxProps) {
         id={listId}
         // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: the lists of the page are such elements
         role="listbox"
+        // A list that scrolls would be a stop of its own for the keyboard.
+        tabIndex={-1}
         aria-label={field.label}
         aria-multiselectable={isMultiple || undefined}
         hidden={!isShown}

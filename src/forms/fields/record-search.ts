@@ -22,7 +22,7 @@ export class RecordSearch {
   /** Also after a refusal: a layer that the device doesn't keep is there again with the network. */
   private readonly retry = new Retry(() => this.getSuggestionData(this.lastText));
 
-  constructor(private readonly field: FieldProps) {}
+  constructor(public field: FieldProps) {}
 
   recordOf(suggestion: string): object | undefined {
     return this.records.get(suggestion);
