@@ -4,6 +4,8 @@ import { Connection } from '../src/foundation/connection/remote-connection.ts';
 import { listOf } from '../src/foundation/connection/types.ts';
 import { Connections } from '../src/foundation/registries/connections.ts';
 import { LocalConnection } from '../src/offline/connection/local-connection.ts';
+import { DeviceTables } from '../src/offline/replication/device-tables.ts';
+import type { ReplicatedTable } from '../src/offline/replication/replicated-table.ts';
 import { openDatabase } from '../src/platform/database/database.ts';
 import { ask, copyToDevice } from '../testing/device-copy.ts';
 import { makeDeviceTable, SYSTEM_FIELDS, transact } from '../testing/device-tables.ts';
@@ -23,8 +25,9 @@ Connections.LOCAL = local;
 const database = openDatabase('queries');
 await copyToDevice(remote, PARCELS, database, 'parcels');
 
-const field = (name: string) => ({ name, Datatype: { type: 'string' } });
-const metadata = { Schema: { ElementType: { AttributeType: [...SYSTEM_FIELDS, field('OWNER')] } } };
+const field = (name: string, type = 'string') => ({ name, Datatype: { type } });
+const box = ['_XMIN', '_XMAX', '_YMIN', '_YMAX'].map((name) => field(name, 'double'));
+const metadata = { Schema: { ElementType: { AttributeType: [...SYSTEM_FIELDS, field('OWNER'), ...box] } } };
 
 /** Records in tiles of their own, spread over one tile of level 10. */
 async function fill(table: string, count: number): Promise<void> {
@@ -32,17 +35,17 @@ async function fill(table: string, count: number): Promise<void> {
   const tileOf = (i: number) => `0231201233${((i * 7919) % 4 ** 8).toString(4).padStart(8, '0')}`;
   await transact(database, (transaction) => {
     transaction.executeMany(
-      `INSERT INTO ${table} (_QEL_ID, _CFTID, _STATUS, _CREATEDDATE, OWNER, GEOMETRY) VALUES (?, ?, 'Active', ?, ?, ?)`,
+      `INSERT INTO ${table} (_QEL_ID, _CFTID, _STATUS, _CREATEDDATE, OWNER, GEOMETRY, _XMIN, _XMAX, _YMIN, _YMAX)
+       VALUES (?, ?, 'Active', ?, ?, ?, ?, ?, ?, ?)`,
       Array.from({ length: count }, (_, i) => [
         ...[`0_${i}`, tileOf(i), '2025-01-06T08:00:00Z', `Owner ${i % LINKED}`],
-        `POLYGON((${i} 0,${i} 1,${i + 1} 1,${i + 1} 0,${i} 0))`,
+        // As long as that of a parcel with a bend in the road: the rows of a county don't fit into the database's memory.
+        `POLYGON((${`${i}.00000000001 0,`.repeat(25)}${i} 1,${i + 1} 1,${i + 1} 0,${i}.00000000001 0))`,
+        ...[i, i + 1, 0, 1],
       ]),
     );
-    for (const column of ['_QEL_ID', '_CFTID', '_STATUS']) {
-      transaction.execute(`CREATE INDEX ${table}${column} ON ${table} (${column})`);
-    }
-    transaction.execute(`ANALYZE ${table}`);
   });
+  await new DeviceTables(database).createIndexes({ tableName: table, metadata } as ReplicatedTable);
 }
 await fill('many', ROWS);
 await fill('some', LINKED);
@@ -71,6 +74,21 @@ describe(`one key among ${ROWS} records`, () => {
 
   bench('the same statement by hand', async () => {
     await database.read('SELECT * FROM many WHERE _QEL_ID = ?', ['0_77777']);
+  });
+});
+
+/** The aim is not to read the rows: a statement without an index takes the time of the last one. */
+describe(`places among ${ROWS} records`, () => {
+  bench('a tap on the map', async () => {
+    await ask(local, 'Identify.aspx', { datasource: 'a/many', long: 77.5, lat: 0.5 });
+  });
+
+  bench('the directory of all', async () => {
+    await ask(local, 'GetDD.ashx', { layer: 'a/many', CftId: '0231201233', minBucketSize: 50 });
+  });
+
+  bench('a look at every row', async () => {
+    await database.read("SELECT count(*) FROM many WHERE GEOMETRY = 'none'");
   });
 });
 

@@ -108,3 +108,20 @@ export function resolveFolderAliases<Text extends string | null | undefined>(
   );
   return fieldReplace(path, mergeAliases(connectionAliases(connection), knownFolders, customAliases));
 }
+
+/** The parts between the separators, none of them empty; what stands in parentheses stays whole. */
+export function outerParts(given: unknown, separators = ','): string[] {
+  const text = String(given);
+  const parts: string[] = [];
+  let depth = 0;
+  let start = 0;
+  for (let i = 0; i < text.length; i++) {
+    if (text[i] === '(') depth++;
+    else if (text[i] === ')') depth--;
+    else if (separators.includes(text[i]) && depth <= 0) {
+      parts.push(text.slice(start, i));
+      start = i + 1;
+    }
+  }
+  return [...parts, text.slice(start)].map((part) => part.trim()).filter(Boolean);
+}

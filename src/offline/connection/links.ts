@@ -6,7 +6,7 @@ import {
   type ServerRow,
 } from '../../foundation/connection/types.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
-import { fieldReplace } from '../../foundation/util/texts.ts';
+import { fieldReplace, outerParts } from '../../foundation/util/texts.ts';
 import { canonicalParameters, LocalError } from './request.ts';
 
 const KEY_LINK = 'QEL.SORBEL.LINKS.KEYLINK';
@@ -37,27 +37,10 @@ interface Linked {
   pairs: Pair[];
 }
 
-/** Parts between commas; what stands in parentheses stays whole. */
-export function fieldItems(list: unknown): string[] {
-  const items: string[] = [];
-  let depth = 0;
-  let start = 0;
-  const text = `${list},`;
-  for (let i = 0; i < text.length; i++) {
-    if (text[i] === '(') depth++;
-    else if (text[i] === ')') depth--;
-    else if (text[i] === ',' && depth <= 0) {
-      items.push(text.slice(start, i).trim());
-      start = i + 1;
-    }
-  }
-  return items.filter(Boolean);
-}
-
 const isGroup = (item: string) => item.includes('(');
 const groupName = (item: string) => item.slice(0, item.indexOf('(')).replace(/\s/g, '');
 const groupFields = (item: string) =>
-  fieldItems(item.slice(item.indexOf('(') + 1, item.lastIndexOf(')')).replace(/\s/g, ''));
+  outerParts(item.slice(item.indexOf('(') + 1, item.lastIndexOf(')')).replace(/\s/g, ''));
 
 const rowsOf = (result: ServerResult): ServerRow[] => listOf(result.Data?.Row);
 
@@ -66,13 +49,27 @@ function withKeys(items: string[], keys: string[]): string {
   return fields.includes('*') ? '*' : [...new Set([...fields, ...keys])].join();
 }
 
-/** The positions of the rows by the value of a field; rows without one are left out. */
+const isGiven = (value: unknown) => value !== null && value !== undefined && value !== '';
+
+/** What a key is told by: like all texts, keys are compared without regard to letter case. */
+const keyOf = (value: unknown) => String(value).toLowerCase();
+
+/** The different values of a field, as they are written. */
+const valuesOf = (rows: ServerRow[], field: string): string[] => [
+  ...new Set(
+    rows
+      .map((row) => row[field])
+      .filter(isGiven)
+      .map(String),
+  ),
+];
+
+/** The positions of the rows by the key in a field; rows without one are left out. */
 function positionsBy(rows: ServerRow[], field: string): Map<string, number[]> {
   const positions = new Map<string, number[]>();
   rows.forEach((row, i) => {
-    const value = row[field];
-    if (value === null || value === undefined || value === '') return;
-    const key = String(value);
+    if (!isGiven(row[field])) return;
+    const key = keyOf(row[field]);
     const known = positions.get(key);
     if (known) known.push(i);
     else positions.set(key, [i]);
@@ -131,7 +128,7 @@ export class LinkedRequest {
 
   async answer(service: string, request: RequestParameters): Promise<ServerJSON> {
     const { links: _, fields = '*', ...rest } = request;
-    const items = fieldItems(fields);
+    const items = outerParts(fields);
     const links = this.linksIn(items);
     const wanted = withKeys(
       items,
@@ -190,13 +187,14 @@ export class LinkedRequest {
   private async find(fromTable: string, link: Link, nested: Link[], rows: ServerRow[]): Promise<Linked> {
     const { definition, to, toKey, fromKey } = link;
     const from = positionsBy(rows, fromKey);
-    const relations = link.kind === RELATION_LINK ? await this.relationsOf(fromTable, link, from) : null;
+    const keys = valuesOf(rows, fromKey);
+    const relations = link.kind === RELATION_LINK ? await this.relationsOf(fromTable, link, keys) : null;
     const partners = relations ? positionsBy(relations, 'KEY2') : from;
     const answer = await this.ask('getquery.aspx', {
       datasource: to,
       fields: withKeys(link.fields, [toKey, ...nested.map((inner) => inner.fromKey)]),
       keyName: toKey,
-      keyValue: [...partners.keys()],
+      keyValue: relations ? valuesOf(relations, 'KEY2') : keys,
       ...(definition.Query && { subquery: `(${definition.Query})` }),
       ...(definition.maxRecords && { maxRecords: definition.maxRecords }),
       ...(definition.orderBy && { orderBy: definition.orderBy, sortDir: definition.sortDir }),
@@ -207,7 +205,7 @@ export class LinkedRequest {
     if (!relations) {
       return {
         result,
-        pairs: found.flatMap((row, i) => (from.get(String(row[toKey])) ?? []).map((f): Pair => [f, i])),
+        pairs: found.flatMap((row, i) => (from.get(keyOf(row[toKey])) ?? []).map((f): Pair => [f, i])),
       };
     }
     // A record stands for each of its relations where these have something to tell.
@@ -215,14 +213,14 @@ export class LinkedRequest {
     const pairs: Pair[] = [];
     const related: ServerRow[] = [];
     found.forEach((row, i) => {
-      for (const position of partners.get(String(row[toKey])) ?? []) {
+      for (const position of partners.get(keyOf(row[toKey])) ?? []) {
         const relation = relations[position];
         if (relationFields.length > 0) {
           const own = relationFields.map((field) => [field, relation[field.slice(OF_RELATION.length)]]);
           related.push({ ...row, ...Object.fromEntries(own) });
         }
         const place = relationFields.length > 0 ? related.length - 1 : i;
-        for (const f of from.get(String(relation.KEY1)) ?? []) pairs.push([f, place]);
+        for (const f of from.get(keyOf(relation.KEY1)) ?? []) pairs.push([f, place]);
       }
     });
     if (relationFields.length > 0) setRows(result, related);
@@ -230,11 +228,7 @@ export class LinkedRequest {
   }
 
   /** The rows of the relation table that lead from these keys to records of the other table. */
-  private async relationsOf(
-    fromTable: string,
-    link: Link,
-    from: Map<string, number[]>,
-  ): Promise<ServerRow[]> {
+  private async relationsOf(fromTable: string, link: Link, keys: string[]): Promise<ServerRow[]> {
     const { definition, fields } = link;
     if (!definition.RTable) throw new LocalError('Missing RTable!');
     const conditions = [
@@ -249,7 +243,7 @@ export class LinkedRequest {
       datasource: String(definition.RTable),
       fields: ['KEY1', 'KEY2', ...own.map((field) => field.slice(OF_RELATION.length))].join(),
       keyName: 'KEY1',
-      keyValue: [...from.keys()],
+      keyValue: keys,
       subquery: conditions.join(' and '),
     });
     return rowsOf(answer.Response.Results!);

@@ -84,7 +84,7 @@ describe('as SQL', () => {
     ["NAME LIKE 'o''n' + '%'", [1]],
     ['NAME = 12', [2]],
     ['NAME IN (12, 13) AND ID + 1 = 3', [2]],
-    ['FLOORS > 9', [1]],
+    ["FLOORS > 9 AND FLOORS LIKE '10'", [1]],
     ['FLOORS IS NULL AND NAME IS NULL', [3, 4]],
     ['ACRES > 1 AND NOT ID = 4', [2]],
     ['ID / 2.0 BETWEEN 0.4 AND 1.2 and -ID < 0', [1, 2]],

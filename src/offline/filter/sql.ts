@@ -43,6 +43,14 @@ export function columnNamed(name: string, columns: Columns): Column {
   return column;
 }
 
+/**
+ * A column as it is compared, sorted and looked up by: texts without regard to letter case, as the data service does it.
+ * Columns of the system hold ids and the like, which are written in one way only.
+ */
+export function comparedColumn({ name, holds }: Column): string {
+  return holds === 'text' && !name.startsWith('_') ? `${quoted(name)} COLLATE NOCASE` : quoted(name);
+}
+
 /** What a filter may call, and what that is called in the device's database. None of these reads more than it is given. */
 const FUNCTIONS = new Map([
   ['len', 'length'],
@@ -106,8 +114,9 @@ class SqlWriter {
       case 'nothing':
         return 'NULL';
       case 'column': {
-        const { name, holds } = columnNamed(filter.name, this.columns);
-        return holds === 'texts of numbers' ? `CAST(NULLIF(${quoted(name)}, '') AS REAL)` : quoted(name);
+        const column = columnNamed(filter.name, this.columns);
+        if (column.holds !== 'texts of numbers') return comparedColumn(column);
+        return `CAST(NULLIF(${quoted(column.name)}, '') AS REAL)`;
       }
       case 'call': {
         const name = FUNCTIONS.get(filter.name);
@@ -131,7 +140,9 @@ class SqlWriter {
         return `(ifnull(${operand}, '') = '')`;
       }
       case 'like':
-        return this.bucketRange(filter) ?? `(${write(filter.operand)} LIKE ${write(filter.pattern)})`;
+        return (
+          this.bucketRange(filter) ?? `(${this.asText(filter.operand)} LIKE ${this.asText(filter.pattern)})`
+        );
       case 'between': {
         const { operand, low, high } = filter;
         return `(${write(operand)} BETWEEN ${this.beside(low, operand)} AND ${this.beside(high, operand)})`;
@@ -147,6 +158,13 @@ class SqlWriter {
       case 'any':
         return joined(filter.tests.map(write), 'OR');
     }
+  }
+
+  /** A number as it is written, not as the database would write it. */
+  private asText(filter: Filter): string {
+    return filter.is === 'column'
+      ? comparedColumn(columnNamed(filter.name, this.columns))
+      : this.write(filter);
   }
 
   /** To the database a number never equals a text, whatever it says. */

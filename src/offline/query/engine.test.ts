@@ -39,7 +39,7 @@ beforeAll(async () => {
     ];
     transaction.executeMany(`INSERT INTO "lots 1" VALUES (${Array(11).fill('?').join()})`, [
       row(1, 'A', 'Ada', 0),
-      row(2, 'A', 'Ben', 10),
+      row(2, 'A', 'ben', 10),
       row(3, 'B', 'Cleo', 20, triangle),
       row(4, 'B', '', 30),
       row(5, 'B', 'Gone', 0, square(0), 'Deleted'),
@@ -63,6 +63,11 @@ test.each<[LocalQuery, number[]]>([
   [{ keyName: 'ID', keyValue: '' }, []],
   [{ keyName: 'BLOCK,ID', keyValue: 'A:2,B,B:1,B:4' }, [2, 4]],
   [{ orderBy: 'BLOCK,ID', sortDir: 'desc' }, [3, 4, 1, 2]],
+  // Texts are compared and sorted without regard to letter case.
+  [{ query: "NAME = 'ADA' OR NAME IN ('Ben')", orderBy: 'NAME', sortDir: 'desc' }, [2, 1]],
+  [{ orderBy: 'NAME' }, [4, 1, 2, 3]],
+  [{ keyName: 'NAME,ID', keyValue: 'BEN:2,Cleo:1' }, [2]],
+  [{ keyName: 'NAME', keyValue: ['CLEO', ...Array(40_000).fill('none')] }, [3]],
   [{ maxRecords: '2' }, [1, 2]],
   [{ maxRecords: -1 }, [1, 2, 3, 4]],
   [{ inGeo: 'POINT(20.9 0.9)', intersectionType: 0 }, [3]],
@@ -70,6 +75,7 @@ test.each<[LocalQuery, number[]]>([
   [{ inGeo: 'POINT(20.1 0.1)' }, [3]],
   [{ inGeo: 'POINT(1.001 0.5)', bufferDist: 1, bufferUnit: 2 }, [1]],
   [{ inGeo: 'POINT(0.5 0.5)|POINT(30.5 0.5)' }, [1, 4]],
+  [{ inGeo: 'GEOMETRYCOLLECTION(POINT(0.5 0.5), POINT(30.5 0.5)), POINT(10.5 0.5)' }, [1, 2, 4]],
   [{ inGeo: 'POLYGON((0 0,0 1,40 1,40 0,0 0))', exGeo: square(10), maxRecords: 2 }, [1, 3]],
 ])('%j finds %j', async (query, ids) => {
   expect(rowsOf(await ask(query)).map((row) => row.ID)).toEqual(ids);

@@ -1,13 +1,21 @@
 import type { ServerAttribute, ServerJSON } from '../../foundation/connection/types.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error as logError, warn } from '../../foundation/util/log.ts';
+import { outerParts } from '../../foundation/util/texts.ts';
 import { buffer } from '../../geometry/planar/buffers.ts';
 import { loadPlanarLibrary, type PlanarGeometry, planar } from '../../geometry/planar/planar.ts';
-import { quoted } from '../../platform/database/quoted.ts';
+import type { SqlValue } from '../../platform/database/database.ts';
 import { attributesOf, keyFieldsOf, type LayerMetadata } from '../../resources/metadata.ts';
 import { Resource } from '../../resources/resource.ts';
 import { SLDProcessor } from '../../styles/compiler/sld-processor.ts';
-import { type Columns, columnNamed, columnsOf, type SqlPart, sqlOfFilter } from '../filter/sql.ts';
+import {
+  type Columns,
+  columnNamed,
+  columnsOf,
+  comparedColumn,
+  type SqlPart,
+  sqlOfFilter,
+} from '../filter/sql.ts';
 import { CalculatedFieldProcessor } from '../pipeline/calculated-fields.ts';
 import { readPlanar } from '../pipeline/planar-io.ts';
 import { ProcessorChain } from '../pipeline/processor-chain.ts';
@@ -98,16 +106,23 @@ function loadMetadata({ datasource, layer, connectionId }: LocalQuery): Promise<
   });
 }
 
+/** A statement takes no more values than some thousands, on old phones than 999. A longer list comes as one value. */
+const MOST_PLACES = 900;
+
+const placesFor = (values: readonly unknown[]) => values.map(() => '?').join();
+
 /**
  * The condition under which a row has one of the keys. In a text, values stand between ",", and those of several columns
  * between ":".
  */
 function keyCondition(keyName: string, given: unknown, columns: Columns): SqlPart {
-  const names = keyName.split(',').map((name) => quoted(columnNamed(name, columns).name));
+  const names = keyName.split(',').map((name) => comparedColumn(columnNamed(name, columns)));
   const keyValue = String(given ?? '');
   if (names.length === 1) {
-    const values = Array.isArray(given) ? given : keyValue.split(',');
-    return { sql: `${names[0]} IN (${values.map(() => '?').join()})`, values };
+    const values: SqlValue[] = Array.isArray(given) ? given : keyValue.split(',');
+    if (values.length <= MOST_PLACES) return { sql: `${names[0]} IN (${placesFor(values)})`, values };
+    const list = JSON.stringify(values.map(String));
+    return { sql: `${names[0]} IN (SELECT value FROM json_each(?))`, values: [list] };
   }
   const keys = keyValue.split(',').map((entry) => entry.split(':'));
   const fitting = keys.filter((key) => {
@@ -121,8 +136,17 @@ function keyCondition(keyName: string, given: unknown, columns: Columns): SqlPar
   });
   if (fitting.length === 0)
     throw new Error(`None of the keys "${keyValue}" has a value for each of ${keyName}.`);
-  const places = `(${names.map(() => '?').join()})`;
-  return { sql: `(${names.join()}) IN (VALUES ${fitting.map(() => places).join()})`, values: fitting.flat() };
+  // The database finds rows by the first column alone through an index, and not by several with letter case left aside.
+  const first = keyCondition(
+    keyName.split(',', 1)[0],
+    [...new Set(fitting.map(([value]) => value))],
+    columns,
+  );
+  const parts = names.map((_name, i) => `json_extract(value, '$[${i}]')`);
+  return {
+    sql: `${first.sql} AND (${names.join()}) IN (SELECT ${parts.join()} FROM json_each(?))`,
+    values: [...first.values, JSON.stringify(fitting)],
+  };
 }
 
 function conditionsOf(query: LocalQuery, columns: Columns): SqlPart[] {
@@ -139,8 +163,8 @@ function conditionsOf(query: LocalQuery, columns: Columns): SqlPart[] {
 function inclusionOf({ inGeo, geo, bufferDist, bufferUnit }: LocalQuery): PlanarGeometry | null {
   const text = inGeo || geo;
   if (!text) return null;
-  const parts = text.split(/[;|]|,(?=\s*[A-Z])/i).map(readPlanar);
-  const geometry = parts.length > 1 ? planar().factory.createGeometryCollection(parts) : parts[0];
+  const parts = outerParts(text, ',;|').map(readPlanar);
+  const geometry = parts.length === 1 ? parts[0] : planar().factory.createGeometryCollection(parts);
   if (!bufferDist) return geometry;
   return buffer(geometry, Number(bufferDist), bufferUnit || 3);
 }

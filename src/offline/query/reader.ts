@@ -8,7 +8,7 @@ import {
   type Transaction,
 } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
-import { type Columns, columnNamed, type SqlPart } from '../filter/sql.ts';
+import { type Columns, columnNamed, comparedColumn, type SqlPart } from '../filter/sql.ts';
 
 /** The databases of the device by name. Each is opened once and stays open. */
 export const WebSqlConnection = {
@@ -56,7 +56,9 @@ function orderOf({ orderBy, sortDir, columns }: ReaderOptions): string {
     .split(',')
     .map((name, i) => ({ name, isDescending: /^\s*d/i.test(directions[i] ?? '') }))
     .filter(({ name }) => name.trim())
-    .map(({ name, isDescending }) => quoted(columnNamed(name, columns).name) + (isDescending ? ' DESC' : ''));
+    .map(
+      ({ name, isDescending }) => comparedColumn(columnNamed(name, columns)) + (isDescending ? ' DESC' : ''),
+    );
   return terms.length > 0 ? ` ORDER BY ${terms.join(', ')}` : '';
 }
 

@@ -1,6 +1,7 @@
 import type { Database, Row, SqlValue, Transaction } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { attributesOf, type LayerMetadata } from '../../resources/metadata.ts';
+import { type Column, columnsOf as comparableColumns, comparedColumn } from '../filter/sql.ts';
 import { declaredTypeOf } from '../tables/columns.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 
@@ -107,7 +108,8 @@ export class DeviceTables {
         `CREATE TABLE IF NOT EXISTS ${quoted(tableName)} (${[...declarations, number].join()})`,
       );
       const version = ['_QEL_ID', '_CREATEDDATE', '_CREATEDBY'];
-      createIndex(transaction, tableName, version, 'UNIQUE');
+      const parts = version.map((name): Column => ({ name, holds: 'text' }));
+      createIndex(transaction, tableName, parts, 'UNIQUE');
       transaction.execute(`DELETE FROM ${BOOKMARKS} WHERE tableName = ?`, [tableName]);
       transaction.execute(
         `INSERT INTO ${BOOKMARKS} (tableName, lastRowId, nextSyncId, resourceName, metadata, isLoaded)
@@ -127,12 +129,14 @@ export class DeviceTables {
 
   /** Makes the indexes that the first load does without, where they are missing. */
   async createIndexes({ tableName, metadata }: ReplicatedTable): Promise<void> {
-    const names = new Map(columnsOf(metadata).map(({ name }) => [name.toUpperCase(), name]));
-    // The index of versions begins with the record's id.
-    const wanted = [['_STATUS'], ['_CFTID'], ...indexedFieldsOf(metadata)];
+    const columns = comparableColumns(attributesOf(metadata ?? null));
+    // The index of versions begins with the record's id. The directory of buckets counts current records by their tiles,
+    // and a tap looks for boxes: both without reading the rows themselves.
+    const wishes = indexedFieldsOf(metadata).filter((fields) => fields.length < 3);
+    const wanted = [['_STATUS'], ['_CFTID', '_STATUS'], ['_XMIN', '_XMAX', '_YMIN', '_YMAX'], ...wishes];
     const indexes = wanted
-      .map((fields) => fields.map((field) => names.get(field.toUpperCase())))
-      .filter((fields): fields is string[] => fields.length < 3 && fields.every(Boolean));
+      .map((fields) => fields.map((field) => columns.get(field.toUpperCase())))
+      .filter((fields): fields is Column[] => fields.every(Boolean));
     const known = await this.database.read(
       "SELECT name FROM sqlite_master WHERE type = 'index' AND tbl_name = ?",
       [tableName],
@@ -228,11 +232,12 @@ export class DeviceTables {
   }
 }
 
-const nameOfIndex = (tableName: string, fields: string[]) => `IDX_${tableName}_${fields.join('_')}`;
+const nameOfIndex = (tableName: string, fields: Column[]) =>
+  `IDX_${tableName}_${fields.map((field) => field.name).join('_')}`;
 
-function createIndex(transaction: Transaction, tableName: string, fields: string[], kind = ''): void {
+function createIndex(transaction: Transaction, tableName: string, fields: Column[], kind = ''): void {
   const name = nameOfIndex(tableName, fields);
-  const columns = fields.map(quoted).join();
+  const columns = fields.map(comparedColumn).join();
   transaction.execute(
     `CREATE ${kind} INDEX IF NOT EXISTS ${quoted(name)} ON ${quoted(tableName)} (${columns})`,
   );

@@ -99,8 +99,9 @@ describe('a whole table', () => {
     const indexes = await read(
       "SELECT name FROM sqlite_master WHERE type = 'index' AND tbl_name = 'Addresses'",
     );
+    const wanted = ['_STATUS', '_CFTID__STATUS', '_XMIN__XMAX__YMIN__YMAX', 'APN'];
     expect(indexes.map(({ name }) => name)).toEqual(
-      expect.arrayContaining(['IDX_Addresses__STATUS', 'IDX_Addresses__CFTID', 'IDX_Addresses_APN']),
+      expect.arrayContaining(wanted.map((fields) => `IDX_Addresses_${fields}`)),
     );
 
     endApp();

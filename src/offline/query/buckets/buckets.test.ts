@@ -7,12 +7,12 @@ const rows = (tiles: string[], minBucketSize: number, maxCftidLevel = 0) => {
   return bucketsOf(counts, { minBucketSize, minCftidLevel: 4, maxCftidLevel });
 };
 
-const queries = (...args: Parameters<typeof rows>) =>
-  Object.fromEntries(rows(...args).map(({ CFTID, QUERY }) => [CFTID, QUERY]));
+const queries = async (...args: Parameters<typeof rows>) =>
+  Object.fromEntries((await rows(...args)).map(({ CFTID, QUERY }) => [CFTID, QUERY]));
 
-test('records go into the deepest tile that has enough of them', () => {
+test('records go into the deepest tile that has enough of them', async () => {
   const tiles = ['023133', '023132', '023130', '023122', '023122', '023122', '023120', '023101', '023100'];
-  expect(queries([...tiles, '0231'], 3)).toEqual({
+  expect(await queries([...tiles, '0231'], 3)).toEqual({
     '02313': "_CFTID like '02313%'",
     '023122': "_CFTID like '023122%'",
     '0231': "_CFTID like '0231%' and _CFTID not like '023122%' and _CFTID not like '02313%'",
@@ -35,15 +35,17 @@ test.each<[string, string[], number, Record<string, string>]>([
       '0231': "_CFTID in ('0231')",
     },
   ],
-])('%s', (_case, tiles, size, expected) => {
-  expect(queries(tiles, size)).toEqual(expected);
+])('%s', async (_case, tiles, size, expected) => {
+  expect(await queries(tiles, size)).toEqual(expected);
 });
 
-test('records of deeper tiles than wanted are in no bucket', () => {
-  expect(queries(['02313', '0231'], 50, 6)).toEqual({ '0231': "_CFTID like '0231%' and len(_CFTID) <= 6" });
+test('records of deeper tiles than wanted are in no bucket', async () => {
+  expect(await queries(['02313', '0231'], 50, 6)).toEqual({
+    '0231': "_CFTID like '0231%' and len(_CFTID) <= 6",
+  });
 });
 
-test('every record is in exactly one bucket', () => {
+test('every record is in exactly one bucket', async () => {
   let seed = 7;
   const random = (below: number) => {
     seed = (seed * 48271) % 2147483647;
@@ -52,7 +54,7 @@ test('every record is in exactly one bucket', () => {
   const digits = (length: number) => Array.from({ length }, () => random(4)).join('');
   for (const size of [1, 3, 20]) {
     const tiles = Array.from({ length: 600 }, () => `0231${digits(random(6))}`);
-    const buckets = rows(tiles.sort().reverse(), size);
+    const buckets = await rows(tiles.sort().reverse(), size);
     for (const _CFTID of tiles) {
       expect(buckets.filter(({ QUERY }) => !isLeftOut({ _CFTID }, QUERY))).toHaveLength(1);
     }

@@ -26,11 +26,17 @@ export interface DirectoryWishes {
   maxCftidLevel?: number;
 }
 
-/** @param counts in descending order of their quadkeys */
-export function bucketsOf(
+/** Milliseconds of work after which the page gets its turn. */
+const TURN = 8;
+
+/**
+ * Takes its time: a town has tens of thousands of tiles.
+ * @param counts in descending order of their quadkeys
+ */
+export async function bucketsOf(
   counts: readonly TileCount[],
   { minBucketSize, minCftidLevel, maxCftidLevel = 0 }: DirectoryWishes,
-): DirectoryRow[] {
+): Promise<DirectoryRow[]> {
   const limit = maxCftidLevel > 0 ? ` and len(_CFTID) <= ${maxCftidLevel}` : '';
   const tree = new BucketTree();
   const generator = new BucketGenerator(minBucketSize, minCftidLevel);
@@ -39,7 +45,13 @@ export function bucketsOf(
     // What is below a bucket has been filed before it.
     for (const bucket of buckets) queries.set(bucket.StorageId, tree.AddBucket(bucket).Query() + limit);
   };
-  for (const { cftid, records } of counts) file(generator.ProcessBucket(new Bucket(cftid, cftid, records)));
+  let end = performance.now() + TURN;
+  for (const { cftid, records } of counts) {
+    file(generator.ProcessBucket(new Bucket(cftid, cftid, records)));
+    if (performance.now() < end) continue;
+    await new Promise((resolve) => setTimeout(resolve));
+    end = performance.now() + TURN;
+  }
   file(generator.End());
   return [...queries].map(([CFTID, QUERY]) => ({ CFTID, QUERY }));
 }
