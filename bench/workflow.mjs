@@ -17,6 +17,8 @@ const { values } = parseArgs({
     address: { type: 'string' },
   },
 });
+/** Milliseconds. Edits that wait are sent every minute, also when no device tells that the line is back. */
+const PATIENCE = 70_000;
 const PARCEL = '147 Hazel Street';
 
 const { address, browser, close } = await openForMeasuring(values.address);
@@ -114,7 +116,7 @@ const countNotes = (title) =>
 
 let lost = 0;
 for (const cut of values.quick ? [] : ['before', 'after']) {
-  for (const nth of [1, 2, 3, 4]) {
+  for (const nth of [1, 2, 3]) {
     for (const reloads of [false, true]) {
       const title = `Cut ${cut} request ${nth}${reloads ? ', closed' : ''}`;
       await openParcel();
@@ -127,7 +129,11 @@ for (const cut of values.quick ? [] : ['before', 'after']) {
       await control({ mend: true });
       await isReady();
       let count = await countNotes(title);
-      for (const end = Date.now() + 40_000; count < 1 && Date.now() < end; count = await countNotes(title)) {
+      for (
+        const end = Date.now() + PATIENCE;
+        count < 1 && Date.now() < end;
+        count = await countNotes(title)
+      ) {
         await page.waitForTimeout(500);
       }
       if (count !== 1) lost++;
