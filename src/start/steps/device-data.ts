@@ -1,3 +1,4 @@
+import { errorMessage } from '../../foundation/connection/types.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
@@ -104,8 +105,10 @@ export function setupSyncEngine(
     applicationObjects.getObjectByName(names.APP_DB),
     configuredTables(applicationObjects),
     parameters.syncCycleTime,
-    (errors: unknown) => {
-      if (errors) logError(`Sync Result: ${JSON.stringify(errors)}`);
+    (failures) => {
+      for (const { table, error } of failures ?? []) {
+        logError(`Sync Result: ${table.tableName}: ${errorMessage(error)}`);
+      }
     },
     parameters,
   );
