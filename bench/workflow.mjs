@@ -42,7 +42,12 @@ async function openParcel() {
   await page.locator('#vantu_locate_input, input[type=search], input').first().fill('');
   await page.locator('input').first().pressSequentially(PARCEL.slice(0, 11));
   await page.getByText(new RegExp(PARCEL, 'i')).first().click();
-  await button('Note').waitFor();
+  await button('Notes').waitFor();
+}
+
+async function openNotes() {
+  await button('Notes').click();
+  await button('Write a note').waitFor();
 }
 
 /** Milliseconds from the tap until the element can be seen and has been painted. */
@@ -86,7 +91,8 @@ const device = await context.newCDPSession(page);
 await device.send('Emulation.setCPUThrottlingRate', { rate: Number(values.cpu) });
 const [first, next] = [[], []];
 for (let run = 0; run < 7; run++) {
-  first.push(await timeTo('Note', '#TITLE'));
+  await openNotes();
+  first.push(await timeTo('Write a note', '#TITLE'));
   await leave();
 }
 for (let run = 0; run < 7; run++) {
@@ -120,7 +126,8 @@ for (const cut of values.quick ? [] : ['before', 'after']) {
     for (const reloads of [false, true]) {
       const title = `Cut ${cut} request ${nth}${reloads ? ', closed' : ''}`;
       await openParcel();
-      await button('Note').click();
+      await openNotes();
+      await button('Write a note').click();
       await page.locator('#TITLE').fill(title);
       await control({ fail: { page: '', cut, nth, times: 2 } });
       await button('Finish').click();

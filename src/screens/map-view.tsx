@@ -1,15 +1,44 @@
 import { Component } from 'preact';
 import { resolveName } from '../foundation/names/names.ts';
-import { appRegistry } from '../foundation/registries/application-objects.ts';
+import { ApplicationObjectNames, appRegistry } from '../foundation/registries/application-objects.ts';
 import { connected } from '../foundation/store/connected.tsx';
 import { Point } from '../geometry/point.ts';
+import { autoPanning } from '../map/facade/device-position.ts';
 import { MapType } from '../map/facade/map-type.ts';
+import { panBy, setView } from '../map/facade/view.ts';
 import { hiliteFeature } from '../map/selection/highlight.ts';
 import { GeoLocationManager } from '../position/location-manager.ts';
 import type { RecordSet } from '../records/record-set.ts';
 import { setupMap } from './map-setup.ts';
 
 const START_ZOOM = 17;
+
+/** Pixels that the map moves with each press of an arrow key. */
+const STEP = 100;
+
+/** What a key does to the view. */
+const KEYS = new Map<string, { across?: number; down?: number; zoom?: number }>([
+  ['ArrowLeft', { across: -STEP }],
+  ['ArrowRight', { across: STEP }],
+  ['ArrowUp', { down: -STEP }],
+  ['ArrowDown', { down: STEP }],
+  ['+', { zoom: 1 }],
+  ['=', { zoom: 1 }],
+  ['-', { zoom: -1 }],
+]);
+
+function takeKey(event: KeyboardEvent): void {
+  const change = KEYS.get(event.key);
+  const map = appRegistry()?.getObjectByName(ApplicationObjectNames.MAP);
+  // What stands on the map has keys of its own.
+  if (!change || !map || event.target !== event.currentTarget) return;
+  if (event.ctrlKey || event.altKey || event.metaKey) return;
+  event.preventDefault();
+  autoPanning.deactivate();
+  const { across = 0, down = 0, zoom } = change;
+  if (zoom) setView(map, { zoom: Math.round(map.getZoom()) + zoom });
+  else panBy(map, across, down);
+}
 
 /** The map's place on the screen. The map is made when the view appears, and fills it from then on. */
 export class VantuMapView extends Component<{ id?: string }> {
@@ -37,8 +66,16 @@ export class VantuMapView extends Component<{ id?: string }> {
   }
 
   render() {
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the map is moved with the keyboard too
-    return <aside id={this.elementId} class="wrapper-map" tabIndex={0} aria-label="Map" />;
+    return (
+      <aside
+        id={this.elementId}
+        class="wrapper-map"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the map is moved with the keyboard too
+        tabIndex={0}
+        aria-label="Map"
+        onKeyDown={takeKey}
+      />
+    );
   }
 }
 
