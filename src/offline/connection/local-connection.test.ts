@@ -212,6 +212,7 @@ test.each<[string, RequestParameters]>([
   ['BrowsePath.aspx', { folder_name: 'Wrenford.Public/Config', search_pattern: '*.xml' }],
   ['GetQuery.aspx', { datasource: 'Wrenford.Public.Base/Parks' }],
   ['GetQuery.aspx', { datasource: PARCELS, viewInTime: '2025-02-01', maxRecords: 1 }],
+  ['GetDD.ashx', { layer: 'Wrenford.Public.Base/Parks', CftId: ['0', '1'] }],
 ])('%s: the data service has %j, but not the device alone', async (page, params) => {
   const alone = new Promise((resolve, reject) => local.alone.getJson(page, { ...params }, resolve, reject));
   await expect(alone).rejects.toMatchObject({
@@ -225,6 +226,7 @@ test.each<[string, RequestParameters, string]>([
   ['', {}, 'A service name is required for .getJson() call'],
   ['GetByGeometry.aspx', {}, 'LocalConnection - Unsupported query: getbygeometry.aspx'],
   ['GetFile.aspx', { File: 'gone.txt' }, 'File not found'],
+  ['GetFile.aspx', {}, "Connection.getFile: Missing required parameter 'file'!"],
   ['GetFile.aspx', { File: 'other.txt' }, 'Error in getFile: File not available in cache.'],
   ['BrowseLayers.aspx', {}, "Missing required parameter 'layers'."],
   ['GetByKey.aspx', { datasource: PARCELS }, "Missing required parameter 'keyName'."],

@@ -45,7 +45,7 @@ export interface LocalConnectionParameters {
 }
 
 type Operation = 'query' | 'getLDR' | 'getDD' | 'getFile' | 'browse' | 'putFile';
-type SharedOperation = 'query' | 'getFile' | 'browse';
+type SharedOperation = 'query' | 'getFile' | 'browse' | 'getDD';
 
 /** The pages that are answered here, by a piece of their names. The first that fits decides. */
 const PAGES: readonly [name: string, operation: Operation][] = [
@@ -284,7 +284,10 @@ export class LocalConnection implements IConnection, OwningConnection {
       if (isUnanswered(failure) && !isOffline(failure)) error?.(failure);
       else giveUp();
     };
-    this.remote[operation]({ ...params, ...keys }, success, fail, outputType);
+    if (operation === 'getDD') {
+      const address = `${this.remote.getBaseUrl(params.layer)}GetDD.ashx`;
+      this.remote.getJson(address, { ...params, cftid: String(params.cftid ?? '') }, success, fail);
+    } else this.remote[operation]({ ...params, ...keys }, success, fail, outputType);
   }
 
   readonly query: ConnectionCall = (...given) => this.call('query', false, ...given);

@@ -111,7 +111,7 @@ export class LCQueryProxy implements IQueryProxy {
 
   getFile(params: RequestParameters, success?: SuccessCallback, error?: ErrorCallback): void {
     const { file, outputformat } = normalizeParameters(params);
-    if (!file) throw new Error("Connection.getFile: Missing required parameter 'file'!");
+    if (!file) throw new LocalError("Connection.getFile: Missing required parameter 'file'!");
     const isObject = !outputformat && /\.(xml|json)$/i.test(file);
     const context = isObject ? { outputFormat: 'json' } : { outputFormat: outputformat };
     const missing = 'Error in getFile: File not available in cache';
@@ -269,7 +269,7 @@ export class LCQueryProxy implements IQueryProxy {
     const lowest = wholeNumber(wishes.minCftidLevel);
     if (lowest < 0) warn('minCftidLevel must not be negative');
     const table = await this.tableOf(String(layer));
-    if (!table) throw new LocalError('Cannot get table name.');
+    if (!table) throw new NotOnDevice('Cannot get table name.');
     const rows = await Promise.all(
       tiles.map(async (tile) => {
         const minCftidLevel = lowest || tile.length;

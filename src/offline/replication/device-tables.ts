@@ -138,15 +138,21 @@ export class DeviceTables {
       .map((fields) => fields.map((field) => columns.get(field.toUpperCase())))
       .filter((fields): fields is Column[] => fields.every(Boolean));
     const known = await this.database.read(
-      "SELECT name FROM sqlite_master WHERE type = 'index' AND tbl_name = ?",
+      "SELECT name, sql FROM sqlite_master WHERE type = 'index' AND tbl_name = ?",
       [tableName],
     );
-    const missing = indexes.filter(
-      (fields) => !known.some(({ name }) => name === nameOfIndex(tableName, fields)),
-    );
+    const isThere = (fields: Column[]) =>
+      known.some(
+        ({ name, sql }) => name === nameOfIndex(tableName, fields) && sql.endsWith(`(${partsOf(fields)})`),
+      );
+    const missing = indexes.filter((fields) => !isThere(fields));
     if (missing.length === 0) return;
     await inTransaction(this.database, (transaction) => {
-      for (const fields of missing) createIndex(transaction, tableName, fields);
+      for (const fields of missing) {
+        // One that was made when letter case still counted finds nothing now.
+        transaction.execute(`DROP INDEX IF EXISTS ${quoted(nameOfIndex(tableName, fields))}`);
+        createIndex(transaction, tableName, fields);
+      }
       // With the numbers of their values, the database chooses the index that leaves the fewest rows.
       transaction.execute(`ANALYZE ${quoted(tableName)}`);
     });
@@ -235,11 +241,12 @@ export class DeviceTables {
 const nameOfIndex = (tableName: string, fields: Column[]) =>
   `IDX_${tableName}_${fields.map((field) => field.name).join('_')}`;
 
+const partsOf = (fields: Column[]) => fields.map(comparedColumn).join();
+
 function createIndex(transaction: Transaction, tableName: string, fields: Column[], kind = ''): void {
   const name = nameOfIndex(tableName, fields);
-  const columns = fields.map(comparedColumn).join();
   transaction.execute(
-    `CREATE ${kind} INDEX IF NOT EXISTS ${quoted(name)} ON ${quoted(tableName)} (${columns})`,
+    `CREATE ${kind} INDEX IF NOT EXISTS ${quoted(name)} ON ${quoted(tableName)} (${partsOf(fields)})`,
   );
 }
 

@@ -111,6 +111,20 @@ describe('a whole table', () => {
     const pulls = (await world.state()).requests.slice(asked).filter(({ page }: any) => page === 'sync.aspx');
     expect(pulls.map(({ params }: any) => params.recordfrom)).toEqual([String(total + 1)]);
   });
+
+  test('whose indexes heed letter case gets new ones', async () => {
+    openDatabase(databaseName).transaction((transaction) => {
+      transaction.execute('DROP INDEX IDX_Addresses_APN');
+      transaction.execute('CREATE INDEX IDX_Addresses_APN ON Addresses (APN)');
+    });
+    endApp();
+    await startApp();
+    await sync({ tableName: 'Addresses', resource: ADDRESSES });
+    const [{ detail }] = await read(
+      "EXPLAIN QUERY PLAN SELECT * FROM Addresses WHERE APN COLLATE NOCASE = 'a'",
+    );
+    expect(detail).toContain('IDX_Addresses_APN');
+  });
 });
 
 /** What the service was asked for, page by page. */
