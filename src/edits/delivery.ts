@@ -5,8 +5,10 @@
 import {
   errorMessage,
   type IRemoteConnection,
+  isOffline,
   isRefusal,
   isSessionExpired,
+  isTimeout,
   isTooLarge,
 } from '../foundation/connection/types.ts';
 import { error as logError } from '../foundation/util/log.ts';
@@ -58,6 +60,12 @@ type Sent = { answer: unknown; outcomes: RowOutcome[] } | { answer: unknown; ref
 export interface DeliveredRequest extends TransactionRequest {
   /** Photos and recordings for which ids stand in the text. */
   media?: MediaSources;
+}
+
+/** Why the data service takes nothing though it can be reached; null when it can't, or wants a login. */
+export function troubleOf(failure: unknown): string | null {
+  const isOutOfReach = isOffline(failure) || isTimeout(failure) || isSessionExpired(failure);
+  return isOutOfReach ? null : errorMessage(failure);
 }
 
 const NO_ANSWER = 'The service does not say whether it has the record.';

@@ -1,11 +1,4 @@
-import {
-  errorMessage,
-  type IRemoteConnection,
-  isOffline,
-  isSessionExpired,
-  isTimeout,
-  isTooLarge,
-} from '../../foundation/connection/types.ts';
+import { errorMessage, type IRemoteConnection, isTooLarge } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import type { PersistError, PersistSuccess } from '../../foundation/undo/operation-manager.ts';
@@ -14,7 +7,7 @@ import { error as logError } from '../../foundation/util/log.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
 import { within } from '../../foundation/util/within.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
-import { type Delivery, deliver, type RowFate } from '../delivery.ts';
+import { type Delivery, deliver, type RowFate, troubleOf } from '../delivery.ts';
 import { type RowOutcome, tellCallbacks } from '../edit-client.ts';
 import { detachMedia, readMedia } from '../media/media.ts';
 import { BrowserPictureStore, type PictureStore } from '../media/picture-store.ts';
@@ -507,9 +500,8 @@ export class OfflineQueue {
   private async weigh(entry: Entry, delivery: Extract<Delivery, { failure: unknown }>): Promise<boolean> {
     const { failure, isOnlyThis, isWithoutVersion } = delivery;
     if (isTooLarge(failure)) return this.giveUp(entry, failure);
-    const isOutOfReach = isOffline(failure) || isTimeout(failure) || isSessionExpired(failure);
-    this.trouble = isOutOfReach ? null : errorMessage(failure);
-    if (isWithoutVersion && !isOutOfReach) {
+    this.trouble = troubleOf(failure);
+    if (isWithoutVersion && this.trouble !== null) {
       logError(failure);
       if (this.waiting.length > 0) {
         showAlert(

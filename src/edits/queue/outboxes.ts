@@ -22,6 +22,8 @@ export type WaitingEdit = Omit<UnacceptedEdit, 'id' | 'words'>;
 export interface Outbox {
   /** How many edits wait to be sent: those of one user, or of all. */
   countWaiting(user?: string | null): number;
+  /** Why the service takes none of them though it can be reached, in its own words. */
+  getTrouble?(): string | null;
   /** The newest of them, to be looked at. */
   listWaiting(user?: string | null): Promise<WaitingEdit[]>;
   /** What the service did not accept and nobody sends by itself. */
@@ -58,6 +60,9 @@ export function addOutbox(outbox: Outbox): () => void {
 
 export const countInOutboxes = (user?: string | null): number =>
   [...outboxes].reduce((sum, outbox) => sum + outbox.countWaiting(user), 0);
+
+export const troubleInOutboxes = (): string | null =>
+  [...outboxes].map((outbox) => outbox.getTrouble?.()).find((words) => words) ?? null;
 
 export const unacceptedInOutboxes = (user?: string | null): UnacceptedEdit[] =>
   [...outboxes].flatMap((outbox) => outbox.listUnaccepted(user));

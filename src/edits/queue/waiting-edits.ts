@@ -12,6 +12,7 @@ import {
   outboxChanged,
   outboxWith,
   sendOutboxes,
+  troubleInOutboxes,
   type UnacceptedEdit,
   unacceptedInOutboxes,
   type WaitingEdit,
@@ -100,7 +101,7 @@ export function sendEdits(): Promise<SendReport> {
 }
 
 /** Why the data service takes no edits though it can be reached, in its own words. */
-export const findTrouble = (): string | null => editQueue.getTrouble();
+export const findTrouble = (): string | null => editQueue.getTrouble() ?? troubleInOutboxes();
 
 function readable({ savedAt, xml }: StoredEdit): WaitingEdit {
   const root = requestRoot(xml);

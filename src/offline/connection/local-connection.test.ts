@@ -88,6 +88,17 @@ test('records on the device may lead to others that only the data service has', 
   expect(ours[1]).toBeGreaterThan(10);
 });
 
+test.each(['wrenford.PUBLIC.Property/Parcels', '$(ACCOUNT_NAME)/Public/Property/Parcels'])(
+  'the device has "%s"',
+  async (datasource) => {
+    const params = { datasource, maxRecords: 1 };
+    const answer = new Promise<any>((resolve, reject) =>
+      local.alone.getJson('GetQuery.aspx', params, resolve, reject),
+    );
+    expect(recordsOf(await answer)).toHaveLength(1);
+  },
+);
+
 test('a tap finds the parcel under it', async () => {
   const [, answer] = await both('Identify.aspx', { datasource: PARCELS, long: -98.12, lat: 38.42 });
   expect(recordsOf(answer)).toHaveLength(1);

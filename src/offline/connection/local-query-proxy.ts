@@ -16,6 +16,7 @@ import { debug, error as logError, warn } from '../../foundation/util/log.ts';
 import { type Database, openDatabase, type Row, type SqlValue } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
+import { standardResourceName } from '../../records/resource-names.ts';
 import { attributesOf, type LayerMetadata } from '../../resources/metadata.ts';
 import { type CompiledStyle, compileStyle } from '../../styles/compiler/compiled-style.ts';
 import { SLDCompiler } from '../../styles/compiler/sld-compiler.ts';
@@ -96,7 +97,9 @@ export class LCQueryProxy implements IQueryProxy {
   }
 
   private async lookUp(key: string): Promise<LocalTable | undefined> {
-    const rows = await this.read('SELECT * FROM LastSyncIdTable WHERE resourceName = ?', [key]);
+    // Folders may be written with "/" between them too.
+    const names = [key, standardResourceName(key)];
+    const rows = await this.read('SELECT * FROM LastSyncIdTable WHERE resourceName IN (?, ?)', names);
     const [{ tableName: name, metadata: text, isLoaded } = {} as Row] = rows;
     const known = this.tables.get(key);
     if (known && known.name === name && known.text === text && isLoaded !== 0) return known;

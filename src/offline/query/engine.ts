@@ -150,12 +150,13 @@ function keyCondition(keyName: string, given: unknown, columns: Columns): SqlPar
 }
 
 function conditionsOf(query: LocalQuery, columns: Columns): SqlPart[] {
-  const { keyName, keyValue, subquery } = query;
-  const filter = query.query ?? query.Query;
+  const { keyName, keyValue } = query;
+  // A filter may be a number.
+  const [filter, subquery] = [query.query ?? query.Query ?? '', query.subquery ?? ''].map(String);
   const byKey = keyName && keyValue !== undefined && keyCondition(keyName, keyValue, columns);
   return [
-    ...(byKey ? [byKey] : filter?.trim() ? [sqlOfFilter(filter, columns)] : []),
-    ...(subquery?.trim() ? [sqlOfFilter(subquery, columns)] : []),
+    ...(byKey ? [byKey] : filter.trim() ? [sqlOfFilter(filter, columns)] : []),
+    ...(subquery.trim() ? [sqlOfFilter(subquery, columns)] : []),
   ];
 }
 

@@ -7,8 +7,10 @@ import { directionOf, type ReplicatedTable } from './replicated-table.ts';
 /** What was written into the device's tables and the data service doesn't have, for whoever asks what isn't saved yet. */
 export class DeviceOutbox implements Outbox {
   readonly changed = new QelEvent<void>();
+  /** What the data service said instead of taking the last rows that were sent. */
+  trouble: string | null = null;
   private waiting = 0;
-  private toldState = '0';
+  private toldState = '0,';
 
   constructor(
     private readonly tables: ReplicatedTable[],
@@ -28,7 +30,8 @@ export class DeviceOutbox implements Outbox {
       return outbox?.records ?? 0;
     });
     this.waiting = (await Promise.all(counts)).reduce((sum, count) => sum + count, 0);
-    const state = [this.waiting, ...this.refusedRows.list().map(({ id }) => id)].join();
+    if (this.waiting === 0) this.trouble = null;
+    const state = [this.waiting, this.trouble, ...this.refusedRows.list().map(({ id }) => id)].join();
     if (state === this.toldState) return;
     this.toldState = state;
     this.changed._notify();
@@ -40,6 +43,10 @@ export class DeviceOutbox implements Outbox {
 
   countWaiting(user?: string | null): number {
     return this.isOwnedBy(user) ? this.waiting : 0;
+  }
+
+  getTrouble(): string | null {
+    return this.trouble;
   }
 
   async listWaiting(user?: string | null): Promise<WaitingEdit[]> {

@@ -254,6 +254,9 @@ export class LocalCacheEngine {
       logs: this.logs,
       settings: this.settings,
       log: (level, text) => this.log(level, text),
+      tellTrouble: (words) => {
+        if (this.outbox) this.outbox.trouble = words;
+      },
       loading: (table, progress) => this.loading._notify({ ...progress, table }),
     };
     this.runs = this.tables.map((table) => new TableRun(table, shared, bookmarks.get(table.tableName)));

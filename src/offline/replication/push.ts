@@ -1,4 +1,4 @@
-import { deliverRequest } from '../../edits/delivery.ts';
+import { deliverRequest, troubleOf } from '../../edits/delivery.ts';
 import { tellOfRefusals } from '../../edits/queue/set-aside.ts';
 import { RequestDraft } from '../../edits/request-draft.ts';
 import type { TransactionRequest } from '../../edits/request-rows.ts';
@@ -23,6 +23,8 @@ export interface PushTarget {
   refusedRows: RefusedRows;
   tables: DeviceTables;
   logs: StatusLogs;
+  /** Hears after each push why the service has not taken everything, though it was there; null when it has. */
+  tellTrouble(words: string | null): void;
 }
 
 interface Refusal {
@@ -53,17 +55,22 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
   });
   let answer: unknown;
   let taken = 0;
+  let trouble: string | null = null;
   try {
     // Rows that are written meanwhile, and refused ones, stand above the last one.
     for (let rows = await nextPortion(); rows.length > 0; rows = await nextPortion()) {
       const sent = await sendPortion(table, rows, target);
       answer = sent.answer;
       taken += rows.length - sent.refused.length;
+      trouble = sent.refused.at(-1)?.words ?? trouble;
       await settle(table, rows, sent.refused, target);
     }
   } catch (failure) {
+    trouble = troubleOf(failure);
     logs.record(table.tableName, 'ERROR', { debug: errorMessage(failure), json: failure });
     throw failure;
+  } finally {
+    target.tellTrouble(trouble);
   }
   logs.record(table.tableName, 'PUSH_END', { debug: `${taken} RECORDS PUSHED`, count: taken, json: answer });
   return taken;

@@ -5,6 +5,7 @@ import '../../edits/names.ts';
 import {
   countEdits,
   discardUnacceptedEdit,
+  findTrouble,
   listUnacceptedEdits,
   retryUnacceptedEdit,
 } from '../../edits/queue/waiting-edits.ts';
@@ -308,10 +309,12 @@ describe('a change', () => {
     const [refusal] = engine.getTableStatus('Notes')!.filter(({ status }) => status === 'ERROR');
     expect(refusal).toMatchObject({ debug: 'The parcel is locked', context: 1 });
     expect(countEdits()).toEqual({ waiting: 1, setAside: 0 });
+    expect(findTrouble()).toBe('The parcel is locked');
 
     await syncAgain();
     await syncAgain();
     expect(countEdits()).toEqual({ waiting: 0, setAside: 1 });
+    expect(findTrouble()).toBeNull();
     const [edit] = listUnacceptedEdits();
     expect(edit).toMatchObject({
       words: 'The parcel is locked',

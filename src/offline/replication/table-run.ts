@@ -33,6 +33,7 @@ export interface Replication {
   logs: StatusLogs;
   settings: PullSettings;
   log(level: 'Info' | 'Debug' | 'Error', text: string): void;
+  tellTrouble(words: string | null): void;
   /** Hears how far a first load is. */
   loading(table: ReplicatedTable, progress: PullProgress): void;
 }
