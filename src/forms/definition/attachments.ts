@@ -61,10 +61,13 @@ export function readListeners(
   const configured: ElementMembers[] = listOf((container as ElementMembers | undefined)?.Listener);
   if (configured.length === 0) return undefined;
   return configured.flatMap(({ Class, Field }) => {
-    if (!Field) warn('InputValidator Warning: The config for the listener is missing the Field');
-    if (!Class) warn('InputValidator Warning: The config for the listener is missing the Class');
-    if (!Field || !Class) return [];
-    const fields = listOf<ElementMembers>(Field).map(({ Name, Validators }) => {
+    const listened = listOf<ElementMembers>(Field);
+    const hasFields = listened.length > 0 && listened.every(({ Name }) => typeof Name === 'string');
+    const hasClass = typeof Class === 'string' && Class !== '';
+    if (!hasFields) warn('InputValidator Warning: The config for the listener is missing the Field');
+    if (!hasClass) warn('InputValidator Warning: The config for the listener is missing the Class');
+    if (!hasFields || !hasClass) return [];
+    const fields = listened.map(({ Name, Validators }) => {
       const validators = readValidators(Validators, params);
       return validators === undefined ? { name: Name } : { name: Name, validators };
     });

@@ -72,11 +72,12 @@ class ContentReader {
   private readField(element: ElementMembers, key: string = element.Key || element.Name): WidgetProps {
     this.fieldKeys.push(key);
     const props = copyMembers(element);
-    props.key = key;
     props.id ??= element.Name;
     props.initial = this.recordValue(key) ?? element.Initial;
     props.size ||= 12;
     takeParameters(props, element);
+    props.key = key;
+    props.name = element.Name;
     props.validators = readValidators(element.Validators, this.params);
     props.listeners = readListeners(element.Listeners, this.params);
     return withoutMissing(props);
@@ -85,18 +86,17 @@ class ContentReader {
   private readGroup(element: ElementMembers, name: string = element.Key || element.Name): WidgetProps {
     const key = `${name}[]`;
     const props = copyMembers(element);
-    props.key = key;
     props.id = `${element.Name}[]`;
-    props.childfield = undefined;
-    if (element.ChildField) {
-      const children = [...listOf<ElementMembers>(element.ChildField), ...SYSTEM_FIELDS].filter(isUsable);
-      props.childfield = children.map((child) => {
-        const childKey = `${key}.${child.Name}`;
-        return isGroup(child) ? this.readGroup(child, childKey) : this.readField(child, childKey);
-      });
-    }
-    props.initial = this.recordValue(name) ?? element.Initial ?? this.linkedSections(props);
+    const childfield = element.ChildField
+      ? [...listOf<ElementMembers>(element.ChildField), ...SYSTEM_FIELDS].filter(isUsable).map((child) => {
+          const childKey = `${key}.${child.Name}`;
+          return isGroup(child) ? this.readGroup(child, childKey) : this.readField(child, childKey);
+        })
+      : undefined;
+    props.initial =
+      this.recordValue(name) ?? element.Initial ?? this.linkedSections(props.linkname, childfield);
     takeParameters(props, element);
+    Object.assign(props, { key, name: element.Name, childfield });
     props.validators = undefined;
     props.listeners = undefined;
     return withoutMissing(props);
@@ -107,7 +107,10 @@ class ContentReader {
   }
 
   /** One section for each record that is linked to the form's own. */
-  private linkedSections({ linkname, childfield = [] }: WidgetProps): Record<string, any>[] | undefined {
+  private linkedSections(
+    linkname: string,
+    childfield: WidgetProps[] = [],
+  ): Record<string, any>[] | undefined {
     return this.links
       .get(linkname)
       ?.toArray()
@@ -118,7 +121,7 @@ class ContentReader {
 function isUsable(element: ElementMembers): boolean {
   if (typeof element === 'string') throw new Error(`"${element}" is no field`);
   const { Name, Key } = element;
-  const isNamed = typeof Name === 'string' && Name !== '';
+  const isNamed = typeof Name === 'string' && Name !== '' && typeof (Key ?? '') === 'string';
   if (isNamed && !isRefusedName(Name) && !isRefusedName(String(Key))) return true;
   error(`InputValidator Error: A field can't be named "${Key ?? Name ?? ''}"`);
   return false;

@@ -11,6 +11,7 @@ import {
   type Substore,
 } from '../state/types.ts';
 import { Required } from '../validation/validators.ts';
+import { GuardedWidget } from './guarded-widget.tsx';
 import { widgets } from './registry.ts';
 import { type FieldProps, type FormShell, HIDE_CLASS, IS_REQUIRED, type ListenerHandler } from './types.ts';
 
@@ -53,6 +54,16 @@ function takeOffer(props: FieldProps, entry: FieldEntry, data: Substore): void {
   props.checked = tickOf(entry.value);
 }
 
+const CAPTION = /(label|text|description)$/;
+
+/** A caption with attributes of its own, or one that stands there several times, is still a text. */
+function captionOf(member: unknown): string {
+  if (Array.isArray(member)) return member.map(captionOf).join(' ');
+  return typeof member === 'object'
+    ? captionOf((member as { text?: unknown } | null)?.text ?? '')
+    : String(member);
+}
+
 const unknownTypes = new Set<string>();
 
 /** Adds what every widget and listener needs to the properties, in place. */
@@ -68,6 +79,9 @@ export function prepare(props: FieldProps, shell: FormShell): FieldProps {
   props.applicationObjects = applicationObjects;
   props.autoFillValues = shell.state.autoFillValues;
   if (isRequired(props)) props.isrequired = IS_REQUIRED;
+  for (const name in props) {
+    if (typeof props[name] === 'object' && CAPTION.test(name)) props[name] = captionOf(props[name]);
+  }
   return props;
 }
 
@@ -92,8 +106,7 @@ export function finish(props: FieldProps, shell: FormShell, data: Substore): VNo
 
   // The view library would take it for the element's identity, but the fields of a section change theirs.
   (props as { key?: string }).key = undefined;
-  const Widget = widgets[props.componentName];
-  if (Widget) return h(Widget, props);
+  if (widgets[props.componentName]) return h(GuardedWidget, props);
   if (!unknownTypes.has(props.componentName)) {
     unknownTypes.add(props.componentName);
     error(`InputValidator Error: There is no field of the type "${props.componentName}"`);

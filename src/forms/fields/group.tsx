@@ -3,7 +3,14 @@ import { listOf } from '../../foundation/connection/types.ts';
 import { error } from '../../foundation/util/log.ts';
 import { showConfirm } from '../../platform/widgets/alert.ts';
 import type { WidgetProps } from '../definition/types.ts';
-import { fullName, SECTION_ID, type Section, type SectionList, type Substore } from '../state/types.ts';
+import {
+  fullName,
+  isSectionList,
+  SECTION_ID,
+  type Section,
+  type SectionList,
+  type Substore,
+} from '../state/types.ts';
 import type { GroupOperations } from './compile.ts';
 import { drawField } from './draw-field.ts';
 import { announceEntry } from './frame.tsx';
@@ -98,7 +105,7 @@ function Group(field: GroupProps) {
   const { form } = shell;
   const data = form.substore as Substore;
   const group = fieldKey.slice(0, -2);
-  const sections = data[group] as SectionList;
+  const sections: SectionList = isSectionList(data[group]) ? data[group] : [];
   const children = drawnChildren(field);
   const [kept] = useState(() => new KeptNodes());
 
