@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { enter, formsState, openFormWorld, recordOf, showForm } from '../../testing/form-world.ts';
+import { publish } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { registerWidget } from './fields/registry.ts';
 import { INCOMPLETE_VALUE } from './validation/incomplete-value.ts';
@@ -118,6 +119,45 @@ test('a definition that does not come is asked for again, and its absence is tol
   await vi.waitFor(() => expect(missing.find('p').textContent).toContain('the form itself'));
   missing.form.dispose();
   expect(missing.surface.innerHTML).toBe('');
+});
+
+test('an impatient user gets one form, and keeps what was entered into it', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const requests: [success: (text: string) => void, fail: (failure: Error) => void][] = [];
+  Connections.MX = { getFile: (_params: object, ...answers: any) => requests.push(answers) } as any;
+  const { find, form, submit } = showForm('', { transformerPath: 'Forms/Visit.xml' });
+  requests[0][1](new Error('offline'));
+  find('button').click();
+  find('button')?.click();
+  requests[1][0]('<Data><Field Name="A" Type="TextBox"/></Data>');
+  enter(find('#A'), 'typed');
+  requests[2]?.[0]('<Data><Field Name="A" Type="TextBox"/></Data>');
+  expect(submit().values).toEqual({ A: 'typed' });
+
+  form.render();
+  requests.at(-1)?.[0]('<Data><Field Name="B" Type="TextBox"/></Data>');
+  expect([find('#A'), find('#B')?.value]).toEqual([null, '']);
+});
+
+test('what is entered while a validator fetches something is validated and handed out as well', async () => {
+  const answers: ((isValid: boolean) => void)[] = [];
+  publish(
+    'Qel.Test.Late',
+    class {
+      validate(_values: object, _name: string, answer: (isValid: boolean) => void) {
+        answers.push(answer);
+      }
+    },
+  );
+  const { find, submit, form } = showForm(
+    '<Field Name="A" Type="TextBox"><Validators><Validator Class="Qel.Test.Late"/></Validators></Field>',
+  );
+  const passed = vi.fn();
+  form.validate(passed);
+  enter(find('#A'), 'late', false);
+  while (answers.length > 0) answers.shift()?.(true);
+  expect(passed.mock.calls).toEqual([[{ A: 'late' }, {}]]);
+  expect(submit()).toBeUndefined();
 });
 
 test('a value that arrives after the form has gone enters no other form', () => {

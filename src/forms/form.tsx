@@ -19,6 +19,9 @@ import type { ValidationMessages } from './validation/types.ts';
 
 const DEFAULT_ID = 'InputValidator';
 
+/** Each form that is drawn gets a view of its own, also in the place of an earlier one. */
+let drawnForms = 0;
+
 /** Forms of another kind of page, which this app doesn't draw. */
 const VIEW_SOURCE = /.\.html?\b/i;
 
@@ -83,28 +86,37 @@ export class InputValidator {
       warn(`InputValidator Warning: Forms like "${transformerPath}" are not supported`);
       return;
     }
-    getDefinition(
-      this.params,
-      (definition) => {
-        this.retry?.stop();
-        if (!this.isDisposed) this.mount(definition, callback);
-      },
-      (mayComeLater) => {
-        error('InputValidator Error: No props were returned, so form cannot be created');
-        if (!this.isDisposed) this.showFailure(mayComeLater, callback);
-      },
-    );
+    this.retry?.stop();
+    // Whoever is impatient asks several times, and answers overtake each other: the first one makes the form.
+    let isDrawn = false;
+    const ask = () =>
+      getDefinition(
+        this.params,
+        (definition) => {
+          if (isDrawn || this.isDisposed) return;
+          isDrawn = this.mount(definition);
+          if (isDrawn) callback?.();
+          else this.showFailure(false);
+        },
+        (mayComeLater) => {
+          error('InputValidator Error: No props were returned, so form cannot be created');
+          if (!isDrawn && !this.isDisposed) this.showFailure(mayComeLater);
+        },
+      );
+    this.retry = new Retry(ask, SHORT_PAUSE);
+    ask();
   }
 
-  private mount(definition: FormDefinitionResult, callback?: () => void): void {
+  /** Gives whether the definition was good for a form. */
+  private mount(definition: FormDefinitionResult): boolean {
     const { params } = this;
+    this.retry?.stop();
     this.fetchTemplate(definition.templatePath);
     if (!definition.fieldPropertyArray) {
       error(
         'InputValidator Error: Cannot get the configuration for the form defined\n        in the transformer path parameter',
       );
-      this.showFailure(false, callback);
-      return;
+      return false;
     }
     this.form?.close();
     this.formId = this.freeId();
@@ -112,7 +124,7 @@ export class InputValidator {
     this.form = new OpenForm({ storePath: params.storePath, formId: this.formId }, definition);
     render(
       <FormView
-        key={this.formId}
+        key={++drawnForms}
         form={this.form}
         storePath={params.storePath}
         formId={this.formId}
@@ -123,7 +135,7 @@ export class InputValidator {
       />,
       params.surface,
     );
-    callback?.();
+    return true;
   }
 
   /** The first form has the default name; while it is there, others get one of their own. */
@@ -149,10 +161,13 @@ export class InputValidator {
   }
 
   /** Says that there is no form, and asks for it again where that may help. */
-  private showFailure(mayComeLater: boolean, callback?: () => void): void {
-    this.retry ??= new Retry(() => this.render(callback), SHORT_PAUSE);
-    if (mayComeLater) this.retry.failed();
-    const askAgain = () => this.retry?.now();
+  private showFailure(mayComeLater: boolean): void {
+    if (mayComeLater) this.retry?.failed();
+    const askAgain = () => {
+      // The panel shows that something is on its way, as long as there is nothing else.
+      render(null, this.params.surface);
+      this.retry?.now();
+    };
     render(
       <div class="step-error" role="alert">
         <h2>This form could not be loaded</h2>

@@ -1,5 +1,5 @@
 import { StoreManager } from '../foundation/store/store-manager.ts';
-import { clone } from '../foundation/util/copies.ts';
+import { clone, objectsAreEqual } from '../foundation/util/copies.ts';
 import type { FormDefinitionResult, WidgetProps } from './definition/types.ts';
 import { type FormPlace, isHidden, substoreAt, valuesOf, visibleValuesOf } from './state/field-values.ts';
 import {
@@ -65,6 +65,7 @@ export class OpenForm {
   view: DrawnForm | undefined;
   private isOpen = true;
   private runs = 0;
+  private markedRun = 0;
   private readonly operations = new Map<string, FieldOperations>();
 
   constructor(place: FormPlace, definition: FormDefinitionResult) {
@@ -134,7 +135,10 @@ export class OpenForm {
     dispatch(touchForm(this.place.formId));
   }
 
-  /** Validates the form and marks its fields. Of several runs that are under way, the newest marks them. */
+  /**
+   * Validates the form and marks its fields. An older run that is answered late doesn't undo the marks of a newer one.
+   * `end` hears of the values that the form has by then: what was entered meanwhile is validated first.
+   */
   validate(end?: FormRunEnd): void {
     const { substore } = this;
     if (!substore) return;
@@ -147,11 +151,21 @@ export class OpenForm {
       validators: this.validators,
       isHidden: (key: string) => isHidden(substore, key),
     };
+    let isLate = false;
     runValidators(input, (allValid, messages) => {
+      const now = this.substore;
+      if (end && isLate && now && !objectsAreEqual(visible, visibleValuesOf(now))) {
+        this.validate(end);
+        return;
+      }
       const complete = withIncomplete(visible, messages);
-      if (run === this.runs && this.isOpen) this.mark(complete);
+      if (run > this.markedRun && this.isOpen) {
+        this.markedRun = run;
+        this.mark(complete);
+      }
       end?.(allValid && complete === messages, complete, clone(visible));
     });
+    isLate = true;
   }
 
   private mark({ errors = {}, warnings = {} }: ValidationMessages): void {
