@@ -1,7 +1,7 @@
 /**
  * A note on a parcel, from the tap to the data service: `node bench/workflow.mjs`. It measures how long the user waits for a step,
- * and then finishes notes while the line breaks and the app is closed at each request from Finish on: each note has to be on the
- * service once.
+ * and then cuts the line when finished notes are sent, before or after the service has done its work, and closes the app in between:
+ * each note has to be on the service once.
  *
  *   --quick        only measures
  *   --cpu 4        how many times slower than this machine the processor is
@@ -120,33 +120,50 @@ const countNotes = (title) =>
     title,
   );
 
-let lost = 0;
+/** Sends what the device holds, and waits for the end of that run. */
+const send = () =>
+  page.evaluate(() => new Promise((done) => window.Qel.Core.LocalCache.syncNow(() => done())));
+const isCut = async (times) => {
+  const { fail } = await (await fetch(new URL('service/test/state', address))).json();
+  return fail.every((trouble) => trouble.times < times);
+};
+
+const titles = [];
 for (const cut of values.quick ? [] : ['before', 'after']) {
-  for (const nth of [1, 2, 3]) {
-    for (const reloads of [false, true]) {
-      const title = `Cut ${cut} request ${nth}${reloads ? ', closed' : ''}`;
+  for (const times of [1, 2]) {
+    for (const closes of [false, true]) {
+      const title = `Cut ${cut} the work, times ${times}${closes ? ', closed' : ''}`;
+      titles.push(title);
       await openParcel();
       await openNotes();
       await button('Write a note').click();
       await page.locator('#TITLE').fill(title);
-      await control({ fail: { page: '', cut, nth, times: 2 } });
+      await control({ fail: { page: 'transaction.aspx', cut, times } });
       await button('Finish').click();
-      await page.waitForTimeout(300);
-      if (reloads) await page.reload();
-      await control({ mend: true });
-      await isReady();
-      let count = await countNotes(title);
-      for (
-        const end = Date.now() + PATIENCE;
-        count < 1 && Date.now() < end;
-        count = await countNotes(title)
-      ) {
-        await page.waitForTimeout(500);
+      await page.locator('#TITLE').waitFor({ state: 'hidden' });
+      // A run that is under way may have begun before the note was there.
+      const sent = send();
+      for (const end = Date.now() + PATIENCE; !(await isCut(times)); await page.waitForTimeout(100)) {
+        if (Date.now() > end) throw new Error(`No request was cut: ${title}`);
       }
-      if (count !== 1) lost++;
-      console.log(`${count === 1 ? 'Once' : `${count} times`} on the service: ${title}`);
+      if (closes) {
+        sent.catch(() => {});
+        await page.reload();
+        await isReady();
+      } else await sent;
+      await control({ mend: true });
     }
   }
+}
+if (titles.length > 0) await send();
+let lost = 0;
+for (const title of titles) {
+  let count = await countNotes(title);
+  for (const end = Date.now() + PATIENCE; count < 1 && Date.now() < end; count = await countNotes(title)) {
+    await page.waitForTimeout(500);
+  }
+  if (count !== 1) lost++;
+  console.log(`${count === 1 ? 'Once' : `${count} times`} on the service: ${title}`);
 }
 for (const message of failures) console.log(`Error on the page: ${message}`);
 await context.close();
