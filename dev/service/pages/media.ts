@@ -9,12 +9,16 @@ export interface StoredMedia {
   bytes: Buffer;
 }
 
+/** Endings by which apps know a photo from a recording; others are named like their type. */
+const ENDINGS: Record<string, string> = { 'image/jpeg': 'jpg', 'audio/x-wav': 'wav' };
+
 /** Keeps a content that came inside a record's value as a file, and gives the link that takes its place. */
 export function storedAsFile(world: World, value: string): string {
   const content = /^data:((?:image|audio|video)\/[\w.+-]+)[^,]*;base64,/i.exec(value);
   if (!content) return value;
-  const id = String(world.media.size + 1);
-  world.media.set(id, { type: content[1], bytes: Buffer.from(value.slice(content[0].length), 'base64') });
+  const type = content[1].toLowerCase();
+  const id = `${world.media.size + 1}.${ENDINGS[type] ?? type.split('/')[1]}`;
+  world.media.set(id, { type, bytes: Buffer.from(value.slice(content[0].length), 'base64') });
   return `GetMedia.aspx?id=${id}`;
 }
 
