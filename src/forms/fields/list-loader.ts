@@ -1,4 +1,10 @@
-import { type ErrorCallback, errorMessage, type IConnection } from '../../foundation/connection/types.ts';
+import {
+  type ErrorCallback,
+  errorMessage,
+  type IConnection,
+  type RequestError,
+  type ServerJSON,
+} from '../../foundation/connection/types.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { inLiteral } from '../../foundation/util/query-text.ts';
@@ -6,6 +12,7 @@ import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { evaluate } from '../../platform/scripts/script-host.ts';
 import { Retry } from '../../platform/shell/retry.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import { formConnection, formConnectionId } from '../definition/form-connection.ts';
@@ -54,6 +61,27 @@ const wholeNumber = (text: unknown) => {
 /** Only "true" and an absent text keep an entry's text from coming twice. */
 const dropsDuplicates = ({ removeduplicatelabels: text }: FieldProps) =>
   text === undefined || String(text).toLowerCase() === 'true';
+
+/** As many records as a set takes. A list may have more, and is read in parts. */
+const SET_SIZE = 2000;
+
+function recordsOf(answer: ServerJSON): DataRecord[] {
+  const results = answer.Response?.Results;
+  const rows = results?.Data?.Row;
+  if (!Array.isArray(rows) || rows.length <= SET_SIZE) {
+    const sets = JSON2RecordSet(answer);
+    if (sets.parseError) throw sets.parseError;
+    return sets[0]?.toArray() ?? [];
+  }
+  const records: DataRecord[] = [];
+  for (let start = 0; start < rows.length; start += SET_SIZE) {
+    const Data = { ...results?.Data, Row: rows.slice(start, start + SET_SIZE) };
+    records.push(
+      ...recordsOf({ ...answer, Response: { ...answer.Response, Results: { ...results, Data } } }),
+    );
+  }
+  return records;
+}
 
 /** Gets the choices of one field: by a query, from a layer's description, or from what the running workflow holds. */
 export class ListLoader {
@@ -198,9 +226,14 @@ export class ListLoader {
       'GetQuery.aspx',
       params,
       (json) => {
-        const sets = JSON2RecordSet(json);
-        if (sets.parseError) refuse(sets.parseError);
-        else answer(this.listOf(sets[0]?.toArray() ?? [], readRecord));
+        let records: DataRecord[];
+        try {
+          records = recordsOf(json);
+        } catch (failure) {
+          refuse(failure as RequestError);
+          return;
+        }
+        answer(this.listOf(records, readRecord));
       },
       refuse,
     );

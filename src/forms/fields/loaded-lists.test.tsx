@@ -146,6 +146,19 @@ test('a list comes from what the running workflow holds', () => {
   ]);
 });
 
+test('a list of thousands is whole, and draws only what can be seen', () => {
+  const { find, surface } = showForm(list('MultiSelect', 'Query="1=1"'), { record: recordOf({}) });
+  questions[0].answer(
+    Array.from({ length: 5000 }, (_, index) => ({ CODE: `${index}`, NAME: `Use ${index}` })),
+  );
+  enter(find('#USE'), '', false);
+  const rows = surface.querySelectorAll('[role="option"]');
+  expect(rows[0].ariaSetSize).toBe('5000');
+  expect(rows.length).toBeLessThan(100);
+  enter(find('#USE'), 'use 4999', false);
+  expect(find('[role="option"]').textContent).toBe('Use 4999');
+});
+
 test('a caption stands for the value of its entry', () => {
   const { find, submit } = showForm(
     `<Field Name="USE" Type="MultiSelect" Layer="Codes" LabelFieldName="NAME" ValueFieldName="CODE" Query="1=1">
