@@ -91,6 +91,7 @@ describe('as SQL', () => {
     ["_CFTID LIKE '023%' AND _CFTID NOT LIKE '0231%'", [2, 3]],
     ["len(_CFTID) = 5 OR replace(upper(NAME), 'O', '') = '''NEIL'", [1, 2]],
     ['(1=0)', []],
+    [`NAME IN ('O''NEIL'${`,'x'`.repeat(40_000)}) AND ID < 2`, [1]],
     [Array.from({ length: 5000 }, (_, i) => `ID = ${i + 4}`).join(' OR '), [4]],
   ])('%.60s finds %j', async (text, ids) => {
     const { sql, values } = sqlOfFilter(text, columns);

@@ -83,6 +83,15 @@ function isText(filter: Filter, columns: Columns): boolean {
   }
 }
 
+/** A statement takes no more values than some thousands, on old phones than 999. A longer list comes as one value. */
+const MOST_PLACES = 900;
+
+/** What stands behind IN for a list of texts. */
+export function listOfTexts(texts: readonly string[]): SqlPart {
+  if (texts.length <= MOST_PLACES) return { sql: `(${texts.map(() => '?').join()})`, values: [...texts] };
+  return { sql: '(SELECT value FROM json_each(?))', values: [JSON.stringify(texts)] };
+}
+
 /** In halves, since the database refuses what is nested too deep. */
 function joined(parts: string[], word: string): string {
   if (parts.length < 2) return parts[0];
@@ -149,6 +158,13 @@ class SqlWriter {
       }
       case 'in': {
         const { operand, entries } = filter;
+        const texts = entries.flatMap((entry) => (entry.is === 'text' ? entry.text : []));
+        if (texts.length === entries.length) {
+          const tested = write(operand);
+          const { sql, values } = listOfTexts(texts);
+          this.values.push(...values);
+          return `(${tested} IN ${sql})`;
+        }
         return `(${write(operand)} IN (${entries.map((entry) => this.beside(entry, operand)).join(', ')}))`;
       }
       case 'not':

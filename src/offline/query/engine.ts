@@ -4,7 +4,6 @@ import { error as logError, warn } from '../../foundation/util/log.ts';
 import { outerParts } from '../../foundation/util/texts.ts';
 import { buffer } from '../../geometry/planar/buffers.ts';
 import { loadPlanarLibrary, type PlanarGeometry, planar } from '../../geometry/planar/planar.ts';
-import type { SqlValue } from '../../platform/database/database.ts';
 import { attributesOf, keyFieldsOf, type LayerMetadata } from '../../resources/metadata.ts';
 import { Resource } from '../../resources/resource.ts';
 import { SLDProcessor } from '../../styles/compiler/sld-processor.ts';
@@ -13,6 +12,7 @@ import {
   columnNamed,
   columnsOf,
   comparedColumn,
+  listOfTexts,
   type SqlPart,
   sqlOfFilter,
 } from '../filter/sql.ts';
@@ -106,11 +106,6 @@ function loadMetadata({ datasource, layer, connectionId }: LocalQuery): Promise<
   });
 }
 
-/** A statement takes no more values than some thousands, on old phones than 999. A longer list comes as one value. */
-const MOST_PLACES = 900;
-
-const placesFor = (values: readonly unknown[]) => values.map(() => '?').join();
-
 /**
  * The condition under which a row has one of the keys. In a text, values stand between ",", and those of several columns
  * between ":".
@@ -119,10 +114,8 @@ function keyCondition(keyName: string, given: unknown, columns: Columns): SqlPar
   const names = keyName.split(',').map((name) => comparedColumn(columnNamed(name, columns)));
   const keyValue = String(given ?? '');
   if (names.length === 1) {
-    const values: SqlValue[] = Array.isArray(given) ? given : keyValue.split(',');
-    if (values.length <= MOST_PLACES) return { sql: `${names[0]} IN (${placesFor(values)})`, values };
-    const list = JSON.stringify(values.map(String));
-    return { sql: `${names[0]} IN (SELECT value FROM json_each(?))`, values: [list] };
+    const { sql, values } = listOfTexts(Array.isArray(given) ? given.map(String) : keyValue.split(','));
+    return { sql: `${names[0]} IN ${sql}`, values };
   }
   const keys = keyValue.split(',').map((entry) => entry.split(':'));
   const fitting = keys.filter((key) => {
