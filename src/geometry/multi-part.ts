@@ -262,6 +262,27 @@ export function partsOf(geometry: Polyline): Point[][][] {
   });
 }
 
+/** The lines and rings that a geometry consists of, themselves. Who changes one of them calls `joinPaths` then. */
+export function editablePaths(geometry: Polyline): Polyline[] {
+  if (geometry instanceof MultiLineString) return geometry.lineStringArray;
+  if (geometry instanceof MultiPolygon) return geometry.superCollection.flatMap(editablePaths);
+  return geometry instanceof ComplexPolygon && geometry.Collection.length > 0
+    ? geometry.Collection
+    : [geometry];
+}
+
+/** Brings the flat list of points in line with the changed parts. */
+export function joinPaths(geometry: Polyline): void {
+  if (geometry instanceof MultiLineString) {
+    geometry.points = geometry.lineStringArray.flatMap(({ points }) => points);
+  } else if (geometry instanceof MultiPolygon) {
+    for (const part of geometry.superCollection) joinPaths(part);
+    geometry.points = geometry.superCollection.flatMap(({ points }) => points);
+  } else if (geometry instanceof ComplexPolygon && geometry.Collection.length > 0) {
+    geometry.points = geometry.Collection[0].points;
+  }
+}
+
 /** All lines of a geometry: paths, outlines and the edges of holes. */
 export function pathsOf(geometry: Geometry): Point[][] {
   return geometry instanceof Polyline ? partsOf(geometry).flat() : [geometry.getPoints()];

@@ -24,8 +24,9 @@ export function withDrawingsLayer(map: QelMap, callback: (target: Target) => voi
     map,
     (reference: ResourceReference) => {
       endNotice();
-      // A composition that doesn't know it gets it at the end of its legend.
-      if (!layerOf(map, reference)) AddLayerToLegend(reference, map, null, null, true, true);
+      // A composition that doesn't know it gets it at the end of its legend. What is drawn must be seen.
+      const known = map.getByKey('resourceName', reference.resourceName)?.resourceReference;
+      if (!known?.visibilityPreference) AddLayerToLegend(reference, map, null, null, true, true);
       // Its style tells how drawings are kept.
       reference.getLdr(() => callback({ reference, mapLayer: layerOf(map, reference) }));
     },

@@ -46,7 +46,6 @@ export class EditShapeCommand extends AbstractCommand {
       const geometry: Geometry | undefined = record?.val('GEOMETRY');
       if (!record || !geometry)
         this.finish('The shape could not be loaded. Check the connection and try again.');
-      else if (!isSimple(geometry)) this.finish('A shape of several parts can not be changed here.');
       else this.begin(map, record, reference);
     });
   }
@@ -67,11 +66,6 @@ export class EditShapeCommand extends AbstractCommand {
     if (problem) showToast(problem, { header: this.label });
     this.commandExecuted._notify({ self: this, executed: problem === undefined });
   }
-}
-
-/** Handles change one list of points; holes and further parts have lists of their own. */
-function isSimple(geometry: Geometry): boolean {
-  return !['COMPLEXPOLYGON', 'MULTIPOLYGON', 'MULTILINESTRING'].includes(geometry.TYPE);
 }
 
 /** The record with all its fields, as the user has left it: what waits to be sent lies over what the service has. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { editQueue } from '../../edits/persistence.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import { Record } from '../../records/record.ts';
@@ -67,6 +68,21 @@ test.each([
   // The next record is asked for by its own key.
   command.exec(setWith({ ...values, _QEL_ID: 18, A: 9 }, keyFields));
   if (!('KeyFields' in params)) expect(asked()[1][1].keyValue).not.toBe(key.keyValue);
+});
+
+test('a record that only this device has is told from what waits to be sent', () => {
+  vi.spyOn(editQueue, 'unsent').mockReturnValue([
+    {
+      connectionId: 'MX',
+      xml: '<Request><Insert resource="Acct/Parcels"><Row _QEL_ID="17" LABEL="Gate"/></Insert></Request>',
+    },
+  ] as any);
+  const callback = vi.fn();
+  makeCommand({ Service: 'GETBYKEY' }).exec(setWith({ _QEL_ID: 17 }), callback);
+  expect(callback.mock.calls[0][0].getByIndex(0).val('LABEL')).toBe('Gate');
+  expect(getJson).not.toHaveBeenCalled();
+  makeCommand({ Service: 'GETBYKEY' }).exec(setWith({ _QEL_ID: 18 }), callback);
+  expect(getJson).toHaveBeenCalled();
 });
 
 test('what is known already is not asked for; a failure gives an empty set with its reason', () => {

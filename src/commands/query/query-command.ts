@@ -1,3 +1,4 @@
+import { unsentRecords } from '../../edits/queue/waiting-edits.ts';
 import { errorMessage, type RequestParameters, type ServerJSON } from '../../foundation/connection/types.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getPackage } from '../../foundation/util/basics.ts';
@@ -113,6 +114,11 @@ export class QueryCommand extends AbstractCommand {
     if (links) run.links = typeof links === 'object' ? JSON.stringify(links) : links;
     const service = String(Service).toUpperCase();
     if (service === 'GETBYKEY' && first) Object.assign(run, this.keyOf(first));
+    const unsent = service === 'GETBYKEY' && first ? this.unsentRecord(first) : null;
+    if (unsent) {
+      answer(unsent);
+      return;
+    }
     if (service === 'GETBYGEOMETRY' && !read(this.params, 'Geo')) this.queryAround(run, passed, answer);
     else this.send(run, passed, answer);
   }
@@ -128,6 +134,23 @@ export class QueryCommand extends AbstractCommand {
       keyValue:
         wanted.length === 1 ? record.val(wanted[0]) : wanted.map((name) => record.val(name)).join(':'),
     };
+  }
+
+  /** A record that was made on this device and is not sent yet: nobody else can tell more of it. */
+  private unsentRecord(record: DataRecord): RecordSet | null {
+    const { ResourceName, ConnectionId } = this.params;
+    const [keyField] = record.getCompositeKeyField();
+    const key = String(record.getKey());
+    const found = unsentRecords(String(ConnectionId), String(ResourceName)).find(
+      ({ isNew, isDeleted, values }) => isNew && !isDeleted && values[keyField] === key,
+    );
+    if (!found) return null;
+    const whole = record.clone();
+    for (const [name, value] of Object.entries(found.values))
+      if (whole.val(name) == null) whole.val(name, value);
+    const records = new RecordSet(record.getCompositeKeyField());
+    records.addRecordCollection([whole]);
+    return records;
   }
 
   private queryConnection() {

@@ -1,5 +1,6 @@
 import { Bounds } from '../../geometry/bounds.ts';
 import { Circle } from '../../geometry/circle.ts';
+import { editablePaths, joinPaths } from '../../geometry/multi-part.ts';
 import { getUnrotatedPosition } from '../../geometry/plane.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
@@ -23,6 +24,8 @@ export class Handle {
   index: number;
   /** Set where the list has an anchor, which then keeps its place on the screen. */
   anchorHandle: AnchorHandle | undefined;
+  /** Which line or ring the point belongs to, where a geometry has several. */
+  path = 0;
   protected pointIndex: number;
   protected geometry: Geometry | null;
 
@@ -197,14 +200,20 @@ export class VertexHandle extends Handle {
     { x, y }: Point,
     symbolizers: readonly Symbolizer[],
   ): Point[] | false {
-    const { points } = geometry as Polyline | Circle;
-    const own = points[this.pointIndex];
-    if (!own) return false;
-    Object.assign(own, { x, y });
+    const path = geometry instanceof Polyline ? pathOfHandle(geometry, this) : (geometry as Circle);
+    const { points } = path;
+    if (!points[this.pointIndex]) return false;
+    const move = (index: number) => {
+      // Copies of several lines share their points.
+      if (path === geometry) Object.assign(points[index], { x, y });
+      else points[index] = new Point(x, y);
+    };
+    move(this.pointIndex);
     const last = points.length - 1;
-    if (geometry instanceof Polygon && (this.pointIndex === 0 || this.pointIndex === last)) {
-      Object.assign(points[last - this.pointIndex], { x, y });
+    if (path instanceof Polygon && (this.pointIndex === 0 || this.pointIndex === last)) {
+      move(last - this.pointIndex);
     }
+    if (geometry instanceof Polyline) joinPaths(geometry);
     if (geometry instanceof Circle) {
       geometry.clearBoundPoly();
       const RADIUS = geometry.getRadius();
@@ -216,19 +225,22 @@ export class VertexHandle extends Handle {
   }
 
   override canRemove(geometry: Geometry): boolean {
+    const path = geometry instanceof Polyline ? pathOfHandle(geometry, this) : geometry;
     // The closing point of an area counts, so that a triangle is left.
-    if (geometry instanceof Polygon) return geometry.points.length > 4;
-    return geometry instanceof LineString && geometry.points.length > 2;
+    if (path instanceof Polygon) return path.points.length > 4;
+    return path instanceof LineString && path.points.length > 2;
   }
 
   override remove(geometry: Geometry): void {
     if (!this.canRemove(geometry)) return;
-    const { points } = geometry as Polyline;
+    const path = pathOfHandle(geometry as Polyline, this);
+    const { points } = path;
     points.splice(this.pointIndex, 1);
-    if (geometry instanceof Polygon) {
+    if (path instanceof Polygon) {
       if (this.pointIndex === 0) points[points.length - 1] = points[0].getClone();
       else if (this.pointIndex === points.length) points[0] = points[points.length - 1].getClone();
     }
+    joinPaths(geometry as Polyline);
     this.geometry = null;
   }
 }
@@ -239,9 +251,11 @@ export class InsertVertexHandle extends Handle {
 
   override modify(geometry: Geometry): true {
     if (!(geometry instanceof Polyline)) return true;
-    const segments = geometry.getVertexCount() - 1;
+    const path = pathOfHandle(geometry, this);
+    const segments = path.getVertexCount() - 1;
     const { x, y } = this.geometry as Point;
-    if (!geometry.insertVertex(new Point(x, y), this.pointIndex + 1)) return true;
+    if (!path.insertVertex(new Point(x, y), this.pointIndex + 1)) return true;
+    joinPaths(geometry);
     this.pointIndex += 1;
     // There stands the handle of the new point, with which the drag goes on.
     this.index -= segments;
@@ -280,12 +294,22 @@ export class GeometryHandle extends Handle {
       geometry.setBounds(geometry.xMin + x, geometry.yMin + y, geometry.xMax + x, geometry.yMax + y);
       return true;
     }
-    for (const each of new Set<PlanePoint>(geometry.points)) shift(each);
+    const paths = geometry instanceof Polyline ? editablePaths(geometry) : [geometry as Circle];
+    if (paths[0] === geometry) for (const each of new Set<PlanePoint>(geometry.points)) shift(each);
+    else {
+      for (const path of paths) path.points = path.points.map((each) => new Point(each.x + x, each.y + y));
+      joinPaths(geometry as Polyline);
+    }
     const origin = isPolyLine ? symbolizers[0]?.renderingProperty.EDIT_ORIGIN : undefined;
     if (origin) shift(origin);
     if (geometry instanceof Circle) geometry.clearBoundPoly();
     return true;
   }
+}
+
+/** The line or ring that holds the handle's point. */
+export function pathOfHandle(geometry: Polyline, { path }: Handle): Polyline {
+  return editablePaths(geometry)[path] ?? geometry;
 }
 
 /** Where the pointer would be if the box that it is on stood upright. */

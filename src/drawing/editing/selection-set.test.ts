@@ -2,11 +2,14 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { DrawingWorld } from '../../../testing/drawing-tools.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { Bounds } from '../../geometry/bounds.ts';
+import { ComplexPolygon, MultiLineString, MultiPolygon } from '../../geometry/multi-part.ts';
+import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import { LineString } from '../../geometry/polyline.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import { notify } from '../../map/facade/callbacks.ts';
 import { Record } from '../../records/record.ts';
+import { latLngToPixel, PixelReference } from '../../resources/pixels.ts';
 import { DrawType } from '../../styles/symbolizers/draw-type.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { BasicSymbolizer } from '../symbolizers/basic-symbolizer.ts';
@@ -141,6 +144,64 @@ test('a corner is deleted with its handle, and put in again where the ring stays
   expect(world.pixelsOf(record)).toBe('20,20 80,80 20,80 5,50 20,20');
   set.insertHandle(9, at(5, 50));
   expect(set.getRecordCount()).toBe(12);
+});
+
+const square = (x: number, y: number, size: number) => [
+  at(x, y),
+  at(x + size, y),
+  at(x + size, y + size),
+  at(x, y + size),
+];
+
+/** The pixels of the lines and rings as the text tells them, which is what is stored. */
+const stored = (geometry: Geometry) =>
+  String(geometry)
+    .match(/[^()]*\d[^()]*/g)!
+    .map((path) =>
+      path
+        .split(',')
+        .map((pair) => pair.trim().split(/\s+/).map(Number))
+        .map(([x, y]) => latLngToPixel(world.map, new Point(x, y), PixelReference.Control))
+        .map(({ x, y }) => `${Math.round(x)},${Math.round(y)}`)
+        .join(' '),
+    );
+
+const INNER = '60,60 160,60 160,160 60,160';
+
+test.each([
+  [
+    'the hole of an area',
+    () => new ComplexPolygon(String(new ComplexPolygon([square(20, 20, 170), square(60, 60, 100)]))),
+    '20,20 190,20 190,190 20,190 20,20',
+    ' 60,60',
+  ],
+  [
+    'the second part of an area',
+    () => new MultiPolygon([new Polygon(square(10, 10, 10)), new Polygon(square(60, 60, 100))]),
+    '10,10 20,10 20,20 10,20 10,10',
+    ' 60,60',
+  ],
+  [
+    'the second of two lines',
+    () => new MultiLineString([square(10, 10, 10), square(60, 60, 100)]),
+    '10,10 20,10 20,20 10,20',
+    '',
+  ],
+])('%s is changed point by point, and the rest stays as it was', (_what, make, first, end) => {
+  const given = make();
+  const record = edit(given, end ? DrawType.Polygon : DrawType.Line);
+  const find = (x: number, y: number) => set.locate(at(x, y), { x: x - 150, y: y - 100 })?.val('INDEX');
+  drag(find(160, 60), [160, 60], [180, 50]);
+  set.setDynamicHandle(-1);
+  // Between two points is the place for a new one.
+  drag(find(110, 160), [110, 160], [110, 150]);
+  notify(world.map, 'mousemove', world.event(110, 120));
+  set.setDynamicHandle(-1);
+  set.updateRecord();
+  expect(stored(record.val('GEOMETRY'))).toEqual([first, `60,60 180,50 160,160 110,120 60,160${end}`]);
+  expect(stored(given)).toEqual([first, INNER + end]);
+  set.deleteHandle(find(110, 120));
+  expect(stored(record.val('GEOMETRY'))[1]).toBe(`60,60 180,50 160,160 60,160${end}`);
 });
 
 test('of a thousand points only those get handles that a finger can tell apart', () => {

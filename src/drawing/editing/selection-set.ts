@@ -1,5 +1,6 @@
 import { QelEvent } from '../../foundation/events/event.ts';
 import { Bounds } from '../../geometry/bounds.ts';
+import { editablePaths, joinPaths } from '../../geometry/multi-part.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import { Polyline } from '../../geometry/polyline.ts';
@@ -27,6 +28,7 @@ import {
   GeometryHandle,
   type Handle,
   InsertVertexHandle,
+  pathOfHandle,
   RotationHandle,
   VertexHandle,
 } from './handles.ts';
@@ -554,11 +556,13 @@ export class SelectionSet extends DrawnRecords {
   insertHandle(index: number, point: Point): void {
     const { geometry } = this;
     if (!(geometry instanceof Polyline)) return;
-    const count = geometry.getVertexCount();
+    const [path] = editablePaths(geometry);
+    const count = path.getVertexCount();
     if (!(index >= 0 && index <= count) || count === 0) return;
     // A ring stays closed: before its first point and behind its last one is the same place.
-    const isEnd = geometry instanceof Polygon && (index === 0 || index === count);
-    if (!geometry.insertVertex(point.getClone(), isEnd ? count - 1 : index)) return;
+    const isEnd = path instanceof Polygon && (index === 0 || index === count);
+    if (!path.insertVertex(point.getClone(), isEnd ? count - 1 : index)) return;
+    joinPaths(geometry);
     this.changeStructure(geometry);
   }
 
@@ -612,7 +616,8 @@ export class SelectionSet extends DrawnRecords {
 }
 
 /** Where a handle of a line or area stands by now. */
-function placeOnPath(handle: Handle, { points }: Polyline, origin: Point | undefined): Point | null {
+function placeOnPath(handle: Handle, geometry: Polyline, origin: Point | undefined): Point | null {
+  const { points } = pathOfHandle(geometry, handle);
   const index = handle.getPointIndex();
   const [from, to] = [points[index], points[index + 1]];
   if (handle instanceof VertexHandle) return from ? new Point(from.x, from.y) : null;

@@ -1,4 +1,5 @@
 import { Bounds } from '../../geometry/bounds.ts';
+import { editablePaths } from '../../geometry/multi-part.ts';
 import { Point } from '../../geometry/point.ts';
 import { NPointPolygon, Polygon } from '../../geometry/polygon.ts';
 import { LineString, Polyline } from '../../geometry/polyline.ts';
@@ -6,7 +7,15 @@ import type { Geometry, PlanePoint } from '../../geometry/types.ts';
 import type { ControlMap } from '../../platform/map-control/types.ts';
 import { latLngToPixel, pixelToLatLng } from '../../resources/pixels.ts';
 import { turned, wholeNumber } from '../shapes/canvas-shape.ts';
-import { AnchorHandle, DisplayHandle, type Handle, RotationHandle } from './handles.ts';
+import {
+  AnchorHandle,
+  DisplayHandle,
+  GeometryHandle,
+  type Handle,
+  InsertVertexHandle,
+  RotationHandle,
+  VertexHandle,
+} from './handles.ts';
 
 const MIDDLE: PlanePoint = { x: 0.5, y: 0.5 };
 
@@ -53,6 +62,8 @@ export function getRotatedHandles(
 ): Handle[] {
   if (!(geometry instanceof Bounds)) {
     const isPolyline = geometry instanceof Polyline;
+    const paths = isPolyline ? editablePaths(geometry) : [];
+    if (isPolyline && paths[0] !== geometry) return handlesOfPaths(geometry, paths);
     const handles = (geometry as Polyline).getHandles(origin ?? undefined) as Handle[];
     if (isPolyline && origin) addAnchor(handles, new AnchorHandle(0, origin.getClone(), undefined, true));
     return handles;
@@ -76,6 +87,21 @@ export function getRotatedHandles(
   const place = pixelToLatLng(map, centre);
   insert(handles, new RotationHandle(0, place));
   if (origin) addAnchor(handles, new AnchorHandle(0, place.getClone(), { x: origin.x, y: origin.y }));
+  return handles;
+}
+
+/** Shapes of several parts and those with holes are changed point by point or moved, and not turned. */
+function handlesOfPaths(geometry: Polyline, paths: readonly Polyline[]): Handle[] {
+  const handles: Handle[] = [];
+  for (const [place, path] of paths.entries()) {
+    for (const handle of path.getHandles() as Handle[]) {
+      if (!(handle instanceof VertexHandle || handle instanceof InsertVertexHandle)) continue;
+      handle.path = place;
+      handle.index = handles.length;
+      handles.push(handle);
+    }
+  }
+  handles.push(new GeometryHandle(handles.length, geometry.getClone() as Geometry));
   return handles;
 }
 

@@ -50,6 +50,8 @@ export function belongsToEdits(storageKey: string): boolean {
 
 /** A record as the user has left it, where the data service doesn't have that yet. */
 export interface UnsentRecord {
+  /** The data service has never had it. */
+  isNew: boolean;
   isDeleted: boolean;
   /** The service fills in some of its values when it takes the edit. */
   isIncomplete: boolean;
@@ -67,6 +69,7 @@ export function unsentRecords(connectionId: string, resourceName: string): Unsen
       if (!id || resource.toLowerCase() !== resourceName.toLowerCase()) continue;
       const values = Object.fromEntries([...row.attributes].map(({ name, value }) => [name, value]));
       records.set(id, {
+        isNew: action === 'Insert' || records.get(id)?.isNew === true,
         isDeleted: action === 'Delete' || values._STATUS === 'Deleted',
         isIncomplete: row.childElementCount > 0,
         values: { ...records.get(id)?.values, _QEL_ID: id, ...values },
