@@ -5,10 +5,11 @@ import { withDrawingsLayer } from '../commands/drawing/drawings-layer.ts';
 import { EditShapeCommand } from '../commands/drawing/edit-shape.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
+import { setView } from '../map/facade/view.ts';
 import type { QelMap } from '../map/object/types.ts';
 import { JSON2RecordSet } from '../records/answers/answer-reader.ts';
 import type { RecordSet } from '../records/record-set.ts';
-import { latLngToPixel, PixelReference } from '../resources/pixels.ts';
+import { latLngToPixel, PixelReference, pixelToLatLng } from '../resources/pixels.ts';
 import { startApp } from './entry.ts';
 import './rooms.ts';
 import { settings } from './settings.ts';
@@ -80,7 +81,7 @@ test('an area that is drawn reaches the data service, is found by a tap, and one
     [100, 300],
   ])
     tell('onmouseclick', x, y);
-  await eventually(() => bar()?.textContent).toMatch(/Tap the next corner[\d,]+ m²/);
+  await eventually(() => bar()?.textContent).toMatch(/Tap the next corner[\d.]+ ac/);
   press('Finish');
   await eventually(async () => (await drawings())?.getCount()).toBe(1);
   const record = (await drawings()).getByIndex(0)!;
@@ -112,8 +113,14 @@ function cornerAt(index: number): [number, number] {
 }
 
 test('a changed shape that is given up is found as before; one that the service refuses stays in sight', async () => {
+  const zoom = map.getZoom();
+  setView(map, {
+    center: pixelToLatLng(map, { x: map.getWidth() / 2 + 200, y: 300 }, PixelReference.Control),
+  });
   await beginEdit();
   const [x, y] = cornerAt(0);
+  // The map has come as far as it had to.
+  expect([x, map.getZoom()]).toEqual([64, zoom]);
   expect(found(x + 50, y + 50)).toEqual([]);
   press('Cancel');
   await eventually(() => found(x + 50, y + 50)).toHaveLength(1);
@@ -140,12 +147,40 @@ test('a changed shape that is given up is found as before; one that the service 
   ).toBeLessThan(map.tryPixelToLocation({ x: x - 20, y }, PixelReference.Control)!.longitude);
 });
 
+test('a new shape that is refused before its layer has drawn stays in sight', async () => {
+  await world.control({
+    refuse: { resource: DRAWINGS, action: 'Insert', message: 'No such parcel', times: 9 },
+  });
+  let tellDrawn = (_event: object) => {};
+  const mapLayer: any = {
+    addCallback: (_name: string, callback: typeof tellDrawn) => {
+      tellDrawn = callback;
+    },
+    removeCallback: () => {},
+  };
+  withDrawingsLayer(map, (target) => drawingSessionOf(map).start('area', { ...target, mapLayer }));
+  await eventually(() => bar()?.textContent).toContain('Tap the first corner');
+  for (const [x, y] of [
+    [100, 400],
+    [200, 400],
+    [200, 480],
+  ])
+    tell('onmouseclick', x, y);
+  await eventually(() => bar()?.textContent).toContain('Tap the next corner');
+  press('Finish');
+  await eventually(() => bar()?.textContent).toContain('The shape is not saved. It is still here.');
+  tellDrawn({ success: true });
+  expect(resolveName('applicationObjects')!.getObjectByName('selectionSet')!.getRecordCount()).toBe(1);
+  await world.control({ mend: true });
+  press('Discard');
+});
+
 test('a measurement is told and never kept', async () => {
   vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(5);
   await begin('measureLine');
   tell('onmouseclick', 100, 400);
   tell('onmouseclick', 200, 400);
-  await eventually(() => bar()?.textContent).toMatch(/Tap the next point[\d.]+ m/);
+  await eventually(() => bar()?.textContent).toMatch(/Tap the next point[\d,]+ ft/);
   press('Finish');
   await eventually(() => bar()).toBeNull();
   expect([OperationManager.isGroupOpen(), (await drawings()).getCount()]).toEqual([false, 1]);

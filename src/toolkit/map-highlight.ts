@@ -12,7 +12,8 @@ const STYLES: { [geometryType: string]: string } = {
   POLYGON: 'PUBLIC_FOLDER/styles/UnfilledPolygon.sld.xml',
   LINESTRING: 'PUBLIC_FOLDER/styles/DefaultLine.sld.xml',
 };
-const MEASUREMENT_STYLE = 'PUBLIC_FOLDER/Styles/Measurement_US.sld.xml';
+/** How measurements are labelled, and in which units. */
+export const MEASUREMENT_STYLE = 'PUBLIC_FOLDER/Styles/Measurement_US.sld.xml';
 const HIGHLIGHT_LAYERS = ['selectLayer', 'hiliteLayer', 'selectSFLayer', 'hiliteSFLayer'];
 
 export interface HighlightParameters {

@@ -24,7 +24,7 @@ import * as legend from '../../state/branches/legend-panel.ts';
 import * as sidePanel from '../../state/branches/side-panel.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { type DrawingTools, drawingToolsOf, SHAPE_LOOKS } from './drawing-tools.ts';
-import { lengthText, measureOf } from './measures.ts';
+import { lengthText, measureOf, useConfiguredUnits } from './measures.ts';
 import { discardRefused, refusedLooks, sendRefused } from './refused-shape.ts';
 
 const dispatch = (action: object) => StoreManager.getStore().dispatch(action);
@@ -86,6 +86,8 @@ class DrawingSession {
   private active: BaseCommand | null = null;
   private mapLayer: MapLayer | null = null;
   private isUpdating = false;
+  /** A shape that the data service has refused stands on the selection set. */
+  private showsRefused = false;
 
   constructor(map: QelMap) {
     this.tools = drawingToolsOf(map);
@@ -142,6 +144,7 @@ class DrawingSession {
   /** The map is needed whole. */
   private clearScreen(): void {
     if (!CommandController.getActiveCommand('drawing')) this.tools.selectionSet.clear();
+    this.showsRefused = false;
     dispatch(detailPanel.close());
     removeHiliteFeature();
     dispatch(sidePanel.closeAll());
@@ -149,6 +152,7 @@ class DrawingSession {
   }
 
   private begin(tool: BaseCommand): void {
+    useConfiguredUnits();
     this.active = tool;
     // It says so before it is ready.
     queueMicrotask(() => this.update());
@@ -260,6 +264,8 @@ class DrawingSession {
 
   /** Takes a drawing off that its layer shows by now, unless another tool works there. */
   private clearDrawn(record: DataRecord): void {
+    // On a slow line its layer may tell so late that the shape has been refused by then.
+    if (this.showsRefused) return;
     const { selectionSet } = this.tools;
     const drawn = selectionSet.getRecord(record.getKey());
     if (drawn && !selectionSet.getEditRecord()) selectionSet.removeRecord(record.getKey());
@@ -274,7 +280,9 @@ class DrawingSession {
     const { selectionSet } = this.tools;
     selectionSet.clear();
     selectionSet.addRecord(record, refusedLooks(record, symbolizers));
+    this.showsRefused = true;
     const end = () => {
+      this.showsRefused = false;
       selectionSet.clear();
       dispatch(hideDrawingBar());
     };

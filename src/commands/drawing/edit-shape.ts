@@ -6,14 +6,14 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import { getLayerByName } from '../../map/composition/layer-tools.ts';
-import { setBounds, setView } from '../../map/facade/view.ts';
+import { setView } from '../../map/facade/view.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
-import { latLngToPixel, PixelReference } from '../../resources/pixels.ts';
+import { latLngToPixel, PixelReference, pixelToLatLng } from '../../resources/pixels.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { AbstractCommand, type CommandOutcome } from '../base/abstract-command.ts';
@@ -123,25 +123,36 @@ function symbolizersOf(
 /** Pixels that the bar takes, below a map as narrow as a phone. */
 const BAR = { below: 600, height: 128 };
 
-function isInSight(map: QelMap, box: Bounds): boolean {
+/**
+ * While a shape is changed, one finger doesn't move the map: so the shape must be seen whole from the beginning. The map moves no
+ * further than it has to.
+ */
+function bringIntoSight(map: QelMap, geometry: Geometry): void {
+  const box = new Bounds(geometry.getPoints());
   const [from, to] = [box.getNorthWest(), box.getSouthEast()].map((corner) =>
     latLngToPixel(map, corner, PixelReference.Control),
   );
-  const bar = map.getWidth() < BAR.below ? BAR.height : 0;
-  return (
-    from.x >= MARGIN &&
-    from.y >= MARGIN &&
-    to.x <= map.getWidth() - MARGIN &&
-    to.y <= map.getHeight() - MARGIN - bar
-  );
-}
-
-/** While a shape is changed, one finger doesn't move the map: so the shape must be seen whole from the beginning. */
-function bringIntoSight(map: QelMap, geometry: Geometry): void {
-  const box = new Bounds(geometry.getPoints());
-  if (isInSight(map, box)) return;
-  const zoom = map.getZoom();
-  if (!box.isEmpty()) setBounds(map, box);
-  setView(map, { center: box.getCenter(), zoom: Math.min(zoom, map.getZoom()) });
-  if (!box.isEmpty() && !isInSight(map, box)) setView(map, { zoom: map.getZoom() - 1 });
+  const [width, height] = [map.getWidth(), map.getHeight()];
+  const right = width - MARGIN;
+  const bottom = height - MARGIN - (width < BAR.below ? BAR.height : 0);
+  const excess = Math.max((to.x - from.x) / (right - MARGIN), (to.y - from.y) / (bottom - MARGIN));
+  // A shape without points is nowhere.
+  if (!(excess >= 0)) return;
+  const levels = Math.max(0, Math.ceil(Math.log2(excess)));
+  const middle = { x: width / 2, y: height / 2 };
+  if (levels === 0) {
+    const x = Math.min(0, from.x - MARGIN) + Math.max(0, to.x - right);
+    const y = Math.min(0, from.y - MARGIN) + Math.max(0, to.y - bottom);
+    if (x === 0 && y === 0) return;
+    setView(map, {
+      center: pixelToLatLng(map, { x: middle.x + x, y: middle.y + y }, PixelReference.Control),
+    });
+    return;
+  }
+  const down = ((MARGIN + bottom) / 2 - middle.y) * 2 ** levels;
+  const center = { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 - down };
+  setView(map, {
+    center: pixelToLatLng(map, center, PixelReference.Control),
+    zoom: map.getZoom() - levels,
+  });
 }

@@ -4,13 +4,24 @@ import { Circle } from '../../geometry/circle.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import { LineString } from '../../geometry/polyline.ts';
 import type { Geometry } from '../../geometry/types.ts';
+import { getLdr } from '../../styles/style-rules.ts';
+import { MEASUREMENT_STYLE } from '../../toolkit/map-highlight.ts';
 
-const texts = new MeasureTexts({
+/** Serves until the configured units have come, and where there are none. */
+let texts = new MeasureTexts({
   units: 'meters',
   areaUnitSteps: '1,10000',
   areaUnitCutoffs: '100000',
   areaUnitLabels: 'm²,ha',
 });
+
+/** Takes the units in which the map labels its measurements, so that a drawing can be compared with them. */
+export function useConfiguredUnits(): void {
+  getLdr('MX', null, MEASUREMENT_STYLE, (rules) => {
+    const properties = rules.allocateSymbolizer({});
+    if (properties?.units) texts = new MeasureTexts(properties);
+  });
+}
 
 const withSeparators = (text: string) => text.replace(/\B(?=(\d{3})+(?!\d))(?<!\.\d*)/g, ',');
 

@@ -5,10 +5,12 @@ import type { ObjectRegistry } from '../../foundation/registries/application-obj
 import { warn } from '../../foundation/util/log.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { loadSymbol } from '../../streaming/renderer/symbol-images.ts';
+import { useConfiguredUnits } from './measures.ts';
 
-/** Brings the symbol that users place to the device, so that it also shows where there is no network. */
+/** Brings what drawing needs to the device while there is a network: the symbol that users place, and the units. */
 export function prepareDrawing(applicationObjects: ObjectRegistry): void {
   const connection = remoteConnectionOf(applicationObjects);
   const symbolizer = new ImageSymbolizer({ ...PlaceIconCommand.DEFAULTS });
+  whenLineHasRoom(useConfiguredUnits);
   whenLineHasRoom(() => loadSymbol(symbolizer, { connection, applicationObjects }).catch(warn));
 }

@@ -1,3 +1,5 @@
+import { keptPictureAt } from '../../offline/kept-files/kept-pictures.ts';
+
 /** Milliseconds after which an image that could not be had is asked for again. */
 const PAUSES = [1000, 3000, 10_000, 30_000];
 const LAST_PAUSE = 60_000;
@@ -36,6 +38,13 @@ function listen(image: HTMLImageElement, loading: Loading): void {
     loading.failures = 0;
   });
   image.addEventListener('error', () => {
+    const { address } = loading;
+    // Without a network, the picture may be on the device.
+    if (loading.failures === 0) {
+      keptPictureAt(address).then((kept) => {
+        if (kept && loading.address === address && image.style.opacity === '0') image.src = kept;
+      });
+    }
     // The browser's own sign for a broken image.
     image.style.opacity = '0';
     clearTimeout(loading.timer);

@@ -8,6 +8,7 @@ import { Point } from '../../geometry/point.ts';
 import { NPointPolygon, Polygon } from '../../geometry/polygon.ts';
 import { LineString } from '../../geometry/polyline.ts';
 import type { Geometry, PlanePoint } from '../../geometry/types.ts';
+import { listShape, unlistShape } from '../../map/object/listed-shapes.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { Location } from '../../platform/map-control/types.ts';
@@ -111,7 +112,7 @@ export class CanvasShape {
 
   _addEntity(map: QelMap): void {
     this._map = map;
-    if (this._addShape()) map.qelShapes.push(this);
+    if (this._addShape()) listShape(map, this);
   }
 
   /** Draws the shape for the first time, and tells whether it can be drawn. */
@@ -294,8 +295,7 @@ export class CanvasShape {
 
   /** Takes the drawing off the map; of a line or area everything on its surface with it. */
   _removeEntity(map: QelMap): void {
-    const index = map.qelShapes.indexOf(this);
-    if (index >= 0) map.qelShapes.splice(index, 1);
+    unlistShape(map, this);
     if (this._shape instanceof Pushpin) this.container.getFeatureLayer().remove(this._shape);
     else if (this._shape) this.clear();
   }

@@ -8,8 +8,10 @@ import { getUnrotatedPosition } from '../../geometry/plane.ts';
 import { Point } from '../../geometry/point.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
 import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
+import { keptPictureAt } from '../../offline/kept-files/kept-pictures.ts';
 import type { MapPointerEvent } from '../../platform/map-control/types.ts';
 import { type Dialog, openDialog } from '../../platform/widgets/dialog.ts';
+import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { Record } from '../../records/record.ts';
 import { latLngToPixel, pixelToLatLng } from '../../resources/pixels.ts';
@@ -123,12 +125,19 @@ export class AddImageOverlay extends DrawCommand {
       this.begin(record, [new ImageSymbolizer(clone(this.renderingProperties))]);
       this.activated._notify(this);
     });
-    image.addEventListener('error', () => {
+    image.addEventListener('error', async () => {
+      const kept = image.src.startsWith('data:') ? undefined : await keptPictureAt(image.src);
       if (this.loading !== image) return;
+      if (kept) {
+        image.src = kept;
+        return;
+      }
       this.loading = null;
       showToast('The image could not be loaded. Check the connection and try again.');
     });
     image.src = this.imageAddress();
+    const endNotice = tellWhenSlow('Getting the picture…');
+    for (const outcome of ['load', 'error']) image.addEventListener(outcome, endNotice, { once: true });
   }
 
   private imageAddress(): string {

@@ -1,6 +1,7 @@
 import { ViewMemento } from '../../foundation/undo/mementos.ts';
 import { isMapControlLoaded, mapControl } from '../../platform/map-control/map-control.ts';
 import type { ControlLayer, ControlMap, Entity } from '../../platform/map-control/types.ts';
+import { shapeById } from './listed-shapes.ts';
 import { IMapLayer } from './map-layer.ts';
 import { putInCollection } from './overlay-element.ts';
 import type { KeyMatch, LayerReference, MapEntity, QelMap, QelMapEvents } from './types.ts';
@@ -23,7 +24,7 @@ export function init(controlMap: ControlMap): void {
   map.insertEntity = (entity, zIndex) => insertEntity(map, entity, zIndex);
   map.removeEntity = (entity) => removeEntity(map, entity);
   map.getQelLayerById = (id) => map.qelLayers.find((layer) => layer.id === id) ?? null;
-  map.getQelShapeById = (id) => map.qelShapes.find((shape) => shape.id === id) ?? null;
+  map.getQelShapeById = (id) => shapeById(map, id);
   map.getQelLayerFromResRefOrRes = (wanted) => {
     if (!wanted) return null;
     const isWanted = (reference: LayerReference) =>

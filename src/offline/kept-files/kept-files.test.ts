@@ -5,6 +5,7 @@ import { openDatabase } from '../../platform/database/database.ts';
 import { DeviceCache, deviceCache, KEPT_FILES } from './device-cache.ts';
 import { FileCacheManager } from './file-cache-manager.ts';
 import { IOFileManager } from './file-manager.ts';
+import { fetchPicture, keptPictureAt } from './kept-pictures.ts';
 
 const database = openDatabase(KEPT_FILES.database);
 const connection: any = { account: 'Wrenford', login: 'ida', group: 'Field' };
@@ -63,6 +64,18 @@ test('a changed file is forgotten with all that begins like it, and with the lis
   deviceCache.set('getfile', 'Conf/a_c.xml', 'text');
   await clear('Conf/a_c', 'StartsWith');
   expect(await ids()).toEqual(['conf/abc.xml_string', 'conf.b*.xml_json']);
+});
+
+test('a picture that has been shown is found again by the address at which the data service has it', async () => {
+  vi.stubGlobal('fetch', async () => new Response(new Uint8Array([137, 80, 78, 71])));
+  const { data, keep } = await fetchPicture(
+    'https://qel/GetImage.aspx?file=a%2Fplan%201.png',
+    'a/plan 1.png',
+  );
+  const address = 'https://qel/GetImage.aspx?format=jpeg&file=A%2FPlan%201.png&token=1';
+  expect([data, await keptPictureAt(address)]).toEqual(['data:image/png;base64,iVBORw==', undefined]);
+  keep();
+  expect(await keptPictureAt(address)).toBe(data);
 });
 
 test('what is kept on the device is what the data service answers', async () => {

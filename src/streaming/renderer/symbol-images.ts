@@ -1,8 +1,10 @@
+import { whenLineHasRoom } from '../../foundation/connection/transport.ts';
 import type { IConnection } from '../../foundation/connection/types.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { error } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
+import { fetchPicture, keptPicture } from '../../offline/kept-files/kept-pictures.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import type { RenderingProperties, Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 
@@ -39,13 +41,27 @@ export async function loadSymbol(symbolizer: Symbolizer, source: SymbolSource): 
   const key = symbolKey(symbolizer);
   const image = isSvg(IMAGE)
     ? await loadSvg(svgPath(String(IMAGE), connection, source.applicationObjects), symbolizer, connection)
-    : await loadImage(
-        connection.finalizeUrl(
-          `${connection.getBaseUrl()}GetImage.aspx?format=png&quality=10&file=${encodeURIComponent(String(IMAGE).toLowerCase())}`,
-          true,
-        ),
-      );
+    : await loadPicture(String(IMAGE).toLowerCase(), connection);
   cachedImgUrl[key] = image;
+  return image;
+}
+
+/** What the device keeps shows at once; whether there is a newer one, the next start will know. */
+async function loadPicture(path: string, connection: IConnection): Promise<SymbolImage> {
+  const address = connection.finalizeUrl(
+    `${connection.getBaseUrl()}GetImage.aspx?format=png&quality=10&file=${encodeURIComponent(path)}`,
+    true,
+  );
+  const fetchAndKeep = async () => {
+    const { data, keep } = await fetchPicture(address, path);
+    const image = await loadImage(data);
+    keep();
+    return image;
+  };
+  const kept = await keptPicture(path);
+  const image = kept && (await loadImage(kept).catch(() => null));
+  if (!image) return fetchAndKeep();
+  whenLineHasRoom(() => fetchAndKeep().catch(() => {}));
   return image;
 }
 
