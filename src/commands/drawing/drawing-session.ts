@@ -11,6 +11,7 @@ import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Circle } from '../../geometry/circle.ts';
+import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import { LineString } from '../../geometry/polyline.ts';
 import type { Geometry } from '../../geometry/types.ts';
@@ -199,7 +200,8 @@ class DrawingSession {
       this.finishButton(true, () => EditCommand.cancel(() => {})),
     ];
     const measure = measureOf(this.geometry);
-    dispatch(showDrawingBar({ title: 'Changing a shape', hint: 'Drag a point', measure, buttons }));
+    const hint = this.geometry instanceof Point ? 'Drag it to its place' : 'Drag a point';
+    dispatch(showDrawingBar({ title: 'Changing a shape', hint, measure, buttons }));
   }
 
   private showPlan(plan: AddImageOverlay): void {

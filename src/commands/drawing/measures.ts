@@ -1,4 +1,5 @@
 import { MeasureTexts } from '../../drawing/measurement/units.ts';
+import { MeasurementSymbolizer } from '../../drawing/symbolizers/measurement-symbolizer.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Circle } from '../../geometry/circle.ts';
 import { Polygon } from '../../geometry/polygon.ts';
@@ -18,8 +19,10 @@ let texts = new MeasureTexts({
 /** Takes the units in which the map labels its measurements, so that a drawing can be compared with them. */
 export function useConfiguredUnits(): void {
   getLdr('MX', null, MEASUREMENT_STYLE, (rules) => {
-    const properties = rules.allocateSymbolizer({});
-    if (properties?.units) texts = new MeasureTexts(properties);
+    const symbolizer = new MeasurementSymbolizer({ ...rules.allocateSymbolizer({}) });
+    for (const [name, value] of Object.entries(symbolizer.renderingProperty))
+      if (typeof value === 'string') symbolizer._convertStringToRenderingProperty([name, value]);
+    if (symbolizer.renderingProperty.units) texts = new MeasureTexts(symbolizer.renderingProperty);
   });
 }
 

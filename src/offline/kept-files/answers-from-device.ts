@@ -1,9 +1,23 @@
 import type { OutputType, RequestParameters, StandIn } from '../../foundation/connection/types.ts';
 import { getXmlDom } from '../../foundation/util/xml.ts';
 import type { LocalConnection } from '../connection/local-connection.ts';
+import { deviceCache } from './device-cache.ts';
 
 /** The pages whose answers are kept: files, listings, styles and the descriptions of layers. */
 const PAGE = /(?:^|\/)(getfile|browsepath|getldr|browselayers)\.aspx$/i;
+
+const FILE_FORM = { outputformat: 'json' };
+const descriptionFile = (layer: string) => `${layer}.layer.json`;
+
+/** Keeps what the data service tells of a layer whose records are not on the device, so that it can be used all the same. */
+export function keepDescription(layer: string, metadata: object): void {
+  deviceCache.set('getfile', descriptionFile(layer), metadata, FILE_FORM);
+}
+
+const keptDescription = (layer: string) =>
+  new Promise<object | undefined>((resolve) =>
+    deviceCache.get('getfile', descriptionFile(layer), FILE_FORM, resolve),
+  );
 
 const isSame = (value: unknown, word: string) => String(value ?? '').toLowerCase() === word;
 
@@ -43,7 +57,9 @@ export function answersFromDevice(local: LocalConnection['alone']): StandIn {
     if (name === 'getfile') return readFile(options, outputType).catch(notThere(options.file));
     if (name === 'browsepath') return search(options).catch(notThere(options.search_pattern));
     if (name === 'getldr') return ask(page, options).catch(notThere(options.sld));
-    return ask(page, options).then((answer) => {
+    return ask(page, options).then(async (answer) => {
+      const kept = answer?.Layers?.Layer ? undefined : await keptDescription(String(options.layers));
+      if (kept) return { Layers: { Layer: kept } };
       if (!answer?.Layers?.Layer) throw new Error(`The device does not know the layers ${options.layers}`);
       return answer;
     });

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld } from '../../../dev/service/test-world.ts';
 import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { openDatabase } from '../../platform/database/database.ts';
+import { answersFromDevice, keepDescription } from './answers-from-device.ts';
 import { DeviceCache, deviceCache, KEPT_FILES } from './device-cache.ts';
 import { FileCacheManager } from './file-cache-manager.ts';
 import { IOFileManager } from './file-manager.ts';
@@ -76,6 +77,16 @@ test('a picture that has been shown is found again by the address at which the d
   expect([data, await keptPictureAt(address)]).toEqual(['data:image/png;base64,iVBORw==', undefined]);
   keep();
   expect(await keptPictureAt(address)).toBe(data);
+});
+
+test('a layer whose records are not on the device is described as the data service did last', async () => {
+  const local: any = {
+    getJson: (_page: string, _params: object, take: (answer: object) => void) => take({ Layers: {} }),
+  };
+  const ask = (layers: string) => answersFromDevice(local)('BrowseLayers.aspx', { layers });
+  await expect(ask('Wrenford.ida/Own')).rejects.toThrow('does not know');
+  keepDescription('Wrenford.ida/Own', { Name: 'Wrenford.ida/Own' });
+  expect(await ask('Wrenford.ida/Own')).toEqual({ Layers: { Layer: { Name: 'Wrenford.ida/Own' } } });
 });
 
 test('what is kept on the device is what the data service answers', async () => {

@@ -4,6 +4,7 @@ import { Connections } from '../../../foundation/registries/connections.ts';
 import { countDown } from '../../../foundation/util/count-down.ts';
 import { fieldReplace } from '../../../foundation/util/texts.ts';
 import { encodeXmlValue } from '../../../foundation/util/xml.ts';
+import { keepDescription } from '../../../offline/kept-files/answers-from-device.ts';
 import { layerNameOf } from '../../../records/resource-names.ts';
 import type { LayerMetadata } from '../../../resources/metadata.ts';
 import { ResourceReference } from '../../../resources/resource-reference.ts';
@@ -63,7 +64,13 @@ export function GetOnDemandLayer(
   const connection: IConnection = Connections[connectionId];
   const order: Order = {
     ...{ resourceName, folder, templateName, description, overwrite, map },
-    ...{ connectionId, connection, knownFolders, success, fail },
+    ...{ connectionId, connection, knownFolders, fail },
+    success: (reference, ...more) => {
+      const metadata = reference.getResource()?.getMetadata();
+      // It is to be there again when the app starts without a network.
+      if (metadata) keepDescription(reference.resourceName, metadata);
+      success?.(reference, ...more);
+    },
   };
   // Most layers are there already, and then nothing else has to be known: that is asked while the templates come.
   let templates = templatesRead();
