@@ -12,7 +12,8 @@ interface Part {
 const PARTS: Record<string, Part> = {
   'First bundle, up to the login': { modules: ['src/start/main.ts'], limit: 100_000 },
   'Until the first screen': {
-    modules: ['src/start/main.ts', 'src/start/rooms.ts', 'src/platform/map-control/leaflet/control.ts'],
+    modules: ['src/start/main.ts', 'src/start/app-setup.tsx', 'src/platform/map-control/leaflet/control.ts'],
+    limit: 1_200_000,
   },
 };
 

@@ -9,10 +9,17 @@ import {
   REMOTE_CONNECTION_ID,
 } from '../state/application-context.ts';
 import { hasError } from '../state/startup-card.ts';
-import { AppInstantiator } from './app-instantiator.ts';
 import { RESTART_MESSAGE } from './loading-process.ts';
 import { settings } from './settings.ts';
 import { setupQelStore } from './store-tree.ts';
+
+/** All rooms with their names, and the engines that the start needs later on. They come while the card shows. */
+export async function loadRooms(): Promise<typeof import('./rooms.ts')> {
+  const rooms = await import('./rooms.ts');
+  // The start asks for them again.
+  rooms.loadEngines().catch(() => {});
+  return rooms;
+}
 
 /** Puts the app on the screen in place of the splash, and starts it. Session and map control are there by now. */
 export async function vantuSetup(): Promise<void> {
@@ -31,5 +38,12 @@ export async function vantuSetup(): Promise<void> {
     StoreManager.getStore().dispatch(hasError(true, RESTART_MESSAGE));
     return;
   }
-  await AppInstantiator.init(applicationObjects, context, () => {});
+  try {
+    const { AppInstantiator } = await loadRooms();
+    await AppInstantiator.init(applicationObjects, context, () => {});
+  } catch (failure) {
+    logError(failure);
+    const message = `A part of the app could not be loaded. ${RESTART_MESSAGE}`;
+    StoreManager.getStore().dispatch(hasError(true, message));
+  }
 }

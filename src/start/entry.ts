@@ -45,12 +45,12 @@ export async function startApp(): Promise<void> {
   }
 }
 
-/** The bulk of the app, which loads while the user logs in, and after it the engines that the start needs later on. */
+/** What the first screen shows, which loads while the user logs in, and after it all else. */
 async function loadApp() {
-  const rooms = await import('./rooms.ts');
+  const setup = await import('./app-setup.tsx');
   // The start asks for them again.
-  rooms.loadEngines().catch(() => {});
-  return rooms;
+  setup.loadRooms().catch(() => {});
+  return setup;
 }
 
 /** False when the installed app has to be updated first. */

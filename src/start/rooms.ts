@@ -1,6 +1,6 @@
 /**
  * Every room with the names that it publishes, from the ground up: a later definition of a name replaces an earlier one.
- * This is the bulk of the app, which loads while the user logs in.
+ * This is the bulk of the app. It comes after what the first screen shows, and is there before any configuration is read.
  */
 import '../foundation/names.ts';
 import '../geometry/names.ts';
@@ -24,5 +24,4 @@ import '../workflow/names.ts';
 import '../screens/names.ts';
 import './names.ts';
 
-export { loadEngines } from './app-instantiator.ts';
-export { vantuSetup } from './app-setup.tsx';
+export { AppInstantiator, loadEngines } from './app-instantiator.ts';

@@ -1,4 +1,5 @@
 /** The one way by which requests reach a server. */
+import { awaitRecords } from '../../platform/shell/awaited-records.ts';
 import { callSafely } from '../util/call-safely.ts';
 import { isDeviceOnline, isSwitchedOnline } from './connectivity.ts';
 import type { RequestError } from './types.ts';
@@ -155,6 +156,7 @@ export async function send(request: TransportRequest): Promise<any> {
   const end = () => abort.abort();
   request.signal?.addEventListener('abort', end);
   underWay++;
+  const endAwaiting = request.form === 'bytes' ? awaitRecords() : undefined;
   try {
     request.signal?.throwIfAborted();
     const response = await fetch(request.url, {
@@ -176,6 +178,7 @@ export async function send(request: TransportRequest): Promise<any> {
     clearTimeout(silenceTimer);
     request.signal?.removeEventListener('abort', end);
     underWay--;
+    endAwaiting?.();
     // Whoever gets the answer may ask for more, and comes first.
     setTimeout(doPostponed);
   }

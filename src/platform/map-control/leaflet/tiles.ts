@@ -1,4 +1,5 @@
 import * as L from 'leaflet';
+import { areRecordsAwaited } from '../../shell/awaited-records.ts';
 import { EMPTY_IMAGE } from '../../shell/empty-image.ts';
 import { Retry } from '../../shell/retry.ts';
 import type * as contract from '../types.ts';
@@ -48,8 +49,15 @@ const libraryGrid = L.GridLayer.prototype as unknown as GridParts;
 
 /** Milliseconds of each frame for sending requests for tiles. A new level has a hundred of them, on all layers. */
 const SENDING_TIME = 8;
-const waiting: (() => void)[] = [];
+const waiting: { rank: Rank; send: () => void }[] = [];
 let isSending = false;
+
+/** What comes first on a slow line: some ground, then the names and lines on it, and last the sharp ground. */
+const Rank = { coarse: 0, lines: 1, sharp: 2 } as const;
+type Rank = (typeof Rank)[keyof typeof Rank];
+
+/** Images under way. */
+const underWay = { [Rank.coarse]: 0, [Rank.lines]: 0, [Rank.sharp]: 0 };
 
 /**
  * A browser may open no more than six connections to a host. Where tiles come from the page's own host, which also answers
@@ -59,31 +67,40 @@ const MOST_FROM_OWN_HOST = 5;
 let fromOwnHost = 0;
 
 /** Runs a request when its turn has come, so that no gesture waits until all are sent. */
-function sendInTurn(request: () => void): void {
-  waiting.push(request);
+function sendInTurn(rank: Rank, send: () => void): void {
+  const place = waiting.findLastIndex((other) => other.rank <= rank);
+  waiting.splice(place + 1, 0, { rank, send });
   goOnSending();
 }
 
+/** The sharp ground comes tile by tile while others need the line. */
+function maySendNext(): boolean {
+  if (waiting.length === 0 || fromOwnHost >= MOST_FROM_OWN_HOST) return false;
+  if (waiting[0].rank !== Rank.sharp || underWay[Rank.sharp] === 0) return true;
+  return underWay[Rank.coarse] + underWay[Rank.lines] === 0 && !areRecordsAwaited();
+}
+
 function goOnSending(): void {
-  if (isSending || waiting.length === 0 || fromOwnHost >= MOST_FROM_OWN_HOST) return;
+  if (isSending || !maySendNext()) return;
   isSending = true;
   requestAnimationFrame(() => {
     const end = performance.now() + SENDING_TIME;
-    while (waiting.length > 0 && fromOwnHost < MOST_FROM_OWN_HOST && performance.now() < end)
-      waiting.shift()!();
+    while (maySendNext() && performance.now() < end) waiting.shift()!.send();
     isSending = false;
     goOnSending();
   });
 }
 
 /** Counts a request until its image has come or failed, or another one was put in its place. */
-function countIfOwn(image: HTMLImageElement): void {
-  if (!image.src.startsWith(`${location.origin}/`)) return;
-  fromOwnHost += 1;
+function count(image: HTMLImageElement, rank: Rank): void {
+  const own = image.src.startsWith(`${location.origin}/`) ? 1 : 0;
+  fromOwnHost += own;
+  underWay[rank] += 1;
   const ending = new AbortController();
   const end = () => {
     ending.abort();
-    fromOwnHost -= 1;
+    fromOwnHost -= own;
+    underWay[rank] -= 1;
     goOnSending();
   };
   for (const name of ['load', 'error']) image.addEventListener(name, end, { signal: ending.signal });
@@ -211,16 +228,20 @@ export class TileGrid extends L.GridLayer {
     if (this.hold !== undefined && !this.isLoading()) this.reveal();
   }
 
+  private get rank(): Rank {
+    if (this.supply.coarser) return Rank.coarse;
+    return this.supply.transparent ? Rank.lines : Rank.sharp;
+  }
+
   override createTile({ x, y, z: zoom }: L.Coords, done: L.DoneCallback): HTMLElement {
     const image = document.createElement('img');
     image.alt = '';
-    // On a slow line the ground comes before what lies on it.
-    image.fetchPriority = this.supply.transparent ? 'low' : 'high';
+    image.fetchPriority = this.rank === Rank.sharp ? 'low' : 'high';
     // Another session has other addresses.
     const findAddress = () => this.addressOf({ x, y, zoom, quadKey: quadKeyOf(x, y, zoom) });
     const address = findAddress();
     if (address) {
-      sendInTurn(() => {
+      sendInTurn(this.rank, () => {
         // It may have been taken off the map meanwhile.
         if (!image.hasAttribute('src')) this.load(image, address, findAddress, done);
       });
@@ -253,7 +274,7 @@ export class TileGrid extends L.GridLayer {
     }, this.supply.downloadTimeout);
     this.missing.delete(image);
     image.src = address;
-    countIfOwn(image);
+    count(image, this.rank);
     image.decode().then(
       () => finish(),
       () => finish(new Error(`No tile at ${address}`)),
