@@ -29,7 +29,7 @@ export interface Outbox {
   /** What the service did not accept and nobody sends by itself. */
   listUnaccepted(user?: string | null): UnacceptedEdit[];
   /**
-   * Sends what waits; false when something still does. The queue is empty when this is called. It may call `editQueue.send`, but
+   * Sends what waits, if anything does; false when something still does. The queue is empty when this is called. It may call `editQueue.send`, but
    * not `sendEdits`, which calls it.
    */
   send(): Promise<boolean>;
@@ -74,11 +74,14 @@ export const waitingInOutboxes = async (user?: string | null): Promise<WaitingEd
 export const outboxWith = (id: string): Outbox | undefined =>
   [...outboxes].find((outbox) => outbox.listUnaccepted().some((edit) => edit.id === id));
 
-/** Goes on where the queue has ended: what it holds was made before, or hangs on it. Calls back at once when nothing waits. */
+/**
+ * Goes on where the queue has ended: what it holds was made before, or hangs on it. Each outbox is asked, whatever its last
+ * count was: something may have been saved a moment ago.
+ */
 export function sendOutboxes(report: SendReport, done: (report: SendReport) => void): void {
   const finish = (isEmpty: boolean) =>
     done({ isEmpty, notAccepted: report.notAccepted + unacceptedInOutboxes().length });
-  if (!report.isEmpty || countInOutboxes() === 0) {
+  if (!report.isEmpty || outboxes.size === 0) {
     finish(report.isEmpty);
     return;
   }

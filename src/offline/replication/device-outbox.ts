@@ -21,6 +21,12 @@ export class DeviceOutbox implements Outbox {
     private readonly sync: () => Promise<void>,
   ) {}
 
+  /** Rows were written a moment ago. Until they are counted, nobody must hear that nothing waits. */
+  noteCommit(): Promise<void> {
+    this.waiting ||= 1;
+    return this.update();
+  }
+
   /** Counts anew, after rows were written or sent. */
   async update(): Promise<void> {
     const counts = this.tables.map(async (table) => {
@@ -77,6 +83,8 @@ export class DeviceOutbox implements Outbox {
   }
 
   async send(): Promise<boolean> {
+    await this.update();
+    if (this.waiting === 0) return true;
     await this.sync();
     await this.update();
     return this.waiting === 0;

@@ -376,7 +376,7 @@ export class LocalCacheEngine {
         });
       }
     }
-    this.outbox?.update();
+    this.outbox?.noteCommit();
   }
 
   /** Tells whether the table has rows that are still to be sent. */

@@ -8,6 +8,7 @@ import {
   findTrouble,
   listUnacceptedEdits,
   retryUnacceptedEdit,
+  sendEdits,
 } from '../../edits/queue/waiting-edits.ts';
 import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -267,6 +268,12 @@ describe('a change', () => {
     expect(await read("SELECT count(*) AS total FROM Notes WHERE _QEL_ID = '7000_1'")).toEqual([
       { total: 1 },
     ]);
+  });
+
+  test('made a moment ago is sent too when all edits are to be sent', async () => {
+    await write('Insert', newNote(1, 'New'));
+    expect(await sendEdits()).toEqual({ isEmpty: true, notAccepted: 0 });
+    expect(await titlesThere()).toMatchObject({ '7000_1': 'New' });
   });
 
   test('made there reaches the device, and whoever shows the records', async () => {
