@@ -22,7 +22,7 @@ type Parameter = string | Record<string, string>;
 
 interface Element {
   /** What kind of element it is; a step that asks something unless told otherwise. */
-  as?: 'serviceTask' | 'exclusiveGateway' | 'transaction';
+  as?: 'serviceTask' | 'exclusiveGateway' | 'transaction' | 'userTask';
   /** Parameters by name: texts, or tables of texts. A class without a dot is one of the workflow's own tasks. */
   params?: Record<string, Parameter>;
   /** The process in a transaction. */

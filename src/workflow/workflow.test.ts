@@ -306,15 +306,69 @@ test.each([
   ['a script that never tells its end', service('ExternalScriptWrapper', { script: '1' }), 'has not told'],
   ['a script that fails', service('ExternalScriptWrapper', { script: 'nothing()' }), 'This step failed'],
   ['a command that does not exist', service('CommandWrapper', { commandName: 'Qel.None' }), 'can’t be done'],
-] as const)('%s ends in a message with a way back', async (_what, element, message) => {
+  ['an element of an unknown kind', { as: 'userTask' }, 'can’t be shown'],
+  ['a circle', service('ExternalScriptWrapper', { script: 'callback(record)' }), 'in a circle', 'broken'],
+] as const)('%s ends in a message with a way back', async (_what, element, message, next: string = 'end') => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const way = ['start > ask', 'ask > broken', 'broken > end: false'];
+  const way = ['start > ask', 'ask > broken', `broken > ${next}: false`];
   await world.start(process({ ask: form('TITLE'), broken: element as any }, way));
   await field('TITLE');
   press(buttons()[0]!);
-  await vi.waitFor(() => expect(document.querySelector('.step-error')?.textContent).toMatch(message));
+  await vi.waitFor(() => expect(document.querySelector('.step-error')?.textContent).toMatch(message), 5000);
   press('Back');
   await field('TITLE');
+});
+
+test('a careless process can neither take the workflow’s own data away nor leave it running for ever', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const to = (StoreDestination: string) => ({ StoreRecord: { StoreDestination } });
+  const way = ['start > first', 'first > second', 'second > third', 'third > end'];
+  await world.start(
+    process({ first: form('TITLE', to('tasks')), second: form('BODY', to('run')), third: form('APN') }, way),
+  );
+  await field('TITLE');
+  press('Next');
+  await field('BODY');
+  press('Next');
+  await field('APN');
+  expect(getCurrentState()).toMatchObject({ run: expect.anything(), wfsID: 'third' });
+  press('Finish');
+  await isOver();
+
+  const start = await world.start(process({}, ['start > end']));
+  const ended = vi.fn();
+  start.ended.addCallback(ended);
+  await vi.waitFor(() => expect(ended).toHaveBeenCalledWith({ isFinished: true }, expect.anything()));
+  expect(getCurrentState()).toBeFalsy();
+});
+
+test('a double tap on Next counts once, and a step that fails at its end can be closed again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  let tries = 0;
+  publish(
+    'Qel.Test.Shaky',
+    class {
+      render = (element: HTMLElement) => element;
+      end(callback: () => void) {
+        tries += 1;
+        if (tries === 1) throw new Error('Not yet');
+        callback();
+      }
+    },
+  );
+  const shaky = { params: { ClassName: 'RenderWrapper', RenderClass: 'Qel.Test.Shaky' } };
+  const way = ['start > first', 'first > second', 'second > third', 'third > end'];
+  await world.start(process({ first: shaky, second: shaky, third: shaky }, way));
+  await vi.waitFor(() => press('Next'));
+  expect(getCurrentState()?.wfsID).toBe('first');
+  press('Next');
+  expect(getCurrentState()?.wfsID).toBe('second');
+  // The second tap falls on what has come to the place of the first.
+  const tap = (name: string) =>
+    userEvent.click([...document.querySelectorAll(BUTTONS)].find((button) => button.textContent === name)!);
+  await tap('Next');
+  await tap('Finish');
+  expect(getCurrentState()?.wfsID).toBe('third');
 });
 
 test('without a network a workflow ends like any other; its photo is on the service later, once', async () => {

@@ -157,7 +157,9 @@ export function xmlToObject(
   const members = new Map<string, unknown[]>();
   const collect = (name: string, value: unknown) => {
     if (name === '__proto__') return;
-    members.set(name, [...(members.get(name) ?? []), value]);
+    const values = members.get(name);
+    if (values) values.push(value);
+    else members.set(name, [value]);
   };
   for (const attribute of element.attributes) collect(attribute.name, attribute.value);
   for (const child of element.children) collect(nameOf(child), xmlToObject(child, nameOf));

@@ -35,8 +35,8 @@ test('what was typed or picked before goes into the workflow that it starts', as
   box.value = 'Costs $(5';
   new AddTextNoteCommand(params, null, 'Note').exec(recordsOf({ APN: '7' }));
   expect((await state()).passedParams.TextNote).toBe('Costs $(5');
-  expect((await state()).run.answers.hasAny).toBe(true);
-  (await state()).run.answers.hasAny = false;
+  expect((await state())._QEL_RUN.answers.hasAny).toBe(true);
+  (await state())._QEL_RUN.answers.hasAny = false;
 
   const pickContact = (picked: (contact: object) => void) => picked({ displayName: 'Ines' });
   Object.defineProperty(navigator, 'contacts', { value: { pickContact }, configurable: true });

@@ -13,14 +13,14 @@ import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { askBeforeDiscarding } from '../../state/open-entries.ts';
-import { withValueAt } from '../process/expressions.ts';
+import { withResult } from '../process/expressions.ts';
 import { type ProcessElement, ProcessFault, readProcess, type Table } from '../process/process-file.ts';
-import { dispatch, getParents, WORKFLOW_PATH } from '../state/current-state.ts';
+import { dispatch, getCurrentState, getParents, WORKFLOW_PATH } from '../state/current-state.ts';
 import type { WorkflowRun } from '../state/run.ts';
 import { isTest, testStore } from '../state/test-store.ts';
 import { isRecording, recordRun, setRecording } from '../state/trace.ts';
 import type { WorkflowData, WorkflowState } from '../state/types.ts';
-import { OnFinish } from '../steps/ends.ts';
+import { finishWorkflow, OnFinish } from '../steps/ends.ts';
 import { Base } from '../tasks/task.ts';
 import { prepareWorkflow, readProcessFile } from './prepare.ts';
 import { RunEnd } from './run-end.ts';
@@ -111,10 +111,13 @@ export class StartWrapper extends Base {
       return;
     }
     const file = String(fileName ?? '');
-    if (pending?.file === file) return;
+    if (pending?.file === file) {
+      this.ended._notify({ isFinished: false });
+      return;
+    }
     const load = () => this.load(beginning, file);
     const isNested = isTrue(beginning.params.isNested);
-    const answers = isNested ? [] : inUse().flatMap(({ data }) => data?.run?.answers ?? []);
+    const answers = isNested ? [] : inUse().flatMap(({ data }) => data?._QEL_RUN?.answers ?? []);
     askBeforeDiscarding(answers, load, {
       when: 'another workflow takes its place',
       onKeep: () => this.ended._notify({ isFinished: false }),
@@ -202,6 +205,7 @@ export class StartWrapper extends Base {
       finish: () => end.finish(),
       answers: { hasAny: this.beginsWithAnswers },
       drafts: new Map(),
+      stepsAlone: 0,
       ended: (isFinished) => {
         endRecording?.();
         this.ended._notify({ isFinished });
@@ -211,6 +215,9 @@ export class StartWrapper extends Base {
     this.makeRoom(params);
     OnFinish.push(run.finish);
     dispatch(this.startAction(process, { params, connectionId, resource, recordSet }, run));
+    // Where nothing is to be done, nobody else would end it.
+    const data = getCurrentState();
+    if (data?._QEL_RUN === run && !data.currentCommand) finishWorkflow();
   }
 
   /** Parks the workflow that runs when the new one is nested in it, and ends it otherwise. */
@@ -219,7 +226,7 @@ export class StartWrapper extends Base {
     if (!isTrue(isNested) || !running.data) {
       for (const { surfaceContainer, data } of inUse()) {
         surfaceContainer?.remove();
-        data?.run.ended(false);
+        data?._QEL_RUN.ended(false);
       }
       OnFinish.length = 0;
       return;
@@ -255,11 +262,11 @@ export class StartWrapper extends Base {
       subprocessId: params.subprocessId,
       ...(_exportVariables && { _exportVariables }),
       ...(_formFields && { _formFields, _backendParams }),
-      run,
+      _QEL_RUN: run,
     };
     for (const [name, path] of Object.entries(this.StoreDestination)) {
       if (path !== 'recordSet' || name.toLowerCase() !== 'storerecord') {
-        action = withValueAt(action, path, params[name]);
+        action = withResult(action, path, params[name]);
       }
     }
     return action;

@@ -33,6 +33,27 @@ export function valueAt(root: unknown, path: unknown): any {
   return current;
 }
 
+/** Members of a workflow's data without which it can't go on. */
+const HELD = new Set([
+  'sequenceFlows',
+  'tasks',
+  'exclusiveGateways',
+  'subprocesses',
+  'startEventId',
+  'endEventId',
+  'wfsID',
+  'currentCommand',
+  'passedParams',
+  '_QEL_RUN',
+]);
+
+/** The data of a workflow with a result of a step at the path that the process names, unless the workflow itself stands there. */
+export function withResult<Data extends object>(data: Data, path: string, value: unknown): Data {
+  if (!HELD.has(path)) return withValueAt(data, path, value);
+  error(`Workflow Engine: nothing can be stored at "${path}", which the workflow itself needs.`);
+  return data;
+}
+
 /**
  * A copy of the object with the value at a dotted path. Only the objects along the path are copied, those that a class made
  * are changed in place, and missing ones are made.

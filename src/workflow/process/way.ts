@@ -55,6 +55,13 @@ export function chooseFlow(way: Way, { outgoing, params }: Gateway): string | un
 export const flowsFrom = ({ sequenceFlows }: Pick<Way, 'sequenceFlows'>, elementId: string) =>
   Object.entries(sequenceFlows).filter(([, { sourceRef }]) => sourceRef === elementId);
 
+/** Whether the element is an end event, or is meant to be one, though the file doesn't say that the flow comes in there. */
+const isEnd = (way: Way, flowId: string): boolean =>
+  listOf(way.endEventId).some(
+    (event) =>
+      listOf(event.incoming).includes(flowId) || event.id === (way.sequenceFlows[flowId]?.targetRef ?? ''),
+  );
+
 /** Whether the flow comes to an end event, with nothing but gateways in between. */
 export function leadsToEnd(way: Way, flowId: string | undefined): boolean {
   const passed = new Set<string>();
@@ -62,7 +69,7 @@ export function leadsToEnd(way: Way, flowId: string | undefined): boolean {
   while (id && !passed.has(id)) {
     passed.add(id);
     const gateway = way.exclusiveGateways[way.sequenceFlows[id]?.targetRef];
-    if (!gateway) return listOf(way.endEventId).some(({ incoming }) => listOf(incoming).includes(id!));
+    if (!gateway) return isEnd(way, id);
     id = chooseFlow(way, gateway);
   }
   return false;

@@ -1,4 +1,4 @@
-import { errorMessage } from '../../foundation/connection/types.ts';
+import { errorMessage, listOf } from '../../foundation/connection/types.ts';
 import { getClassFromString, Qel } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -32,11 +32,16 @@ function classNameOf(named: any): string {
 }
 
 /** Makes what runs the current element; null for one that runs nothing, such as an end event. */
-export function makeTask({ wfsID, tasks, subprocesses, passedParams }: WorkflowData): RunningTask | null {
+export function makeTask(data: WorkflowData): RunningTask | null {
+  const { wfsID, tasks, subprocesses, passedParams, endEventId } = data;
   const subprocess = subprocesses[wfsID];
   if (subprocess) return make(`${STATOR}.StartWrapper`, subprocess.params);
   const task = tasks[wfsID];
-  if (!task) return null;
+  if (!task) {
+    if (listOf(endEventId).some(({ id }) => id === wfsID)) return null;
+    error(`Workflow Engine: nothing is known of the element "${wfsID}".`);
+    throw new StepFailure('This step can’t be shown on this device.');
+  }
   const params = { ...passedParams, ...task.params };
   if (testStore()?.isBackend) {
     return make(`${STATOR}.ExternalScriptWrapper`, { ...params, script: 'callback(record);' });

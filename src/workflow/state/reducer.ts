@@ -1,7 +1,7 @@
 import { getGuid } from '../../foundation/util/basics.ts';
 import { isSameObject } from '../../records/compare.ts';
 import { RecordSet } from '../../records/record-set.ts';
-import { withValueAt } from '../process/expressions.ts';
+import { withResult } from '../process/expressions.ts';
 import type { Table } from '../process/process-file.ts';
 import { chooseFlow, flowsFrom } from '../process/way.ts';
 import { makeErrorTask, makeTask, StepFailure } from './make-task.ts';
@@ -43,7 +43,7 @@ function failed(data: WorkflowData, message: string, elementId = data.wfsID): Wo
     memento: null,
     sequenceFlows: withEntry(data.sequenceFlows, id, { sourceRef: id, targetRef: 'TASK_ERROR' }),
     tasks: withEntry(data.tasks, id, { id, incoming, params: {} }),
-    currentCommand: makeErrorTask(message, data.run?.answers.hasAny),
+    currentCommand: makeErrorTask(message, data._QEL_RUN?.answers.hasAny),
   };
 }
 
@@ -103,7 +103,7 @@ const NOT_ENTERED = new Set([
   'tasks',
   'type',
   'memento',
-  'run',
+  '_QEL_RUN',
 ]);
 
 const enteredIn = (data: WorkflowData) =>
@@ -161,7 +161,7 @@ const CHANGES: Table<(state: WorkflowState, data: WorkflowData, action: Workflow
     data: {
       ...entries.reduce(
         (changed: WorkflowData, { value, destinationPath }: { value: unknown; destinationPath: string }) =>
-          withValueAt(changed, destinationPath, value),
+          withResult(changed, destinationPath, value),
         data,
       ),
       memento: memento ?? {},

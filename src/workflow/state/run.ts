@@ -8,6 +8,8 @@ export interface WorkflowRun {
   answers: SharedAnswers;
   /** What was typed into a form that the user left by going back, by the form's element. */
   drafts: Map<string, Record<string, unknown>>;
+  /** Steps that have worked by themselves since the user was last asked something. */
+  stepsAlone: number;
   /** Told once, when the workflow is gone and its parent is there again. */
   ended(isFinished: boolean): void;
 }

@@ -38,7 +38,7 @@ const LEFT_OUT = [
   '_exportVariables',
   'subprocesses',
   'ConnectionId',
-  'run',
+  '_QEL_RUN',
 ];
 
 interface Trace {
@@ -117,7 +117,7 @@ export function recordRun(run: WorkflowRun, recordSet: RecordSet, file?: string)
   const stop = () => Executed.removeCallback(listener);
   const listener = Executed.addCallback(({ action }) => {
     Debug._statorStateToJSON.data.testState.push(Debug.StatorStateToJSON());
-    if (action !== 'finish' || getCurrentState()?.run !== run) return;
+    if (action !== 'finish' || getCurrentState()?._QEL_RUN !== run) return;
     Debug.ExportStatorStateJSON(file);
     stop();
   });

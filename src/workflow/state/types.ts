@@ -37,7 +37,7 @@ export interface WorkflowData extends Process {
   subprocessId?: string;
   currentCommand: RunningTask | null;
   memento: TaskMemento | null;
-  run: WorkflowRun;
+  _QEL_RUN: WorkflowRun;
   /** Replaced with each new entry, never changed: earlier steps keep the list that they had. */
   _QEL_TRANSACTIONS?: QueuedTransaction[];
   [member: string]: any;

@@ -48,7 +48,7 @@ export function goOn(way?: 'next' | 'consecutive'): void {
 export function finishWorkflow(): void {
   const data = getCurrentState();
   if (!data) return;
-  const { wfsID, recordSet, subprocessId, run, passedParams } = data;
+  const { wfsID, recordSet, subprocessId, _QEL_RUN: run, passedParams } = data;
   const { isNested, nestedStoreDestination: storeDestination, nestedStoreSource: storeSource } = passedParams;
   if (isTrue(isNested) && storeDestination && storeSource && getParents().length > 0) {
     dispatch({ type: 'updateProcess', storeDestination, storeSource });
@@ -85,7 +85,7 @@ function resume(): void {
   const waiting = getCurrentState();
   setTimeout(() => {
     const data = getCurrentState();
-    if (!data || data.run !== waiting?.run || data.wfsID !== waiting.wfsID) return;
+    if (!data || data._QEL_RUN !== waiting?._QEL_RUN || data.wfsID !== waiting.wfsID) return;
     const [flow] = flowsFrom(data, data.wfsID);
     goOn(data.tasks[flow?.[1].targetRef]?.isConsecutive ? 'consecutive' : 'next');
   });
@@ -97,13 +97,13 @@ function resume(): void {
  */
 export function leaveWorkflow(run: WorkflowRun): void {
   const data = getCurrentState();
-  if (data?.run !== run) return;
+  if (data?._QEL_RUN !== run) return;
   run.answers.hasAny = false;
   takeFinish(run);
   closeWorkflow(data, () => {
     const { data: parent, operationManager }: WorkflowState = StoreManager.get(WORKFLOW_PATH) ?? {};
     if (operationManager?.undo.length) dispatch({ type: 'back' });
-    else if (parent) leaveWorkflow(parent.run);
+    else if (parent) leaveWorkflow(parent._QEL_RUN);
   });
   run.ended(false);
 }

@@ -23,7 +23,7 @@ function close(way: 'end' | 'dispose', callback: () => void, errCallback?: () =>
   if (!data) return;
   const task = data.currentCommand;
   if (!task) {
-    setTimeout(() => getCurrentState()?.run === data.run && callback());
+    setTimeout(() => getCurrentState()?._QEL_RUN === data._QEL_RUN && callback());
     return;
   }
   if (way === 'end' && closing.has(task)) return;
@@ -34,9 +34,15 @@ function close(way: 'end' | 'dispose', callback: () => void, errCallback?: () =>
     closing.delete(task);
     if (getCurrentState()?.currentCommand === task) proceed?.();
   };
-  if (way === 'end' && task.end) task.end(once(callback), once(errCallback));
-  else if (way === 'dispose' && task.dispose) task.dispose(once(callback));
-  else setTimeout(once(callback));
+  try {
+    if (way === 'end' && task.end) task.end(once(callback), once(errCallback));
+    else if (way === 'dispose' && task.dispose) task.dispose(once(callback));
+    else setTimeout(once(callback));
+  } catch (failure) {
+    // The step stays, and its buttons work again.
+    once(errCallback)();
+    throw failure;
+  }
 }
 
 /** A button of a workflow's step, or what takes its place in a step that works by itself. */

@@ -1,5 +1,7 @@
 import { getClassFromString } from '../../foundation/names/names.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
+import { error } from '../../foundation/util/log.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
 import type { SurfaceButton } from '../../surfaces/container.ts';
 import { flowsFrom, leadsToEnd, needsNobody } from '../process/way.ts';
 import { isErrorStep, type WorkflowData } from '../state/types.ts';
@@ -68,6 +70,20 @@ export function buttonsOf(data: WorkflowData, canGoBack: boolean, labels: Labels
   });
 }
 
+/** Milliseconds within which a second tap belongs to the first: nobody has seen the next step by then. */
+const DOUBLE_TAP = 400;
+
+/** When the finger came down for the tap that counted last. */
+let lastTap = Number.NEGATIVE_INFINITY;
+
+/** The next step has its buttons in the same place, and the second half of a double tap would pass it unseen. */
+function isSecondHalf({ isTrusted, timeStamp }: Event): boolean {
+  if (!isTrusted) return false;
+  if (timeStamp - lastTap < DOUBLE_TAP) return true;
+  lastTap = timeStamp;
+  return false;
+}
+
 /** Has each button, wherever it shows, run its command. `callback` hears of the command before that. */
 export function handleButton(
   buttons: readonly StepButton[] | null | undefined,
@@ -77,14 +93,19 @@ export function handleButton(
   for (const button of buttons ?? []) {
     if (!button.id) continue;
     for (const element of document.getElementsByClassName(button.id)) {
-      element.addEventListener('click', () => {
-        if (element.getAttribute('aria-disabled') === 'true') return;
+      element.addEventListener('click', (event) => {
+        if (element.getAttribute('aria-disabled') === 'true' || isSecondHalf(event)) return;
         const Action = getClassFromString(button.className);
         if (!Action) return;
         const command = new Action(button, context);
         if (String(button.removeOnClick).toLowerCase() !== 'false') callback?.(command, button.className);
         if (command.executionComplete) showBusy(element as HTMLElement, command.executionComplete);
-        command.exec();
+        try {
+          command.exec();
+        } catch (failure) {
+          error(failure);
+          showToast('This step could not be closed. What you entered is still here.');
+        }
       });
     }
   }

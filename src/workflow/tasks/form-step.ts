@@ -112,7 +112,7 @@ export abstract class FormStep extends Base {
   protected refuse(_values: Values): void {}
 
   private get drafts() {
-    return getCurrentState()?.run.drafts;
+    return getCurrentState()?._QEL_RUN.drafts;
   }
 
   private get elementId(): string {

@@ -87,7 +87,7 @@ export class ModalMap extends Base {
         return;
       }
       this.take(geometry, recordSet, binding);
-      const run = getCurrentState()?.run;
+      const run = getCurrentState()?._QEL_RUN;
       if (run) run.answers.hasAny = true;
       heedBackButton();
       if (button) button.disabled = false;

@@ -33,6 +33,12 @@ const QUIET_TIME = 300;
 /** Milliseconds after which the user is told that nothing is lost. */
 const PATIENCE = 10_000;
 
+/** Steps that work by themselves, one after the other, before the page may draw and take a tap. */
+const STEPS_AT_ONCE = 50;
+
+/** More of them than any process needs: it goes round in a circle. */
+const MOST_STEPS_ALONE = 2000;
+
 const isStoreRecord = (name: string) => name.toLowerCase() === 'storerecord';
 
 /**
@@ -189,7 +195,10 @@ export abstract class Base implements RunningTask {
       this.passStep(data.wfsID);
       return;
     }
-    if (!this.worksAlone) this.makeContainer(parameters);
+    if (!this.worksAlone) {
+      data._QEL_RUN.stepsAlone = 0;
+      this.makeContainer(parameters);
+    }
     callback?.(this.container ?? undefined);
   }
 
@@ -202,7 +211,7 @@ export abstract class Base implements RunningTask {
 
   private makeContainer(parameters: Table): void {
     const data = getCurrentState()!;
-    const { run, wfsID } = data;
+    const { _QEL_RUN: run, wfsID } = data;
     const { SurfaceContainerType, ContainerTitle, ShowFinishButton, preventOutsideClose } = parameters;
     const surfaceContainerType = String(SurfaceContainerType || 'workflowPanel').toLowerCase();
     run.answers.title = ContainerTitle || run.answers.title;
@@ -255,10 +264,10 @@ export abstract class Base implements RunningTask {
       this.render(element);
       return;
     }
-    const { run } = getCurrentState() ?? {};
+    const { _QEL_RUN: run } = getCurrentState() ?? {};
     setTimeout(() => {
       const data = getCurrentState();
-      if (!this.isCurrent || data?.run !== run || this.container) return;
+      if (!this.isCurrent || data?._QEL_RUN !== run || this.container) return;
       this.showWaiting(element);
     }, QUIET_TIME);
     this.goOnAlone();
@@ -302,12 +311,21 @@ export abstract class Base implements RunningTask {
   private goOnAlone(): void {
     const data = getCurrentState();
     if (!data) return;
+    const run = data._QEL_RUN;
+    run.stepsAlone += 1;
+    if (run.stepsAlone > MOST_STEPS_ALONE) {
+      run.stepsAlone = 0;
+      this.fail('This workflow goes round in a circle.');
+      return;
+    }
     const { isNested, nestedStoreDestination, nestedStoreSource } = data.passedParams;
     const [flow] = flowsFrom(data, data.wfsID);
     const isLast = !flow || leadsToEnd(data, flow[0]);
     const Action = isLast ? Finish : Consecutive;
     const params = { wfsID: data.wfsID, nestedStoreDestination, nestedStoreSource, isNested };
-    new Action(params, this.context).exec();
+    const action = new Action(params, this.context);
+    if (run.stepsAlone % STEPS_AT_ONCE > 0) action.exec();
+    else setTimeout(() => this.isCurrent && action.exec());
   }
 
   // What the step hands over.
