@@ -1,12 +1,13 @@
 /**
  * A note on a parcel, from the tap to the data service: `node bench/workflow.mjs`. It measures how long the user waits for a step,
- * and then cuts the line when finished notes are sent, before or after the service has done its work, and closes the app in between:
- * each note has to be on the service once.
+ * and then cuts the line when finished photo notes are sent, before or after the service has done its work, and closes the app in
+ * between: each note has to be on the service once, with its photo.
  *
  *   --quick        only measures
  *   --cpu 4        how many times slower than this machine the processor is
  *   --address …    of a running server, in place of the built product
  */
+import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
 import { openForMeasuring } from '../tools/built-page.mjs';
 
@@ -20,6 +21,7 @@ const { values } = parseArgs({
 /** Milliseconds. Edits that wait are sent every minute, also when no device tells that the line is back. */
 const PATIENCE = 70_000;
 const PARCEL = '147 Hazel Street';
+const PHOTO = fileURLToPath(new URL('../docs/app.jpg', import.meta.url));
 
 const { address, browser, close } = await openForMeasuring(values.address);
 const control = (trouble) =>
@@ -108,12 +110,16 @@ console.log(
   `\nFrom the tap to the first field: ${middle(first)} ms. From Next to the next step: ${middle(next)} ms.`,
 );
 
-/** How often a note of that title is on the service, in the user's edit version. */
+/** How often a photo note of that title is on the service, in the user's edit version. */
 const countNotes = (title) =>
   page.evaluate(
     (text) =>
       new Promise((resolve) => {
-        const question = { datasource: 'Wrenford.ida/Notes', fields: 'TITLE', query: `TITLE = '${text}'` };
+        const question = {
+          datasource: 'Wrenford.ida/Notes',
+          fields: 'IMAGE_BODY',
+          query: `TITLE = '${text}' and IMAGE_BODY like 'GetMedia%'`,
+        };
         const take = (answer) => resolve([answer.Response.Results.Data?.Row ?? []].flat().length);
         window.Qel.Env.Connections.MX.getJson('GetQuery.aspx', question, take, () => resolve(-1));
       }),
@@ -135,8 +141,11 @@ for (const cut of values.quick ? [] : ['before', 'after']) {
       const title = `Cut ${cut} the work, times ${times}${closes ? ', closed' : ''}`;
       titles.push(title);
       await openParcel();
-      await openNotes();
-      await button('Write a note').click();
+      await button('Photo').click();
+      const choosing = page.waitForEvent('filechooser');
+      await button('Take photo').click();
+      await (await choosing).setFiles(PHOTO);
+      await page.locator('form img').waitFor();
       await page.locator('#TITLE').fill(title);
       await control({ fail: { page: 'transaction.aspx', cut, times } });
       await button('Finish').click();

@@ -11,18 +11,19 @@ const CACHE = 'file:///storage/emulated/0/Android/data/field/cache/';
 
 type Callback = (value?: any) => void;
 
-/** Hands out a location only when the file is there, as a phone does. */
-async function keepFile(name: string, content: Blob): Promise<string> {
-  await files.write(CACHE + name, content);
-  return CACHE + name;
-}
-
 const camera = {
   async getPicture(done: Callback, fail: Callback, { quality = 50, sourceType = 1 } = {}) {
     const photo = await drawPhoto(quality / 100);
-    const [title, take] = sourceType === 1 ? ['Camera', 'Take the photo'] : ['Album', 'Choose this photo'];
-    if ((await askUser(title, [take], photo)) === take) done(await keepFile(`${Date.now()}.jpg`, photo));
-    else fail('No Image Selected');
+    const isCamera = sourceType === 1;
+    const [title, take] = isCamera ? ['Camera', 'Take the photo'] : ['Album', 'Choose this photo'];
+    if ((await askUser(title, [take], photo)) !== take) {
+      fail('No Image Selected');
+      return;
+    }
+    // The album's locations say nothing of the file.
+    const location = isCamera ? `${CACHE}${Date.now()}.jpg` : `content://media/images/${Date.now()}`;
+    await files.write(location, photo);
+    done(location);
   },
 };
 

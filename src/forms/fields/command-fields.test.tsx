@@ -107,17 +107,19 @@ test('a photo is kept by its location, and shown also where a page may not open 
   vi.stubGlobal('resolveLocalFileSystemURL', (_address: string, done: (found: object) => void) =>
     done(entry),
   );
-  noteMediaLocation(location);
+  for (const each of [location, 'content://album/11']) noteMediaLocation(each);
   command.commandExecuted._notify({ value: ` ${location} ` });
   expect(find<HTMLImageElement>('img').getAttribute('src')).toBe(location);
+  await vi.waitFor(() => expect(find<HTMLImageElement>('img').src).toBe(PIXEL));
+  command.commandExecuted._notify({ value: 'content://album/11' });
   await vi.waitFor(() => expect(find<HTMLImageElement>('img').src).toBe(PIXEL));
   vi.unstubAllGlobals();
 
   // The recorder's empty text is no answer.
   command.commandExecuted._notify({ value: '' });
-  expect(submit().values.A).toBe(location);
+  expect(submit().values.A).toBe('content://album/11');
   command.commandExecuted._notify({ value: 'content://album/12' });
-  expect(find('.media-box').textContent).toContain('kept');
+  await vi.waitFor(() => expect(find('.media-box').textContent).toContain('kept'));
   command.commandExecuted._notify({ value: 'data:audio/wav;base64,UklGRg==' });
   expect(find<HTMLAudioElement>('audio').controls).toBe(true);
 });

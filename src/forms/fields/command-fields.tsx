@@ -5,6 +5,7 @@ import { listOf } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
 import { evaluate } from '../../platform/scripts/script-host.ts';
+import { isRefusedName } from '../definition/element-members.ts';
 import { choose } from './choosing.ts';
 import { announceEntry, controlAttributes, FieldFrame } from './frame.tsx';
 import { MediaView } from './media-view.tsx';
@@ -20,7 +21,8 @@ interface ParameterMembers {
 
 type Parameters = Record<string, unknown>;
 
-const parametersOf = (field: FieldProps) => listOf<ParameterMembers>(field.command?.Parameter);
+const parametersOf = (field: FieldProps) =>
+  listOf<ParameterMembers>(field.command?.Parameter).filter(({ Name }) => Name && !isRefusedName(Name));
 
 const isPlain = (value: unknown) =>
   typeof value === 'object'
@@ -36,9 +38,8 @@ function selfOf(field: FieldProps) {
 
 /** The parameters as they are at this moment. One whose script fails is left out. */
 function evaluated(field: FieldProps): Parameters {
-  const result: Parameters = Object.create(null);
-  for (const { Name, Value, Script } of parametersOf(field)) {
-    if (!Name) continue;
+  const result: Parameters = {};
+  for (const { Name = '', Value, Script } of parametersOf(field)) {
     if (Value) result[Name] = Value;
     else if (Script) {
       try {
@@ -48,12 +49,12 @@ function evaluated(field: FieldProps): Parameters {
       }
     }
   }
-  return { ...result };
+  return result;
 }
 
 /** The parameters as they are written. */
 const written = (field: FieldProps): Parameters =>
-  Object.fromEntries(parametersOf(field).flatMap(({ Name, Value }) => (Name ? [[Name, Value]] : [])));
+  Object.fromEntries(parametersOf(field).map(({ Name, Value }) => [Name, Value]));
 
 interface CommandButton {
   command: RunnableCommand | null;
@@ -68,7 +69,7 @@ function useCommand(
 ): CommandButton {
   const taking = useRef(take);
   taking.current = take;
-  const made = useMemo((): CommandButton => {
+  return useMemo((): CommandButton => {
     const { Class, Label, Id } = field.command ?? {};
     const label = Label || 'Button';
     const command = Class ? createCommand(Class, readParameters(field), Qel.CommandContext, label) : null;
@@ -83,7 +84,6 @@ function useCommand(
     });
     return { command, label, id: Id || defaultId };
   }, []);
-  return made;
 }
 
 interface ButtonKind {

@@ -1,4 +1,4 @@
-import { useState } from 'preact/hooks';
+import { useLayoutEffect, useState } from 'preact/hooks';
 import { contentOfMedia } from '../../edits/media/media.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
@@ -38,13 +38,26 @@ const NAMES = { image: 'The photo', audio: 'The recording' };
 export function MediaView({ field, text }: { field: FieldProps; text: string }) {
   /** What came of a text that can't be shown as it is: null while that is found out, nothing when there is no way. */
   const [other, setOther] = useState<{ text: string; address?: string | null }>();
-  if (!text) return null;
-  const kind = mediaKindOf(text);
   const isOther = other?.text === text;
   const address = isOther ? other.address : text;
-  if (address === null) {
+  const kind = mediaKindOf(address ?? '') ?? mediaKindOf(text);
+  const lookElsewhere = async () => {
+    setOther({ text, address: isOther ? undefined : null });
+    if (isOther) return;
+    const found = await otherAddressOf(text, field).catch(error);
+    setOther((now) => (now?.text === text ? { text, address: found || undefined } : now));
+  };
+  // The album's locations don't tell what lies there.
+  const isUnknown = text !== '' && !kind && !isOther;
+  useLayoutEffect(() => {
+    if (isUnknown) lookElsewhere();
+  }, [isUnknown, text]);
+
+  if (!text) return null;
+  const name = NAMES[kind ?? 'image'];
+  if (address === null || isUnknown) {
     return (
-      <div class="media-box" role="status" aria-label={`${NAMES[kind ?? 'image']} is being read`}>
+      <div class="media-box" role="status" aria-label={`${name} is being read`}>
         <div class="spinner" />
       </div>
     );
@@ -53,16 +66,10 @@ export function MediaView({ field, text }: { field: FieldProps; text: string }) 
     return (
       <div class="media-box">
         <i class={`fa fa-${kind === 'audio' ? 'volume-off' : 'picture-o'}`} aria-hidden="true" />
-        <p>{NAMES[kind ?? 'image']} is kept, but can’t be shown here.</p>
+        <p>{name} is kept, but can’t be shown here.</p>
       </div>
     );
   }
-  const lookElsewhere = async () => {
-    setOther({ text, address: isOther ? undefined : null });
-    if (isOther) return;
-    const found = await otherAddressOf(text, field).catch(error);
-    setOther((now) => (now?.text === text ? { text, address: found || undefined } : now));
-  };
   return kind === 'image' ? (
     <img src={address} alt={field.label ?? ''} onError={lookElsewhere} />
   ) : (
