@@ -175,6 +175,19 @@ test('a new shape that is refused before its layer has drawn stays in sight', as
   press('Discard');
 });
 
+test('without a network a changed shape is kept, and nobody is alarmed', async () => {
+  const known = await drawings();
+  await world.control({ offline: true });
+  new EditShapeCommand({}, resolveName('Qel.CommandContext')).exec(known);
+  await eventually(() => bar()?.textContent).toContain('Drag a point');
+  press('Finish');
+  const set = resolveName('applicationObjects')!.getObjectByName('selectionSet')!;
+  await eventually(() => set.getRecordCount()).toBe(0);
+  expect(document.body.textContent).toContain('The shape is kept on this device.');
+  expect(document.querySelector('[role="alertdialog"]')).toBeNull();
+  await world.control({ mend: true });
+});
+
 test('a measurement is told and never kept', async () => {
   vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(5);
   await begin('measureLine');

@@ -1,11 +1,13 @@
 import '../../platform/look/cards.css';
 import '../../platform/look/forms.css';
+import { listingKeyOf } from '../../foundation/connection/query-proxy.ts';
 import { listOf } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import type { QelMap } from '../../map/object/types.ts';
+import { deviceCache } from '../../offline/kept-files/device-cache.ts';
 import { type Dialog, openDialog } from '../../platform/widgets/dialog.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
@@ -122,6 +124,8 @@ function choosePlan(map: QelMap): void {
     const endNotice = tellWhenSlow('Looking for your plans…');
     const take = (answer: any) => {
       endNotice();
+      // Plans that have been seen can also be laid without a network.
+      deviceCache.set('browsepath', listingKeyOf({ search_pattern: `${folder}/*` }), answer);
       const files: { name: string }[] = listOf(answer?.Files?.File);
       const pictures = files.map(({ name }) => name).filter((name) => PICTURE.test(name));
       if (pictures.length === 0) {

@@ -68,6 +68,8 @@ interface Edit {
   former: Record | null;
   /** Waits from the moment at which the change was handed to the layer, which shows it at once. */
   display?: DisplayWaiter;
+  /** The change is kept for the network. Its layer shows it, although it can't load what else is in view. */
+  isWaiting?: boolean;
 }
 
 /** The one tool that changes the shape of a stored record, by its handles. */
@@ -268,6 +270,7 @@ class EditTool extends BaseCommand implements IStateful {
       if (isFailed) layer?.getResource()?.clearEdit();
       if (isFailed && !this.storeFailed.hasListener()) tellFailure(failure);
       if (isWaiting) tellWaiting();
+      edit.isWaiting = isWaiting;
       // Meanwhile another edit may have begun.
       if (this.edit === edit) this.clearEdit(false, callback, wasActive);
       else callback?.(wasActive);
@@ -348,7 +351,7 @@ class EditTool extends BaseCommand implements IStateful {
       return;
     }
     (edit.display ?? awaitDisplay(edit.mapLayer))((isShown) => {
-      if (!isShown) showAlert(NOT_DISPLAYED);
+      if (!isShown && !edit.isWaiting) showAlert(NOT_DISPLAYED);
       // Another edit may have begun on the same set.
       if (this.edit === edit && set.getEditRecord() === record) set.clear();
       end();

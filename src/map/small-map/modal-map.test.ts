@@ -71,6 +71,17 @@ test.each([true, 'TRUE', false])(
 );
 
 test.each([
+  ['POLYGON((-98.121 38.42,-98.119 38.42,-98.119 38.422,-98.121 38.42))', 3],
+  [
+    'POLYGON((-98.121 38.42,-98.119 38.42,-98.119 38.422,-98.121 38.42),(-98.1197 38.4205,-98.1195 38.4205,-98.1195 38.4208,-98.1197 38.4205))',
+    0,
+  ],
+])('only an area without holes is drawn on, since nothing of it may be lost', async (wkt, corners) => {
+  await show(wkt, { enableDrawPolygon: true });
+  expect(element.querySelectorAll('.small-map-corner')).toHaveLength(corners);
+});
+
+test.each([
   ['enableDrawLineString', 'LINESTRING', 2],
   ['enableDrawPolygon', 'POLYGON', 3],
 ])('with %s each tap sets a point of a %s, which is told once it is complete', async (flag, type, least) => {

@@ -172,9 +172,13 @@ export class ModalMap {
     if (place) map.addPin(place, ({ x, y }) => this.onDrawingChangedHandler._notify(new Point(x, y)));
   }
 
-  /** What the record has already is drawn on. */
+  /** What the record has already is drawn on. Holes and further parts would be lost: such a shape is shown and can be replaced. */
   private startSketch(map: SmallMap, isArea: boolean, geometry: Geometry | undefined): void {
-    const isSuitable = isArea ? geometry instanceof Polygon : geometry instanceof LineString;
+    const isSuitable = geometry?.TYPE === (isArea ? 'POLYGON' : 'LINESTRING');
+    if (geometry && !isSuitable && geometry.TYPE !== 'POINT') {
+      const marks = map.addFeatures(RECORD_STYLE);
+      for (const feature of featuresOf(geometry)) marks.add(feature);
+    }
     const points = isSuitable ? geometry!.getPoints() : [];
     const places = isArea ? points.slice(0, -1) : points;
     this.sketch = map.addSketch({
