@@ -26,7 +26,7 @@ function ProcessRow({ name, status, note }: Omit<StartupProcess, 'id'>) {
         'startup-row': true,
         'bg-alert': status === 'ERROR',
         'is-waiting': status === 'WAITING',
-        'is-offline': status === 'OFFLINE',
+        'is-offline': status === 'OFFLINE' || status === 'LATER',
       })}
     >
       <span class={classes({ 'startup-name': true, success: isRunning })}>
@@ -40,6 +40,7 @@ function ProcessRow({ name, status, note }: Omit<StartupProcess, 'id'>) {
       </span>
       <span class={classes({ 'startup-mark': true, success: true, hide: status !== 'DONE' })}>Done</span>
       <span class={classes({ 'startup-mark': true, hide: status !== 'OFFLINE' })}>Offline</span>
+      <span class={classes({ 'startup-mark': true, hide: status !== 'LATER' })}>Later</span>
       <span class={classes({ 'startup-mark': true, hide: status !== 'ERROR' })}>Error</span>
     </li>
   );

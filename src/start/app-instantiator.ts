@@ -1,6 +1,6 @@
 import { setupHilite } from '../cards/tapped-card.ts';
 import { prepareDrawing } from '../commands/drawing/prepare-drawing.ts';
-import { isSwitchedOnline } from '../foundation/connection/connectivity.ts';
+import { isSwitchedOnline, switchOnline } from '../foundation/connection/connectivity.ts';
 import {
   errorMessage,
   isOffline,
@@ -29,6 +29,7 @@ import {
 import { closeStartupScreen } from '../state/startup-card.ts';
 import { LoadingProcess, RESTART_MESSAGE } from './loading-process.ts';
 import { fetchMenusEarly, setupAppMenu } from './menus/app-menu.ts';
+import { isServiceInReach } from './reach.ts';
 import { StartReads } from './start-reads.ts';
 import { getConfig, searchCompositionEarly, setupMapComposition } from './steps/configuration.ts';
 import {
@@ -37,7 +38,7 @@ import {
   setupRemoteConnection,
   setupTransactions,
 } from './steps/connections.ts';
-import { areTablesThere, setupFileCacheManager, setupSyncEngine, tellProgress } from './steps/device-data.ts';
+import { findTables, setupFileCacheManager, setupSyncEngine, tellProgress } from './steps/device-data.ts';
 import {
   setupAppLayers,
   setupGeoLocationManager,
@@ -170,24 +171,43 @@ async function loadMap(start: Start): Promise<void> {
 /** Milliseconds for which the start waits for news of tables that the device has already. */
 const NEWS_PATIENCE = 3000;
 
+/** Milliseconds for which the first start waits for a line that has broken, and between two looks for it. */
+const LINE_PATIENCE = 60_000;
+const LINE_PAUSE = 2000;
+
+/** Whether the data service can be reached, now or soon. */
+async function waitForService(row: LoadingProcess): Promise<boolean> {
+  const end = performance.now() + LINE_PATIENCE;
+  while (isSwitchedOnline() && performance.now() < end) {
+    if (await isServiceInReach()) return true;
+    row.note('No connection. The app goes on when it is back.');
+    await new Promise((resolve) => setTimeout(resolve, LINE_PAUSE));
+  }
+  return false;
+}
+
 async function syncData(start: Start, row: LoadingProcess): Promise<void> {
   const { applicationObjects, composition, versionFailure } = start;
   // The ground under the first view comes now, when few others need the line.
   const map = applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
   if (map) composition?.showAhead(map);
   if (!start.hasDatabases) return;
-  const hasTables = await areTablesThere(applicationObjects);
+  const hasTables = (await findTables(applicationObjects)) === 'all';
   const endTelling = hasTables ? () => {} : tellProgress(row);
   const run = new Promise<SyncResult>((resolve) => setupSyncEngine(applicationObjects, resolve));
   const result = await (hasTables ? within(NEWS_PATIENCE, run) : run);
   endTelling();
   const failure = result && 'Error' in result ? result.Error : undefined;
-  const isOutOfReach = isUnanswered(failure) || !isSwitchedOnline();
-  if (failure !== undefined && !(hasTables && isOutOfReach)) {
-    throw new StartFault('Your data could not be brought to this device.', { cause: failure });
+  // Without the tables, the data service answers for them, and further runs bring what is missing. The first edit that is sent
+  // opens a version.
+  if ((failure !== undefined || versionFailure) && !hasTables && !(await waitForService(row))) {
+    const fault = failure === undefined ? NO_VERSION : 'Your data could not be brought to this device.';
+    const hasSome = (await findTables(applicationObjects)) !== 'none';
+    if (!hasSome) throw new StartFault(fault, { cause: failure ?? versionFailure });
+    switchOnline(false);
   }
-  if (versionFailure && !hasTables) throw new StartFault(NO_VERSION, { cause: versionFailure });
-  row.isOffline = isOutOfReach;
+  if (!isSwitchedOnline() || (hasTables && isUnanswered(failure))) row.shortfall = 'OFFLINE';
+  else if (failure !== undefined) row.shortfall = 'LATER';
 }
 
 async function loadPropertyData({ applicationObjects, reads }: Start): Promise<void> {

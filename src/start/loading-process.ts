@@ -8,14 +8,19 @@ const LEAST_TIME = 1000;
 /** What the card says when nothing but a new start can help. */
 export const RESTART_MESSAGE = 'Please Try To Restart The Application';
 
+const SHORTFALLS = {
+  OFFLINE: 'No connection. What is on this device can be used.',
+  LATER: 'The rest follows while you work. Until then, you need a connection.',
+};
+
 /** One step of the start-up, as a row of its card. */
 export class LoadingProcess {
   private timer: ReturnType<typeof setTimeout> | undefined;
   /** Waits for the rest of the least time. */
   private waiting: (() => void) | undefined;
   private startTime = 0;
-  /** Its work can only be done as far as that is possible without the data service. */
-  isOffline = false;
+  /** Why its work could only be done in part. */
+  shortfall: keyof typeof SHORTFALLS | undefined;
 
   constructor(
     readonly id: string,
@@ -43,7 +48,7 @@ export class LoadingProcess {
   done(callback?: () => void): void {
     // How long the work itself took, for the browser's profiler and the benchmark.
     performance.measure(this.name, { start: this.startTime });
-    if (this.isOffline) this.show('OFFLINE', 'No connection. What is on this device can be used.');
+    if (this.shortfall) this.show(this.shortfall, SHORTFALLS[this.shortfall]);
     else this.show('DONE');
     if (!callback) clearTimeout(this.timer);
     else if (this.timer === undefined) callback();

@@ -3,9 +3,12 @@ import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import { changeAndClose } from '../edits/operation-groups.ts';
 import { isSwitchedOnline } from '../foundation/connection/connectivity.ts';
 import { Connections } from '../foundation/registries/connections.ts';
+import { openDatabase } from '../platform/database/database.ts';
 import { Resource } from '../resources/resource.ts';
 import { getLdr } from '../styles/style-rules.ts';
 import { startApp } from './entry.ts';
+// Loaded before the start: in a test it comes in a thousand files.
+import './rooms.ts';
 import { settings } from './settings.ts';
 
 /** From a start with a network to one without, and back. */
@@ -41,6 +44,16 @@ const ask = (page: string, params: object) =>
   new Promise<any>((resolve, reject) => Connections.MX.getJson(page, params, resolve, reject));
 
 test('without a network the app starts with what the device holds, and what is saved then arrives once', async () => {
+  // A table that the configuration has got since then is no reason to stand there without all others.
+  const database = openDatabase(`FieldPorter_${(Connections.MX as any).userId}`);
+  await new Promise<void>((done, fail) =>
+    database.transaction(
+      (transaction) =>
+        transaction.execute("UPDATE LastSyncIdTable SET isLoaded = 0 WHERE tableName = 'Contacts'"),
+      fail,
+      done,
+    ),
+  );
   await world.control({ offline: true });
   expect(await start()).toEqual(['Done', 'Offline']);
   expect(isSwitchedOnline()).toBe(false);

@@ -208,3 +208,21 @@ test('after a no, edits that wait ask for no login by themselves, and go out aft
   await vi.waitFor(() => expect(questions()[0].textContent).toContain('All your edits are saved.'));
   expect(findLogin()).toBeNull();
 });
+
+test('a first load that fails leaves the tables to the data service, and a later run brings them', async () => {
+  await world.control({ fail: { page: 'sync.aspx', message: 'Out of order', times: 999 } });
+  const notes: string[] = [];
+  const observer = new MutationObserver(() => notes.push(card()?.textContent ?? ''));
+  observer.observe(document.body, { subtree: true, childList: true, characterData: true, attributes: true });
+  // Of a user whose tables no other test has loaded.
+  vi.spyOn(Authentication, 'desktopAuthenticate').mockImplementation(async (_connection, start) =>
+    start((await world.ask('admin/getsik.aspx', { login: 'noor' })).Response.Success.message),
+  );
+  await startApp();
+  observer.disconnect();
+  expect(isReady()).toBe(true);
+  expect(notes.join()).toContain('The rest follows while you work.');
+  await world.control({ mend: true });
+  const { LocalCache } = await import('../offline/replication/local-cache.ts');
+  expect(await new Promise((resolve) => LocalCache.syncNow(resolve))).toBeUndefined();
+});

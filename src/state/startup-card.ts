@@ -4,8 +4,11 @@ export const CLOSE_STARTUP_SCREEN = 'CLOSE_STARTUP_SCREEN';
 export const SET_STARTUP_HINT = 'SET_STARTUP_HINT';
 export const HAS_ERROR = 'HAS_ERROR';
 
-/** "OFFLINE": it could not reach the data service, and the start goes on with what the device holds. */
-export type ProcessStatus = 'WAITING' | 'RUNNING' | 'DONE' | 'OFFLINE' | 'ERROR';
+/**
+ * "OFFLINE": it could not reach the data service, and the start goes on with what the device holds. "LATER": the device doesn't
+ * hold all that it should, and the start goes on with the data service.
+ */
+export type ProcessStatus = 'WAITING' | 'RUNNING' | 'DONE' | 'OFFLINE' | 'LATER' | 'ERROR';
 
 /** One step of the start-up, as a row of the card. */
 export interface StartupProcess {

@@ -405,13 +405,16 @@ export class TransactionClientLocal implements EditClient {
     const problem = 'Error in execute local query: ';
     const { name } = this.params;
     const rows = await openDatabase(name)
-      .read('SELECT tableName, resourceName FROM LastSyncIdTable')
+      .read('SELECT * FROM LastSyncIdTable')
       .catch((failure: Error) => {
         throw new Error(problem + failure.message);
       });
     if (rows.length === 0) throw new Error(`${problem}can't select tableName from ${name}`);
     const tables = new ValueMap<string>();
-    for (const { tableName, resourceName } of rows) tables[String(resourceName).toUpperCase()] = tableName;
+    // The data service answers for a table until its first load has ended.
+    for (const { tableName, resourceName, isLoaded } of rows) {
+      if (isLoaded !== 0) tables[String(resourceName).toUpperCase()] = tableName;
+    }
     return tables;
   }
 }

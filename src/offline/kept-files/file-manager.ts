@@ -18,6 +18,13 @@ interface Arrived {
   modified: string | null;
 }
 
+/** Whether a gateway has answered with a page of its own where a file of another kind was asked for. */
+function isForeignPage({ type }: ListedFile, data: ArrayBuffer): boolean {
+  if (!/^(xml|json|zip)$/i.test(type)) return false;
+  const beginning = new TextDecoder().decode(data.slice(0, 200));
+  return /^\s*<(!doctype html|html)\b/i.test(beginning);
+}
+
 /** Downloads a list of files, all at once, and stores them on the device in batches. */
 export class IOFileManager {
   /** Messages on how it goes. */
@@ -80,6 +87,10 @@ export class IOFileManager {
       downloader.download(address, '', { ...file, isStored }, heard, heard),
     );
     if (!result.data) return;
+    if (isForeignPage(file, result.data)) {
+      logError(`In place of the file ${file.key} came a page of somebody on the way.`);
+      return;
+    }
     try {
       this.rows.push(...rowsOfDownload({ ...file, type: result.type ?? file.type }, result.data));
       this.arrived.push({ address, modified: result.modified ?? null });

@@ -150,14 +150,20 @@ function stubPhone() {
     done({ getFile: (_name: string, _options: object, found: (entry: object) => void) => found(file) }),
   );
   const sent: string[] = [];
+  const gateway = { isInTheWay: false };
   vi.stubGlobal('fetch', async (address: string, { headers }: { headers?: Record<string, string> } = {}) => {
     const name = address.split('/').at(-1)!;
+    if (gateway.isInTheWay) {
+      return new Response('<!DOCTYPE html><html>Welcome</html>', {
+        headers: { 'Content-Type': 'text/html' },
+      });
+    }
     if (name === 'gone.xml') return new Response('', { status: 404 });
     if (headers?.['If-Modified-Since'] === 'Monday') return new Response(null, { status: 304 });
     sent.push(name);
     return new Response('<a/>', { headers: { 'Content-Type': 'text/xml', 'Last-Modified': 'Monday' } });
   });
-  return { sent, log: () => log };
+  return { sent, gateway, log: () => log };
 }
 
 test('unchanged files are not sent again, unless the device has lost them', async () => {
@@ -173,6 +179,10 @@ test('unchanged files are not sent again, unless the device has lost them', asyn
   await vi.waitFor(() => expect(Object.keys(JSON.parse(phone.log()))).toHaveLength(2));
   await download();
   expect(phone.sent).toEqual([]);
+  phone.gateway.isInTheWay = true;
+  await download();
+  expect(await read('getfile', 'Conf/a.xml')).toBe('<a/>');
+  phone.gateway.isInTheWay = false;
   await clear('Conf/a.xml');
   await download();
   expect(phone.sent).toEqual(['a.xml']);

@@ -53,8 +53,11 @@ export interface Outboxes {
 /** A callback of an event, with the event's name. */
 type Handle = EventCallback & { eventName?: string };
 
+/** Milliseconds after a change until the next run sends it: whoever has saved something may close the app. */
+const SOON = 2000;
+
 /** Members of a table's configuration that belong to the engine. */
-const RUN_STATE = ['lastRowId', 'nextSyncId', 'metadata', 'columns', 'tableCreated'];
+const RUN_STATE = ['lastRowId', 'nextSyncId', 'metadata', 'columns', 'tableCreated', 'smallPages'];
 
 /**
  * Keeps tables of the data service on the device, and in step with it. A run sends what was written here, then brings what has
@@ -92,6 +95,8 @@ export class LocalCacheEngine {
   private hasStarted = false;
   private isRunning = false;
   private syncRequired = false;
+  /** Something was written here that the run under way may have passed, or that waits for the next one. */
+  private isHurried = false;
   /** Called at the end of this run, or of the next one while there is none. */
   private callbacks: RunCallback[] = [];
   /** A run that was asked for during this one, with the callbacks for its end. */
@@ -188,6 +193,7 @@ export class LocalCacheEngine {
   private startRun(): void {
     this.clearSyncCycleTimeout();
     this.syncRequired = false;
+    this.isHurried = false;
     this.hasStarted = true;
     this.isRunning = true;
     const { tables } = this;
@@ -293,7 +299,7 @@ export class LocalCacheEngine {
       this.log('Info', 'SyncRequired = true');
     }
     if (this.interval > 0 && this.tables.length > 0) {
-      this.timer = setTimeout(() => this.runAgain(), this.interval * 1000);
+      this.runLater();
       this.log('Info', 'Sync timeout has been set');
     }
     const { callbacks, next } = this;
@@ -310,9 +316,17 @@ export class LocalCacheEngine {
     if (next && !this.isRunning) this.startRun();
   }
 
+  /** After a failed run, what was written waits with everything else. */
+  private runLater(): void {
+    const isSoon = this.isHurried && !this.syncRequired;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => this.runAgain(), isSoon ? SOON : this.interval * 1000);
+  }
+
   /** While the user does without a session, each run would only ask for the login again. */
   private runAgain(): void {
-    if (findLogin()) this.timer = setTimeout(() => this.runAgain(), this.interval * 1000);
+    this.isHurried = false;
+    if (findLogin()) this.runLater();
     else this.syncNow();
   }
 
@@ -377,6 +391,9 @@ export class LocalCacheEngine {
       }
     }
     this.outbox?.noteCommit();
+    if (this.isHurried) return;
+    this.isHurried = true;
+    if (this.timer !== undefined && !this.syncRequired) this.runLater();
   }
 
   /** Tells whether the table has rows that are still to be sent. */

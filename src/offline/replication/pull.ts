@@ -3,6 +3,7 @@ import type {
   RequestError,
   ServerJSON,
   ServerResult,
+  ServerRow,
 } from '../../foundation/connection/types.ts';
 import { listOf, serviceErrorOf } from '../../foundation/connection/types.ts';
 import type { Database } from '../../platform/database/database.ts';
@@ -17,7 +18,11 @@ const PAGE_SIZE = 500;
 const OWN_KEYS = new Set([
   ...['resource', 'tableName', 'id', 'query', 'optional', 'oneWaySync', 'numRetries', 'lastRowId'],
   ...['nextSyncId', 'recordFrom', 'metadata', 'columns', 'errorReductionRate', 'minRecords', 'tableCreated'],
+  'smallPages',
 ]);
+
+/** So many pages that come at the first try say that the line is better again. */
+const GOOD_PAGES = 3;
 
 export interface PullSettings {
   /** Milliseconds for which the line may be silent. */
@@ -56,8 +61,8 @@ function requestPage(
   attempt: number,
   isFirstLoad: boolean,
   { connection, logs, settings }: PullTarget,
+  query = filterOf(table),
 ): Promise<ServerJSON> {
-  const query = filterOf(table);
   logs.record(table.tableName, 'PULL_START', {
     debug: `ATTEMPTING TO PULL RECORDS FROM SERVER WHERE ${query}`,
   });
@@ -66,7 +71,10 @@ function requestPage(
   if (table.errorReductionRate && attempt > 0) {
     const smaller = Math.ceil(size * table.errorReductionRate);
     const least = typeof table.minRecords === 'number' ? table.minRecords : settings.minRecords;
-    if (smaller >= least) size = smaller;
+    if (smaller >= least) {
+      table.smallPages ??= { fullSize: size, inARow: 0 };
+      size = smaller;
+    }
   }
   if (size > 0) table.maxRecords = size;
   const params = {
@@ -105,6 +113,17 @@ function requestPage(
   });
 }
 
+/** Lets pages that failures have made smaller grow again, step by step: each takes the time of an answer. */
+function growPages(table: ReplicatedTable, isFirstTry: boolean): void {
+  const { smallPages } = table;
+  if (!smallPages) return;
+  smallPages.inARow = isFirstTry ? smallPages.inARow + 1 : 0;
+  if (smallPages.inARow < GOOD_PAGES) return;
+  smallPages.inARow = 0;
+  table.maxRecords = Math.min(Number(table.maxRecords) * 2, smallPages.fullSize);
+  if (table.maxRecords === smallPages.fullSize) table.smallPages = undefined;
+}
+
 async function getPage(
   table: ReplicatedTable,
   recordFrom: number,
@@ -114,6 +133,7 @@ async function getPage(
   for (let attempt = 0; ; attempt++) {
     try {
       const answer = await requestPage(table, recordFrom, attempt, isFirstLoad, target);
+      growPages(table, attempt === 0);
       return answer.Response.Results!;
     } catch (failure) {
       if (attempt >= (table.numRetries ?? 0)) throw failure;
@@ -121,15 +141,28 @@ async function getPage(
   }
 }
 
+const isOneOf = (ids: string[]) => `_QEL_ID IN (${ids.map((id) => `'${id.replaceAll("'", "''")}'`).join()})`;
+
 /** What the data service says of single records, whenever they have changed. */
 export async function pullRecords(
   table: ReplicatedTable,
   ids: string[],
   target: PullTarget,
 ): Promise<ServerResult> {
-  const list = ids.map((id) => `'${id.replaceAll("'", "''")}'`).join();
-  const answer = await requestPage({ ...table, query: `_QEL_ID IN (${list})` }, 1, 0, false, target);
+  const wanted = { ...table, query: isOneOf(ids), maxRecords: ids.length };
+  const answer = await requestPage(wanted, 1, 0, false, target);
   return answer.Response.Results!;
+}
+
+/** The versions that the data service has of single records, also those that are over. */
+export async function pullVersions(
+  table: ReplicatedTable,
+  ids: string[],
+  target: PullTarget,
+): Promise<ServerRow[]> {
+  const wanted = { ...table, maxRecords: PAGE_SIZE };
+  const answer = await requestPage(wanted, 1, 0, false, target, isOneOf(ids));
+  return listOf(answer.Response.Results!.Data?.Row);
 }
 
 /**

@@ -7,6 +7,8 @@ import { NOT_IN_XML } from '../../foundation/util/xml.ts';
 import type { Row } from '../../platform/database/database.ts';
 import { columnTypesOf } from '../tables/columns.ts';
 import { type DeviceTables, inTransaction, raiseRows, writeBookmarks } from './device-tables.ts';
+import { withKnownMedia } from './known-media.ts';
+import type { PullSettings } from './pull.ts';
 import type { RefusedRows } from './refused-rows.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 import type { StatusLogs } from './status-log.ts';
@@ -23,6 +25,7 @@ export interface PushTarget {
   refusedRows: RefusedRows;
   tables: DeviceTables;
   logs: StatusLogs;
+  settings: PullSettings;
   /** Hears after each push why the service has not taken everything, though it was there; null when it has. */
   tellTrouble(words: string | null): void;
 }
@@ -75,8 +78,9 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
   logs.record(table.tableName, 'PUSH_END', { debug: `${taken} RECORDS PUSHED`, count: taken, json: answer });
   return taken;
 
-  function nextPortion(): Promise<Row[]> {
-    return tables.readOutbox(table, last, MAX_ROWS, MAX_CHARACTERS);
+  async function nextPortion(): Promise<Row[]> {
+    const rows = await tables.readOutbox(table, last, MAX_ROWS, MAX_CHARACTERS);
+    return withKnownMedia(table, rows, { ...target, database: tables.database });
   }
 }
 

@@ -1,5 +1,7 @@
 import { editQueue } from '../../edits/persistence.ts';
 import { requestRoot, rowsOf } from '../../edits/request-rows.ts';
+import type { IRemoteConnection } from '../../foundation/connection/types.ts';
+import type { ReplicatedTable } from './replicated-table.ts';
 
 /** Sends what waits in the queue of edits, as far as that is possible now. */
 export function sendQueue(): Promise<void> {
@@ -12,6 +14,26 @@ export function sendQueue(): Promise<void> {
     });
     editQueue.send();
   });
+}
+
+/** Tells whether edits of the resource have reached the data service since the last question. Gives the way to end that, too. */
+export function watchEdits(
+  { resource }: ReplicatedTable,
+  connection: IRemoteConnection,
+): { haveArrived(): boolean; end(): void } {
+  const client = connection.getTransactionClient();
+  let isNew = false;
+  const id = client?.addCallback('transactionComplete', (actions) => {
+    if (actions.some((action) => action.resource.toLowerCase() === resource.toLowerCase())) isNew = true;
+  });
+  return {
+    haveArrived() {
+      const wasNew = isNew;
+      isNew = false;
+      return wasNew;
+    },
+    end: () => id !== undefined && client?.removeCallback('transactionComplete', id),
+  };
 }
 
 /** Whether edits of the user still wait there that concern the resource. */

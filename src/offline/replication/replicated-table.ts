@@ -44,6 +44,8 @@ interface RunState {
   columns?: string[];
   /** The first load has made the table, and some of its indexes are still missing. */
   tableCreated?: boolean;
+  /** Failures have made the pages smaller: what they were before, and how many have come since at the first try. */
+  smallPages?: { fullSize: number; inARow: number };
 }
 
 export type Direction = 'push' | 'pull' | 'both';

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
 import '../../records/names.ts';
 import '../../edits/names.ts';
+import { editQueue } from '../../edits/persistence.ts';
 import {
   countEdits,
   discardUnacceptedEdit,
@@ -193,6 +194,25 @@ describe('a first load', () => {
   });
 });
 
+test('pages that failures have made small grow again with the line', async () => {
+  await world.control({ fail: { page: 'sync', message: 'Out of order', times: 3 } });
+  expect(await sync(notes({ maxRecords: 4, minRecords: 1, errorReductionRate: 0.5 }))).toBeUndefined();
+  const sizes = (await pulls()).map(({ maxrecords }) => maxrecords);
+  expect(sizes).toEqual(['4', '2', '1', '1', '1', '1', '1', '2', '2', '2']);
+});
+
+test('a table that is loaded while the user works takes over with all his edits in it', async () => {
+  await new Promise((done) => Resource.getResource(NOTES, 'MX')!.loadResourceMetadata(done));
+  await world.control({ delay: 300 });
+  const loading = sync(notes({ maxRecords: 8 }));
+  await expect.poll(async () => (await pulls()).length).toBe(2);
+  const xml = `<Request><Update resource="${NOTES}"><Row _QEL_ID="0_1" TITLE="Meanwhile"/></Update></Request>`;
+  editQueue.add({ connectionId: 'MX', xml, temporaryResourceName: '' });
+  await loading;
+  if (Resource.getResource(NOTES, 'MX')!.connectionId === 'MX') await syncAgain();
+  expect(await titlesHere()).toMatchObject({ '0_1': 'Meanwhile' });
+});
+
 describe('a table', () => {
   test.each([
     ['that the service may lack is no failure', { optional: true }, undefined],
@@ -251,6 +271,17 @@ test('a run that is asked for during another one follows it, once', async () => 
   engine.removeCallback(handle);
 });
 
+test('what the user saves is sent soon, not with the next run that comes by itself', async () => {
+  const heard: ((actions: object[]) => void)[] = [];
+  const client = { addCallback: (_event: string, hear: any) => heard.push(hear), removeCallback: () => {} };
+  Connections.LOCAL = { getTransactionClient: () => client } as any;
+  await new Promise((resolve) => engine.init('MX', databaseName, [notes()], 600, resolve as any));
+  delete Connections.LOCAL;
+  await write('Insert', newNote(1, 'New'));
+  heard[0]([{ action: 'Insert', resource: NOTES, recordKeys: ['7000_1'] }]);
+  await expect.poll(titlesThere, { timeout: 8000 }).toMatchObject({ '7000_1': 'New' });
+});
+
 describe('a change', () => {
   beforeEach(async () => {
     await sync(notes());
@@ -274,6 +305,34 @@ describe('a change', () => {
     await write('Insert', newNote(1, 'New'));
     expect(await sendEdits()).toEqual({ isEmpty: true, notAccepted: 0 });
     expect(await titlesThere()).toMatchObject({ '7000_1': 'New' });
+  });
+
+  test('of a record with a photo leaves the photo at home when the service has it', async () => {
+    const photosThere = async () => (await world.state()).media.length;
+    const photo = (letter: string) => `data:image/jpeg;base64,${letter.repeat(40_000)}`;
+    await write('Insert', { ...newNote(1, 'New'), IMAGE_BODY: photo('A') });
+    await write('Update', { _QEL_ID: '7000_1', TITLE: 'Offline too' });
+    expect(await syncAgain()).toBeUndefined();
+    await write('Update', { _QEL_ID: '7000_1', TITLE: 'The next day' });
+    expect(await syncAgain()).toBeUndefined();
+    expect(await photosThere()).toBe(1);
+    const versions = await world.ask('sync.aspx', { datasource: NOTES, query: "_QEL_ID = '7000_1'" });
+    const rows = versions.Response.Results.Data.Row;
+    expect(rows.map((row: any) => [row.TITLE, row.IMAGE_BODY])).toEqual(
+      ['New', 'Offline too', 'The next day'].map((title) => [title, rows[0].IMAGE_BODY]),
+    );
+
+    // Another one goes out. It stays that of the record here, whatever somebody else has put in its place meanwhile.
+    await write('Update', { _QEL_ID: '7000_1', IMAGE_BODY: photo('B') });
+    await syncAgain();
+    await change({ _QEL_ID: '7000_1', IMAGE_BODY: 'none' });
+    await write('Update', { _QEL_ID: '7000_1', TITLE: 'At the same time' });
+    await syncAgain();
+    expect(await photosThere()).toBe(2);
+    const answer = await world.ask('GetByKey.aspx', {
+      ...{ datasource: NOTES, keyName: '_QEL_ID', keyValue: '7000_1', fields: 'IMAGE_BODY' },
+    });
+    expect(answer.Response.Results.Data.Row.IMAGE_BODY).toBe('GetMedia.aspx?id=2.jpg');
   });
 
   test('made there reaches the device, and whoever shows the records', async () => {

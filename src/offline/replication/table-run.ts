@@ -3,6 +3,7 @@ import {
   errorMessage,
   type IRemoteConnection,
   listOf,
+  OFFLINE_MESSAGE,
   type ServerRow,
   serviceErrorOf,
 } from '../../foundation/connection/types.ts';
@@ -17,6 +18,7 @@ import { type AppliedChanges, applyPage } from './apply-page.ts';
 import type { Bookmarks, DeviceTables } from './device-tables.ts';
 import { type PullProgress, type PullSettings, type PullTarget, pull, pullRecords } from './pull.ts';
 import { push } from './push.ts';
+import { isQueued, watchEdits } from './queued-edits.ts';
 import type { RefusedRows } from './refused-rows.ts';
 import { directionOf, type ReplicatedTable } from './replicated-table.ts';
 import type { StatusLogs } from './status-log.ts';
@@ -144,12 +146,21 @@ export class TableRun {
     if (!table.metadata) table.metadata = await this.requestMetadata();
     this.takeKeyField();
     const rowsBefore = this.isMade ? await shared.tables.countRows(table) : 0;
-    await pull(table, true, {
-      ...this.pullTarget,
-      prepare: () => this.makeTable(),
-      applied: (_changes, _result, { done, total }) =>
-        shared.loading(table, { done: rowsBefore + done, total: rowsBefore + total }),
-    });
+    const edits = watchEdits(table, shared.connection);
+    try {
+      // The user may work meanwhile. What he has changed must be in the table before it takes the place of the data service.
+      do {
+        await pull(table, true, {
+          ...this.pullTarget,
+          prepare: () => this.makeTable(),
+          applied: (_changes, _result, { done, total }) =>
+            shared.loading(table, { done: rowsBefore + done, total: rowsBefore + total }),
+        });
+        if (isQueued(table.resource, shared.connection.userId)) throw new Error(OFFLINE_MESSAGE);
+      } while (edits.haveArrived());
+    } finally {
+      edits.end();
+    }
     await shared.tables.finishLoad(table);
     this.isLoaded = true;
     this.isTidy = true;

@@ -74,15 +74,19 @@ function configuredTables(applicationObjects: ObjectRegistry): ReplicatedTable[]
   }));
 }
 
-/** Whether the device has each of these tables as a whole, so that the app can do without the data service. */
-export async function areTablesThere(applicationObjects: ObjectRegistry): Promise<boolean> {
+/**
+ * How many of these tables the device has as a whole. With some of them the app can do without the data service for a while: the
+ * configuration may have got new ones since the device had a network.
+ */
+export async function findTables(applicationObjects: ObjectRegistry): Promise<'all' | 'some' | 'none'> {
   const tables = configuredTables(applicationObjects).filter(({ optional }) => !optional);
-  if (tables.length === 0) return true;
   const database = openDatabase(applicationObjects.getObjectByName(ApplicationObjectNames.APP_DB));
   const loaded = await database
     .read('SELECT tableName FROM LastSyncIdTable WHERE isLoaded = 1')
     .catch((): { tableName: string }[] => []);
-  return tables.every(({ tableName }) => loaded.some((row) => row.tableName === tableName));
+  const missing = tables.filter(({ tableName }) => !loaded.some((row) => row.tableName === tableName));
+  if (missing.length === 0) return 'all';
+  return missing.length < tables.length ? 'some' : 'none';
 }
 
 /** Starts copying the configured tables to the device, and calls back when the first run has ended. */
