@@ -211,7 +211,7 @@ export class InputValidator {
   }
 
   /** Some fields hand over their value only when they are left. */
-  private leaveField(): void {
+  leaveField(): void {
     const inUse = document.activeElement;
     if (inUse instanceof HTMLElement && this.params.surface.contains(inUse)) inUse.blur();
   }

@@ -21,6 +21,7 @@ test.each([
   ['a date as the database writes it', '2016-07-04 09:05:00.0', '2016-07-04T09:05:00'],
   ['a day', '2016-07-04', '2016-07-04T00:00:00'],
   ['a time in milliseconds', morning.getTime(), '2016-07-04T09:05:00'],
+  ['a year without a century', '0026-07-04', '0026-07-04T00:00:00'],
   ['a blank text', ' ', ' '],
   ['a text that is no date', 'Lot 5', 'Lot 5'],
   ['nothing', null, null],
@@ -33,7 +34,8 @@ test('a row holds the text of every field that has a value, and its row actions'
   record.val('A', 5);
   record.val('B', null);
   record.val('SOLD_ON', morning);
-  record.val('BUILT_ON', morning);
+  record.val('BUILT_ON', new Date(2016, 6, 4));
+  record.val('TOLD_AT', morning);
   record.val('GEOMETRY', new Point(1, 2));
   record.val('LIST', [1, 2]);
   record.val('PASTED', 'gate\u000b code \u{1F511}');
@@ -50,6 +52,7 @@ test('a row holds the text of every field that has a value, and its row actions'
     A: '5',
     SOLD_ON: '2016-07-04T09:05:00',
     BUILT_ON: '7/4/2016',
+    TOLD_AT: '2016-07-04T09:05:00',
     GEOMETRY: 'POINT(1 2)',
     LIST: '1,2',
     PASTED: 'gate code \u{1F511}',

@@ -49,9 +49,16 @@ function isPlainData(value: any): boolean {
   return typeof value.toString !== 'function' || value.toString === Object.prototype.toString;
 }
 
+/** A whole day as services have always had it in their text fields, and a moment with its time of day. */
+function dateText(date: Date): string | null {
+  if (Number.isNaN(date.getTime())) return null;
+  const isWholeDay = date.getHours() + date.getMinutes() + date.getSeconds() === 0;
+  return isWholeDay ? writeShortDate(date) : writeDateTime(date);
+}
+
 /** The value as it is written out, by the data types that the record knows. */
 export function getFieldValue(fieldName: string, value: any, dataTypes: { [name: string]: string }): any {
-  if (value instanceof Date) return Number.isNaN(value.getTime()) ? null : writeShortDate(value);
+  if (value instanceof Date) return dateText(value);
   if (dataTypes[fieldName] === 'json' || isPlainData(value)) return JSON.stringify(value);
   return value;
 }

@@ -97,6 +97,37 @@ test('from a form to a record on the service; a gateway follows the answers', as
   expect(StoreManager.get('QEL.MX.Workflow')).toEqual({});
 });
 
+test('a date that is taken away is gone on the service too, and a half-filled one stays behind on the way back', async () => {
+  const fields = '<Field Name="VISIT_DATE" Type="Date"/><Field Name="RETURN_AT" Type="DateTime"/>';
+  const dates = { params: { ClassName: 'InputValidator', InputValidatorPath: `<Data>${fields}</Data>` } };
+  const layer = 'Wrenford.ida/Inspections';
+  await world.start(
+    process({ ask: form('MET'), dates, store: service('TransactRecord', { operation: 'Update' }) }, [
+      'start > ask',
+      'ask > dates',
+      'dates > store',
+      'store > end',
+    ]),
+    { ResourceName: layer },
+    recordsOf({ _QEL_ID: '0_1', VISIT_DATE: new Date(2025, 9, 12) }, layer),
+  );
+  await field('MET');
+  press('Next');
+  await enter('VISIT_DATE', '');
+  await enter('RETURN_AT', '2025-11-30');
+  press('Back');
+  await field('MET');
+  press('Next');
+  await field('VISIT_DATE');
+  press('Finish');
+  await isOver();
+  await vi.waitFor(async () => {
+    const [{ xml }] = (await world.state()).transactions;
+    expect(xml).toContain('VISIT_DATE=""');
+    expect(xml).not.toContain('RETURN_AT');
+  });
+});
+
 test('nested workflows: each stores its own records at its own end, and hands its result to the parent', async () => {
   const inside = process({ ask: form('BODY'), store: service('TransactRecord') }, [
     'start > ask',

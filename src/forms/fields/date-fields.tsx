@@ -21,7 +21,7 @@ function dateOf(value: unknown): Date | null {
 
 function partsOf(instant: Date): Parts {
   const [day, time] = writeDateTime(instant).split('T');
-  return { date: day.padStart(10, '0'), time: time.slice(0, 5) };
+  return { date: day, time: time.slice(0, 5) };
 }
 
 function startOfToday(): Date {

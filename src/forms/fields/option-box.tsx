@@ -137,8 +137,9 @@ export function OptionBox(props: OptionBoxProps) {
       <div class="chosen">
         {props.children}
         <input
-          autocomplete="off"
           {...controlAttributes(field)}
+          // The browser's own suggestions would cover ours.
+          autocomplete="off"
           ref={input}
           type="text"
           role="combobox"

@@ -12,6 +12,9 @@ export function isIncomplete(value: unknown): boolean {
   return (value as { ForceFailValidation?: unknown } | null | undefined)?.ForceFailValidation === true;
 }
 
+const isSection = (value: unknown): value is FieldValues =>
+  typeof value === 'object' && value !== null && !(value instanceof Date);
+
 /** Calls back with the message key of each half-filled field, also within sections. */
 export function findIncomplete(
   values: Readonly<FieldValues>,
@@ -22,10 +25,21 @@ export function findIncomplete(
     if (isIncomplete(value)) found(nameOf(key));
     else if (Array.isArray(value)) {
       value.forEach((section, index) => {
-        if (typeof section === 'object' && section !== null && !(section instanceof Date)) {
+        if (isSection(section)) {
           findIncomplete(section, found, (child) => `${nameOf(key)}[${index}].${child}`);
         }
       });
     }
   }
+}
+
+/** The values of a form that is left before its end: a half-filled one says nothing yet. */
+export function withoutIncomplete(values: Readonly<FieldValues>): FieldValues {
+  const complete = Object.entries(values).filter(([, value]) => !isIncomplete(value));
+  return Object.fromEntries(
+    complete.map(([key, value]) => [
+      key,
+      Array.isArray(value) ? value.map((each) => (isSection(each) ? withoutIncomplete(each) : each)) : value,
+    ]),
+  );
 }

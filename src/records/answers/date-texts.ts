@@ -44,7 +44,8 @@ function twoDigits(part: number): string {
 
 /** Local time as 2016-07-04T09:05:00, the form in which dates go to the data service. */
 export function writeDateTime(date: Date): string {
-  const day = [date.getFullYear(), twoDigits(date.getMonth() + 1), twoDigits(date.getDate())].join('-');
+  const year = String(date.getFullYear()).padStart(4, '0');
+  const day = [year, twoDigits(date.getMonth() + 1), twoDigits(date.getDate())].join('-');
   const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits).join(':');
   return `${day}T${time}`;
 }

@@ -1,6 +1,7 @@
 import { keepFormer } from '../../edits/former-records.ts';
 import { InputValidator as Form, type FormParameters } from '../../forms/form.tsx';
 import { getFieldValues } from '../../forms/state/field-values.ts';
+import { withoutIncomplete } from '../../forms/validation/incomplete-value.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
@@ -22,6 +23,13 @@ function aliasesFor(context: CommandContext, record: DataRecord | undefined): Ta
   if (!name) return { ...folders };
   const end = name.lastIndexOf('/');
   return { ...folders, LAYER_FOLDER: name.slice(0, Math.max(end, 0)), LAYER_NAME: name.slice(end + 1) };
+}
+
+/** What is null isn't sent, and the service keeps what it has: a value that was taken away becomes the empty text. */
+function fill(record: DataRecord, values: Values): void {
+  for (const [name, value] of Object.entries(values)) {
+    record.val(name, value === null && record.val(name) != null ? '' : value);
+  }
 }
 
 /** The form as it looked last, without life. It fills the panel while a step behind it works that shows nothing. */
@@ -55,16 +63,16 @@ export abstract class FormStep extends Base {
 
   /** Writes the answers into the record. */
   protected write(record: DataRecord, values: Values): void {
-    for (const [name, value] of Object.entries(values)) record.val(name, value);
+    fill(record, values);
   }
 
   override _execute(recordSet?: RecordSet): void {
     this.record = recordSet?.getByIndex(0) ?? recordSet?.newRecord();
     const { record, surface } = this;
-    for (const [name, value] of Object.entries(this.drafts?.get(this.elementId) ?? {})) {
-      record?.val(name, value);
+    if (record) {
+      fill(record, this.drafts?.get(this.elementId) ?? {});
+      keepFormer(record);
     }
-    if (record) keepFormer(record);
     this.createSurface(this._params, recordSet, undefined, this.context, this.label, () => {
       surface.replaceChildren();
       this.render(surface);
@@ -123,7 +131,10 @@ export abstract class FormStep extends Base {
   private keepDraft(): void {
     const { form, record } = this;
     if (!form?.isShown || !record) return;
-    const values = getFieldValues({ storePath: form.params.storePath, formId: form.formId });
+    form.leaveField();
+    const values = withoutIncomplete(
+      getFieldValues({ storePath: form.params.storePath, formId: form.formId }),
+    );
     const typed = Object.entries(values).filter(
       ([name, value]) => !isSameObject(value ?? '', record.val(name) ?? ''),
     );
