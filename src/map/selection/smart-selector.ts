@@ -76,6 +76,8 @@ export class SmartSelector {
   private secondTap?: ReturnType<typeof setTimeout>;
   /** The tap that waits for a place to be loaded. */
   private awaiting: Tap | null = null;
+  /** The tapped place of which the data service has told all. */
+  private exhausted: PointerPosition | null = null;
   /** Where the last tap was that has been answered. */
   private answered: PointerPosition | null = null;
 
@@ -218,6 +220,11 @@ export class SmartSelector {
     return found;
   }
 
+  /** Whether the data service may know more of the place that was tapped last. */
+  mayKnowMore(): boolean {
+    return this.exhausted === null || this.exhausted !== this.lastClickedPosition;
+  }
+
   /**
    * Carries out the click that "More Results" of a list has marked. Where the user has clicked before, the data service
    * is asked what else there is.
@@ -248,6 +255,7 @@ export class SmartSelector {
     let isUnanswered = false;
     const finishOne = countDown(references.length, () => {
       if (event !== this.answered) return;
+      this.exhausted = isUnanswered ? null : event;
       if (countHits() > countBefore) this.list(hits);
       else if (isUnanswered) showToast('The data service can not be reached.');
       else showToast('Nothing else was found here.');

@@ -121,9 +121,8 @@ export class DisambiguationDialog extends PlacedList {
     list?.addEventListener('pointerleave', () => {
       this.isOnList = false;
     });
-    box
-      .querySelector('#infoboxText-showMoreLabel')
-      ?.append(this.makeMoreEntry(selector), this.makeCloseEntry());
+    const further = selector.mayKnowMore() ? [this.makeMoreEntry(selector)] : [];
+    box.querySelector('#infoboxText-showMoreLabel')?.append(...further, this.makeCloseEntry());
     if (this.isPositioned) this.updateDisplayLocation();
     this.observers.notify('onDisplayComplete', {
       eventType: 'onDisplayComplete',

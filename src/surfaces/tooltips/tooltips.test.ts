@@ -109,7 +109,8 @@ describe('the records at a tapped place', () => {
     addLayer('Notes', [atService[0]], {}, atService);
     tap();
     press('More Results');
-    expect(entries()).toEqual(['Note', 'Further note', 'Parcel', 'More Results', 'Close']);
+    // By now everybody has been asked.
+    expect(entries()).toEqual(['Note', 'Further note', 'Parcel', 'Close']);
     press('Close');
     expect(dialog.isVisible()).toBe(false);
   });
