@@ -24,6 +24,7 @@ import {
   goToField,
   goToNextControl,
   goToNextWrongField,
+  leadToOwnControl,
   showsMessageOf,
   wrongFields,
 } from './wrong-fields.ts';
@@ -159,6 +160,10 @@ export class FormView extends Component<FormViewProps, FormViewState> implements
     goToNextControl(this.element.current as HTMLFormElement, control);
   };
 
+  private leadToOwn = (event: MouseEvent): void => {
+    leadToOwnControl(this.element.current as HTMLFormElement, event);
+  };
+
   private check = (event: Event): void => {
     event.preventDefault();
     this.form.touchAll();
@@ -172,7 +177,13 @@ export class FormView extends Component<FormViewProps, FormViewState> implements
     this.drawn = data;
     if (!data) return null;
     return (
-      <form ref={this.element} noValidate onSubmit={this.check} onKeyDown={this.goOn}>
+      <form
+        ref={this.element}
+        noValidate
+        onSubmit={this.check}
+        onKeyDown={this.goOn}
+        onClick={this.leadToOwn}
+      >
         {formTitle && (
           <section class="card-section text-center">
             <h1>{formTitle}</h1>

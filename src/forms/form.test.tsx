@@ -84,6 +84,16 @@ test('the first form has the default name, others one of their own, and a given 
   expect(showForm('<Field Name="A" Type="TextBox"/>').form.formId).toBe('InputValidator');
 });
 
+test('a touch on a label reaches its own form, also when another one has fields of the same name', () => {
+  const content = '<Field Name="A" Type="TextBox" Label="A"/><Field Name="B" Type="CheckBox" Label="B"/>';
+  const first = showForm(content);
+  const { surface, submit } = showForm(content);
+  for (const label of surface.querySelectorAll('label')) label.click();
+  expect([first.submit().values.B, submit().values.B]).toEqual([undefined, true]);
+  surface.querySelector('label')?.click();
+  expect(document.activeElement).toBe(surface.querySelector('#A'));
+});
+
 test('without a store path the form stays inert, and says why', () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const { surface, submit } = showForm('<Field Name="A" Type="TextBox"/>', { storePath: 'QEL.NONE' });

@@ -60,3 +60,17 @@ export function goToNextControl(form: Element, from: HTMLInputElement): void {
   if (next) next.focus();
   else from.blur();
 }
+
+/**
+ * A form beneath this one may have a field of the same name, and a touch on a label would reach the first that the page
+ * holds.
+ */
+export function leadToOwnControl(form: Element, event: Event): void {
+  const touched = event.target as Element;
+  const label = touched.closest('label');
+  if (!label?.control || form.contains(label.control) || label.contains(touched.closest(CONTROLS))) return;
+  event.preventDefault();
+  const own = form.querySelector<HTMLInputElement>(`#${CSS.escape(label.htmlFor)}`);
+  own?.focus();
+  if (own?.type === 'checkbox' || own?.type === 'radio') own.click();
+}

@@ -1,4 +1,6 @@
+import { errorMessage } from '../../foundation/connection/types.ts';
 import { error } from '../../foundation/util/log.ts';
+import { evaluate } from '../../platform/scripts/script-host.ts';
 import { resolveAliases } from '../state/aliases.ts';
 import type { FieldValues } from '../state/types.ts';
 import { instantOf, isEmpty, lowerCaseNames, numberOf, textOf } from './read-value.ts';
@@ -187,17 +189,29 @@ export class UsPhone extends ValueValidator {
   }
 }
 
+/** A repetition of what repeats itself, as in "(a+)+", can take years for a text of forty letters. */
+const MAY_NEVER_END = /\)(?:[*+]|\{\d+,)/;
+
+/** Tests a text where the time is limited. */
+function limitedTest(pattern: string): (text: string) => boolean {
+  const script = `new RegExp(${JSON.stringify(pattern)}).test(text)`;
+  return (text) => evaluate(script, { text }, { form: 'expression' });
+}
+
 export class Regex extends ValueValidator {
   protected readonly title = 'Regex';
   protected override readonly passesWithoutField = true;
-  private readonly pattern: RegExp | undefined;
+  private readonly matches: (text: string) => boolean = () => true;
 
   /** Fails when the pattern can't be read. */
   constructor(params?: Parameters) {
     super();
     const { regex } = lowerCaseNames(params);
     if (regex == null) this.report('no regex provided. Setting regular expression to pass any value');
-    else this.pattern = new RegExp(regex);
+    else {
+      const pattern = new RegExp(regex);
+      this.matches = MAY_NEVER_END.test(regex) ? limitedTest(regex) : (text) => pattern.test(text);
+    }
   }
 
   protected override skips(value: unknown): boolean {
@@ -205,7 +219,12 @@ export class Regex extends ValueValidator {
   }
 
   protected test(value: unknown): Outcome {
-    return this.pattern?.test(textOf(value)) ?? true;
+    try {
+      return this.matches(textOf(value));
+    } catch (failure) {
+      this.report(`the regular expression can't be used. ${errorMessage(failure)}`);
+      return true;
+    }
   }
 }
 
