@@ -17,6 +17,7 @@ import {
   HIDE_CLASS,
   IS_COLLAPSED_CLASS,
 } from './fields/types.ts';
+import { listensOnlyWithin } from './listeners/run-listeners.ts';
 import type { OpenForm } from './open-form.ts';
 import { isFieldEntry, type Substore } from './state/types.ts';
 import { afterTap } from './taps.ts';
@@ -63,6 +64,7 @@ export class FormView extends Component<FormViewProps, FormViewState> implements
   readonly form = this.props.form;
   private readonly element = createRef<HTMLFormElement>();
   private readonly rows = new KeptNodes();
+  private readonly groups = new KeptNodes<VNode<FieldProps> | undefined>();
   private drawn: Substore | undefined;
   private endWatching: (() => void) | undefined = StoreManager.getStore().subscribe(() => {
     if (this.endWatching && this.form.substore !== this.drawn) this.forceUpdate();
@@ -133,9 +135,19 @@ export class FormView extends Component<FormViewProps, FormViewState> implements
     if (form) goToField(wrongFields(form)[0]);
   }
 
+  /** A group whose fields look at nothing outside of it is left alone while the user types elsewhere. */
+  private drawGroup(field: WidgetProps, sections: unknown, data: Substore): VNode<FieldProps> | undefined {
+    const draw = () => compile({ ...field } as FieldProps, this, data, (props) => props);
+    if (!listensOnlyWithin(field)) return draw();
+    const start = `${field.key.slice(0, -2)}[`;
+    const errors = Object.keys(data).flatMap((key) => (key.startsWith(start) ? [data[key]] : []));
+    const parts = [sections, this.state.autoFillValues, this.form.warnings, ...errors];
+    return this.groups.keep(field, parts, draw);
+  }
+
   private drawOne(field: WidgetProps, data: Substore): VNode<FieldProps> | undefined {
     const entry = entryOf(data, field.key);
-    if (!isFieldEntry(entry)) return compile({ ...field } as FieldProps, this, data, (props) => props);
+    if (!isFieldEntry(entry)) return this.drawGroup(field, entry, data);
     return drawField(field, { address: { key: field.key }, entry, error: entry.error }, this, data);
   }
 

@@ -3,6 +3,7 @@ import { listOf } from '../../foundation/connection/types.ts';
 import { error } from '../../foundation/util/log.ts';
 import { showConfirm } from '../../platform/widgets/alert.ts';
 import type { WidgetProps } from '../definition/types.ts';
+import { listensOnlyWithin } from '../listeners/run-listeners.ts';
 import {
   fullName,
   isSectionList,
@@ -108,6 +109,7 @@ function Group(field: GroupProps) {
   const sections: SectionList = isSectionList(data[group]) ? data[group] : [];
   const children = drawnChildren(field);
   const [kept] = useState(() => new KeptNodes());
+  const [unchanged] = useState(() => new KeptNodes());
 
   const drawChild = (child: WidgetProps, section: Section, index: number) => {
     const id = section[SECTION_ID];
@@ -143,6 +145,22 @@ function Group(field: GroupProps) {
     }
     announceEntry(link);
     removeSection(index);
+  };
+
+  /** While the user types in one section, the others are left alone, unless a field looks at more than its own. */
+  const isClosed = listensOnlyWithin(field);
+  const placeSection = (section: Section, index: number) => {
+    if (!isClosed) return drawSection(section, index);
+    const errors = children.map(({ name }) => data[fullName(group, index, name)]);
+    const parts = [
+      section,
+      index,
+      field.grouplabel,
+      field.removebuttonlabel,
+      form.warnings,
+      shell.state.autoFillValues,
+    ];
+    return unchanged.keep(section[SECTION_ID], [...parts, ...errors], () => drawSection(section, index));
   };
 
   const drawSection = (section: Section, index: number) => {
@@ -181,7 +199,7 @@ function Group(field: GroupProps) {
           <IconLink icon="fa-plus" label={text(field.addbuttonlabel, 'Add')} onPress={add} />
         </div>
       </div>
-      {sections.map(drawSection)}
+      {sections.map(placeSection)}
     </section>
   );
 }

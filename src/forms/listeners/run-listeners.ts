@@ -1,9 +1,10 @@
 import { getClassFromString } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
-import type { ListenedField, ListenerEntry } from '../definition/types.ts';
+import type { ListenedField, ListenerEntry, WidgetProps } from '../definition/types.ts';
 import type { FieldProps } from '../fields/types.ts';
 import { isHidden, valuesOf, visibleValuesOf } from '../state/field-values.ts';
 import { type FieldValues, isSectionList, KEYS_BY_NAME, type Substore } from '../state/types.ts';
+import { Script } from '../validation/script-validator.ts';
 import { runValidators } from '../validation/validation-run.ts';
 import { Hide, type Listener, SetValue, Show } from './listeners.ts';
 
@@ -62,6 +63,33 @@ function listenerOf(entry: ListenerEntry): Listener | null {
 
 /** Listeners that look at nothing but their arguments: the same ones have the same result. */
 const PLAIN: ReadonlySet<Listener> = new Set([Hide, Show, SetValue]);
+
+/** Whether a field's look follows from its own section alone, each time in the same way. */
+function followsItsSection({ listeners = [] }: WidgetProps, group: string): boolean {
+  return listeners.every(
+    (entry) =>
+      [Hide, Show].includes(listenerOf(entry) as Listener) &&
+      entry.fields.every(
+        ({ name, validators }) =>
+          name.startsWith(`${group}.`) &&
+          Object.values(validators ?? {}).every(({ validator }) => !(validator instanceof Script)),
+      ),
+  );
+}
+
+/** By the fields of the group. */
+const closedGroups = new WeakMap<readonly WidgetProps[], boolean>();
+
+/** Whether no field of the group looks at others outside of its section. */
+export function listensOnlyWithin({ name, childfield }: WidgetProps): boolean {
+  if (!childfield) return true;
+  let isClosed = closedGroups.get(childfield);
+  if (isClosed === undefined) {
+    isClosed = childfield.every((child) => followsItsSection(child, name));
+    closedGroups.set(childfield, isClosed);
+  }
+  return isClosed;
+}
 
 interface Result {
   listener: Listener;
