@@ -192,11 +192,9 @@ class DrawingSession {
   }
 
   private showEditing(): void {
-    // The first step is the beginning of the edit.
-    const steps = OperationManager.getCurrentGroup()?.getCount() ?? 0;
     const buttons = [
       this.cancelButton(() => EditCommand.discard()),
-      this.undoButton(steps > 1),
+      this.undoButton(this.hasSteps),
       this.finishButton(true, () => EditCommand.cancel(() => {})),
     ];
     const measure = measureOf(this.geometry);
@@ -204,8 +202,17 @@ class DrawingSession {
     dispatch(showDrawingBar({ title: 'Changing a shape', hint, measure, buttons }));
   }
 
+  /** The first step is the beginning of the work. */
+  private get hasSteps(): boolean {
+    return (OperationManager.getCurrentGroup()?.getCount() ?? 0) > 1;
+  }
+
   private showPlan(plan: AddImageOverlay): void {
-    const buttons = [this.cancelButton(() => plan.giveUp()), this.finishButton(true, () => plan.skip())];
+    const buttons = [
+      this.cancelButton(() => plan.giveUp()),
+      this.undoButton(this.hasSteps),
+      this.finishButton(true, () => plan.skip()),
+    ];
     dispatch(showDrawingBar({ title: 'Set Control Points', hint: plan.nextStep(), measure: '', buttons }));
   }
 

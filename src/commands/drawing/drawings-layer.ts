@@ -1,16 +1,20 @@
 import type { MapLayer } from '../../drawing/tools/map-waiting.ts';
+import { ApplicationObjectNames, registryOf } from '../../foundation/registries/application-objects.ts';
 import { error } from '../../foundation/util/log.ts';
+import { fieldReplace } from '../../foundation/util/texts.ts';
 import { AddLayerToLegend } from '../../map/composition/legend-entries.ts';
 import { GetOnDemandLayer } from '../../map/composition/on-demand/on-demand-layers.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
+import { SldStyle } from '../../styles/style.ts';
 import type { Target } from './drawing-session.ts';
 
 /** The user's own layer of drawings, which takes any geometry and keeps how each was drawn. */
 const LAYER = '$(DRAWINGS)/Drawings';
 const TEMPLATE = 'Drawings';
+const STYLE = '$(PRODUCTION)/Styles/Drawings/Default.sld.xml';
 
 export const layerOf = (map: QelMap, reference: ResourceReference): MapLayer | null =>
   map.getQelLayerFromResRefOrRes(reference) as MapLayer | null;
@@ -24,11 +28,25 @@ export function withDrawingsLayer(map: QelMap, callback: (target: Target) => voi
     map,
     (reference: ResourceReference) => {
       endNotice();
-      // A composition that doesn't know it gets it at the end of its legend. What is drawn must be seen.
+      const finish = () => {
+        const shown = (map.getByKey('resourceName', reference.resourceName)?.resourceReference ??
+          reference) as ResourceReference;
+        // Its style tells how drawings are kept.
+        shown.getLdr(() => callback({ reference: shown, mapLayer: layerOf(map, shown) }));
+      };
       const known = map.getByKey('resourceName', reference.resourceName)?.resourceReference;
-      if (!known?.visibilityPreference) AddLayerToLegend(reference, map, null, null, true, true);
-      // Its style tells how drawings are kept.
-      reference.getLdr(() => callback({ reference, mapLayer: layerOf(map, reference) }));
+      if (known?.visibilityPreference) {
+        finish();
+      } else if (known) {
+        // What is drawn must be seen.
+        AddLayerToLegend(reference, map, null, null, true, true);
+        finish();
+      } else {
+        // A composition that doesn't know it gets it at the end of its legend, streamed and with the style that keeps symbols.
+        const folders = registryOf(map)?.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
+        reference.attr('style', new SldStyle(String(fieldReplace(STYLE, folders))));
+        AddLayerToLegend(reference, map, null, null, true, true, false, true, finish);
+      }
     },
     (message: string) => {
       endNotice();
