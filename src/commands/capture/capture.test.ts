@@ -64,10 +64,16 @@ test('no photo', async () => {
   giveCamera((_done, fail) => fail('No Image Selected'));
   const { heard, run } = hear(new TakePhotoCommand());
   await run();
+  expect(document.querySelector('.toast')).toBeNull();
+  giveCamera((_done, fail) => fail('has no access to camera'));
+  await run();
+  expect(document.querySelector('.toast')?.textContent).toContain('settings');
   vi.stubGlobal('navigator', {});
   vi.stubGlobal('cordova', {});
   await run();
   expect(heard).toEqual([
+    ['failure', 'Photo Not Captured'],
+    'cancelled',
     ['failure', 'Photo Not Captured'],
     'cancelled',
     ['failure', 'Photo Feature Not Supported'],

@@ -2,11 +2,15 @@ import { noteMediaLocation } from '../../edits/media/noted-locations.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { error } from '../../foundation/util/log.ts';
 import { canTakePicture, takePicture } from '../../platform/shell/camera.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
 import { AbstractCommand } from '../base/abstract-command.ts';
 import { callIfGiven, type MediaResult, wholeNumberOr } from './media-result.ts';
 
 /** Where a picture comes from. */
 export const ImageSource = { CAMERA: 'CAMERA', ALBUM: 'ALBUM' } as const;
+
+/** How cameras and albums say that the user went back. Whoever did needs no word about it. */
+const CANCELLED = /cancel|no (image|picture)/i;
 
 interface PhotoParameters {
   imageSource: string;
@@ -38,6 +42,7 @@ export class TakePhotoCommand extends AbstractCommand<PhotoParameters> {
     };
     if (!canTakePicture()) {
       error('Photo Feature Not Supported');
+      showToast('This device has no camera.', { header: this.label });
       fail('Photo Feature Not Supported');
       return;
     }
@@ -49,7 +54,11 @@ export class TakePhotoCommand extends AbstractCommand<PhotoParameters> {
         source: isAlbum ? 'album' : 'camera',
         quality: wholeNumberOr(50, quality),
       });
-    } catch {
+    } catch (reason) {
+      if (!CANCELLED.test(String(reason))) {
+        const advice = 'Look in the phone’s settings whether the app may use the camera.';
+        showToast(advice, { header: 'There is no photo' });
+      }
       fail('Photo Not Captured');
       return;
     }
