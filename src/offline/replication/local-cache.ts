@@ -330,9 +330,11 @@ export class LocalCacheEngine {
     else this.syncNow();
   }
 
-  private goOnline(): void {
+  private async goOnline(): Promise<void> {
     this.log('Info', 'Device online');
-    if (!this.syncRequired || findLogin()) return;
+    await this.outbox?.update();
+    // Without a run meanwhile, nothing has failed, and what was saved waits all the same.
+    if (!(this.syncRequired || this.outbox?.countWaiting()) || findLogin()) return;
     this.log('Info', 'Sync start after coming back online');
     this.syncNow();
   }

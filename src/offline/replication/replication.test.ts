@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
 import '../../records/names.ts';
 import '../../edits/names.ts';
@@ -333,6 +333,15 @@ describe('a change', () => {
       ...{ datasource: NOTES, keyName: '_QEL_ID', keyValue: '7000_1', fields: 'IMAGE_BODY' },
     });
     expect(answer.Response.Results.Data.Row.IMAGE_BODY).toBe('GetMedia.aspx?id=2.jpg');
+  });
+
+  test('made without a network goes out when that is back', async () => {
+    const line = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+    dispatchEvent(new Event('offline'));
+    await write('Insert', newNote(1, 'Cellar'));
+    line.mockRestore();
+    dispatchEvent(new Event('online'));
+    await expect.poll(titlesThere).toMatchObject({ '7000_1': 'Cellar' });
   });
 
   test('made there reaches the device, and whoever shows the records', async () => {

@@ -45,6 +45,9 @@ let sqlite3: Sqlite3Static;
 let pool: Promise<SAHPoolUtil> | null = null;
 const databases = new Map<string, Database>();
 
+/** A write has found no room since the last request. The database only speaks of an error of the disk then. */
+let isFull = false;
+
 /** Takes the lock and keeps it for as long as this thread lives. */
 function takeLock(): Promise<void> {
   return new Promise((resolve, reject) => {
@@ -67,7 +70,11 @@ async function openPool(): Promise<SAHPoolUtil> {
   const disable = { vfs: { kvvfs: true, opfs: true, 'opfs-vfs': true, 'opfs-wl': true } };
   // Failures go to whoever gave the statement, not to the console as well.
   const warn = () => {};
-  (globalThis as any).sqlite3ApiConfig = { disable, warn };
+  const error = (...parts: unknown[]) => {
+    isFull ||= parts.some((part) => (part as Error | undefined)?.name === 'QuotaExceededError');
+    console.error(...parts);
+  };
+  (globalThis as any).sqlite3ApiConfig = { disable, warn, error };
   const init = sqlite3InitModule as (options: object) => ReturnType<typeof sqlite3InitModule>;
   sqlite3 = await init({ locateFile: () => engineAddress });
   const end = performance.now() + PATIENCE;
@@ -125,6 +132,7 @@ function isEnded(database: Database): boolean {
 
 /** The database's own words, without the number that the library puts before them. */
 function messageOf(error: unknown): string {
+  if (isFull) return 'The storage of this device is full.';
   const message = error instanceof Error ? error.message : String(error);
   return message.replace(/^SQLITE_\w+: sqlite3 result code \d+: /, '');
 }
@@ -160,6 +168,7 @@ let last: Promise<void> = Promise.resolve();
 /** Requests run one after another, since opening a database takes several steps. */
 addEventListener('message', ({ data }: MessageEvent<WorkerRequest>) => {
   last = last.then(async () => {
+    isFull = false;
     try {
       postMessage({ number: data.number, ...(await run(data)) } satisfies WorkerReply);
     } catch (error) {
