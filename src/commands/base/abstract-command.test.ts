@@ -179,7 +179,12 @@ test('the command runs once all layers are there that it needs, and not at all w
   const references = new Map(
     ['Acct.ida/Notes', 'Acct.ida/Trees'].map((name) => [
       name,
-      { getResource: () => ({ loadResourceMetadata: (done: (metadata: object) => void) => done({}) }) },
+      {
+        getResource: () => ({
+          getMetadata: () => null,
+          loadResourceMetadata: (done: (metadata: object) => void) => done({}),
+        }),
+      },
     ]),
   );
   const map = {
