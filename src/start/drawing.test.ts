@@ -112,6 +112,17 @@ function cornerAt(index: number): [number, number] {
   return [Math.round(x), Math.round(y)];
 }
 
+/** Moves the first corner to the side. */
+function dragCorner(pixels: number): void {
+  const [x, y] = cornerAt(0);
+  tell('onmousedown', x, y);
+  (window as any).Qel.Map.notify(map, 'mousemove', {
+    getX: () => x + pixels - map.getWidth() / 2,
+    getY: () => y - map.getHeight() / 2,
+  });
+  tell('onmouseup', x + pixels, y);
+}
+
 test('a changed shape that is given up is found as before; one that the service refuses stays in sight', async () => {
   const zoom = map.getZoom();
   setView(map, {
@@ -130,13 +141,11 @@ test('a changed shape that is given up is found as before; one that the service 
     refuse: { resource: DRAWINGS, action: 'Update', message: 'No such parcel', times: 3 },
   });
   await beginEdit();
-  tell('onmousedown', ...cornerAt(0));
-  const { Qel } = window as any;
-  Qel.Map.notify(map, 'mousemove', {
-    getX: () => x - 30 - map.getWidth() / 2,
-    getY: () => y - map.getHeight() / 2,
-  });
-  tell('onmouseup', x - 30, y);
+  // As it was: there is nothing that could be refused.
+  press('Finish');
+  expect([bar(), OperationManager.isGroupOpen()]).toEqual([null, false]);
+  await beginEdit();
+  dragCorner(-30);
   press('Finish');
   await eventually(() => bar()?.textContent).toContain('The shape is not saved. It is still here.');
   await world.control({ mend: true });
@@ -180,6 +189,7 @@ test('without a network a changed shape is kept, and nobody is alarmed', async (
   await world.control({ offline: true });
   new EditShapeCommand({}, resolveName('Qel.CommandContext')).exec(known);
   await eventually(() => bar()?.textContent).toContain('Drag a point');
+  dragCorner(10);
   press('Finish');
   const set = resolveName('applicationObjects')!.getObjectByName('selectionSet')!;
   await eventually(() => set.getRecordCount()).toBe(0);

@@ -195,7 +195,8 @@ class DrawingSession {
     const buttons = [
       this.cancelButton(() => EditCommand.discard()),
       this.undoButton(this.hasSteps),
-      this.finishButton(true, () => EditCommand.cancel(() => {})),
+      // Nothing is sent of a shape that is as it was.
+      this.finishButton(true, () => (this.hasSteps ? EditCommand.cancel(() => {}) : EditCommand.discard())),
     ];
     const measure = measureOf(this.geometry);
     const hint = this.geometry instanceof Point ? 'Drag it to its place' : 'Drag a point';
