@@ -45,6 +45,8 @@ export interface PullTarget {
   settings: PullSettings;
   /** Called before the first page is applied. */
   prepare?(): Promise<void>;
+  /** Hears why a page that came could not be stored. */
+  notStored?(failure: unknown): void;
   /** Hears what each page has changed, with its rows. */
   applied?(changes: AppliedChanges, result: ServerResult, progress: PullProgress): void;
 }
@@ -187,7 +189,11 @@ export async function pull(table: ReplicatedTable, isFirstLoad: boolean, target:
     if (isFirst) await target.prepare?.();
     const rows = listOf(result.Data?.Row);
     const recordTo = Number.parseInt(String(result.recordTo), 10);
-    const changes = await applyPage(target.database, table, { rows, recordTo, isFirstLoad });
+    const page = { rows, recordTo, isFirstLoad };
+    const changes = await applyPage(target.database, table, page).catch((failure) => {
+      target.notStored?.(failure);
+      throw failure;
+    });
     progress.done += rows.length;
     // Others may have added some meanwhile.
     progress.total = Math.max(progress.total || 0, progress.done);

@@ -167,6 +167,28 @@ describe('a first load', () => {
     delete Connections.LOCAL;
   });
 
+  test('that finds no room on the device does not fetch the same rows each minute', async () => {
+    await sync(notes({ oneWaySync: 'push' }));
+    endApp();
+    await new Promise<void>((done, fail) =>
+      openDatabase(databaseName).transaction(
+        (transaction) => {
+          transaction.execute('UPDATE LastSyncIdTable SET isLoaded = 0');
+          transaction.execute(
+            "CREATE TRIGGER full BEFORE INSERT ON Notes BEGIN SELECT RAISE(ABORT, 'disk is full'); END",
+          );
+        },
+        fail,
+        done,
+      ),
+    );
+    await startApp();
+    const asked = (await pulls()).length;
+    expect((await sync(notes()))?.[0].error).toMatchObject({ message: expect.stringContaining('full') });
+    expect((await syncAgain())?.[0].error).toMatchObject({ message: expect.stringContaining('full') });
+    expect((await pulls()).length - asked).toBe(1);
+  });
+
   test('takes its time over a thin line, as long as something comes', async () => {
     await new Promise((done) => Resource.getResource(NOTES, 'MX')!.loadResourceMetadata(done));
     await world.control({ bytesPerSecond: 3000 });

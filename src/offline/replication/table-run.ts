@@ -26,6 +26,9 @@ import type { StatusLogs } from './status-log.ts';
 /** The connection that answers from the tables on the device. */
 const LOCAL = 'LOCAL';
 
+/** Milliseconds for which nothing is fetched after a page could not be stored: a full device would pay for it each minute. */
+const REST = 600_000;
+
 /** What the runs of all tables share. */
 export interface Replication {
   connectionId: string;
@@ -47,6 +50,8 @@ export class TableRun {
   /** The table is there, in part at least. */
   private isMade = false;
   private isTidy = false;
+  /** Why the last page that came could not be stored, and until when no other one is fetched. */
+  private notStored: { failure: unknown; until: number } | null = null;
 
   constructor(
     readonly table: ReplicatedTable,
@@ -109,7 +114,13 @@ export class TableRun {
 
   private get pullTarget(): PullTarget {
     const { connection, tables, logs, settings } = this.shared;
-    return { connection, database: tables.database, logs, settings };
+    if (this.notStored && performance.now() < this.notStored.until) throw this.notStored.failure;
+    return {
+      ...{ connection, database: tables.database, logs, settings },
+      notStored: (failure) => {
+        this.notStored = { failure, until: performance.now() + REST };
+      },
+    };
   }
 
   /** Records whose edits the user has thrown away become what the data service has. */
