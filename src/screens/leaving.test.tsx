@@ -125,7 +125,7 @@ test('a full log-out loses edits only when the user goes on without saving, and 
   logout.exec();
   await vi.waitFor(() =>
     expect(document.querySelector('.logout-notice button')?.closest('section')?.textContent).toMatch(
-      /^2 edits are not saved yet. 1 table has changes that were not sent. An error occurred/,
+      /^2 edits are not saved yet. An error occurred/,
     ),
   );
   await press('Cancel');

@@ -77,7 +77,8 @@ async function save(unsaved: Unsaved): Promise<Unsaved> {
 
 function describe({ edits, tables }: Unsaved): string {
   const parts = [edits && `${editsAre(edits)} not saved yet.`];
-  if (tables)
+  // The rows of tables that wait are among the edits.
+  if (tables && !edits)
     parts.push(`${tables === 1 ? '1 table has' : `${tables} tables have`} changes that were not sent.`);
   return parts.filter(Boolean).join(' ');
 }
