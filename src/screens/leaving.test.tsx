@@ -8,10 +8,12 @@ import { countEdits } from '../edits/queue/waiting-edits.ts';
 import { Connection } from '../foundation/connection/remote-connection.ts';
 import { publish, resolveName } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';
+import { StoreManager } from '../foundation/store/store-manager.ts';
 import { Desktop } from '../panels/containers.tsx';
 import '../panels/names.ts';
 import { setupQelStore } from '../start/store-tree.ts';
 import { buildApplicationContext, publishApplication } from '../state/application-context.ts';
+import { setConfig } from '../state/branches/config.ts';
 import { loginToken } from '../state/login-token.ts';
 import '../surfaces/names.ts';
 import { SurfaceContainerFactory } from '../surfaces/container-factory.ts';
@@ -144,4 +146,13 @@ test('a full log-out loses edits only when the user goes on without saving, and 
   expect(Object.values(localStorage).join()).toContain('by noor');
   expect(Object.values(localStorage).join()).not.toContain('by ida');
   publish('Qel.Core.LocalCache', undefined);
+});
+
+test('a full log-out in a second window leaves the tables to the first, and says so', async () => {
+  StoreManager.getStore().dispatch(
+    setConfig({ localCacheTables: [{ tableName: 'Notes', resource: 'a/Notes' }] }),
+  );
+  new RWKLogout().exec();
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Another window keeps your data'));
+  expect([reloads, localStorage.getItem('lastFields'), await loginToken.read()]).toEqual([0, 'x', 'token']);
 });

@@ -2,6 +2,7 @@ import '../../platform/look/pulse.css';
 import './full-logout.css';
 import { belongsToEdits, countEdits, discardEdits, sendEdits } from '../../edits/queue/waiting-edits.ts';
 import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
+import { errorMessage } from '../../foundation/connection/types.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import { appRegistry } from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
@@ -11,6 +12,8 @@ import { pageStorage } from '../../foundation/util/page-storage.ts';
 import { within } from '../../foundation/util/within.ts';
 import type { LocalCacheEngine } from '../../offline/replication/local-cache.ts';
 import type { ReplicatedTable } from '../../offline/replication/replicated-table.ts';
+import { openDatabase } from '../../platform/database/database.ts';
+import { IN_USE_ELSEWHERE } from '../../platform/database/messages.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { currentUser } from '../../state/application-context.ts';
 import { mayLeaveForms } from '../../state/open-entries.ts';
@@ -42,6 +45,21 @@ function findEngine(): { engine: LocalCacheEngine; tables: ReplicatedTable[] } |
   const engine = resolveName('Qel.Core.LocalCache');
   const tables = Object.values(engine?.getAllTableStatuses?.() ?? {}).map(({ table }) => table);
   return engine && tables.length > 0 ? { engine, tables } : null;
+}
+
+const ELSEWHERE =
+  'Another window keeps your data on this device. Close it, load this page again, and log out then.';
+
+/** Whether another window has the user's tables, or had them when this page was started. Here they can't be saved or taken away. */
+async function areTablesElsewhere(): Promise<boolean> {
+  const { localCacheTables = [] } = StoreManager.get('QEL.OVV.VantuConfig') ?? {};
+  if (localCacheTables.length === 0 || findEngine()) return false;
+  return openDatabase(appRegistry()?.getObjectByName('appDB') ?? '')
+    .read('SELECT 1')
+    .then(
+      () => true,
+      (failure) => errorMessage(failure).startsWith(IN_USE_ELSEWHERE),
+    );
 }
 
 async function countUnsavedTables(): Promise<number> {
@@ -202,6 +220,10 @@ export class RWKLogout {
     try {
       if (!(await mayLeaveForms())) return;
       progress = openProgress();
+      if (await areTablesElsewhere()) {
+        showAlert(ELSEWHERE);
+        return;
+      }
       let unsaved: Unsaved = { edits: countUnsavedEdits(), tables: await countUnsavedTables() };
       if (unsaved.edits + unsaved.tables > 0) {
         const canSave = isDeviceOnline();
