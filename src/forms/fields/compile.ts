@@ -13,7 +13,14 @@ import {
 import { Required } from '../validation/validators.ts';
 import { GuardedWidget } from './guarded-widget.tsx';
 import { widgets } from './registry.ts';
-import { type FieldProps, type FormShell, HIDE_CLASS, IS_REQUIRED, type ListenerHandler } from './types.ts';
+import {
+  type AutoFillValues,
+  type FieldProps,
+  type FormShell,
+  HIDE_CLASS,
+  IS_REQUIRED,
+  type ListenerHandler,
+} from './types.ts';
 
 const SECTION_CHILD = /^(.*)\[(\d+)\]\.([^.]*)$/;
 
@@ -42,10 +49,19 @@ const isSame = (one: unknown, other: unknown) =>
  * A value that a listener offers enters the form once, each time it is another one. What the user makes of it afterwards
  * stays. It is written in place, since the drawing has begun.
  */
-function takeOffer(props: FieldProps, entry: FieldEntry, data: Substore): void {
+function takeOffer(
+  props: FieldProps,
+  entry: FieldEntry,
+  data: Substore,
+  earlierValues: AutoFillValues | undefined,
+): void {
   if (!isSame(entry.autoFillValue, props.value)) {
     entry.autoFillValue = props.value;
-    if (!isSame(entry.value, props.value)) {
+    const isEntered =
+      earlierValues &&
+      !['', null, undefined].includes(entry.value) &&
+      !isSame(entry.value, earlierValues[props.valuefieldname]);
+    if (!isEntered && !isSame(entry.value, props.value)) {
       entry.value = props.value;
       forgetReadings(data);
     }
@@ -91,7 +107,7 @@ export function prepare(props: FieldProps, shell: FormShell): FieldProps {
  */
 export function finish(props: FieldProps, shell: FormShell, data: Substore): VNode<FieldProps> | undefined {
   const entry = entryOf(data, props.fieldKey);
-  if (props.listeners && isFieldEntry(entry)) takeOffer(props, entry, data);
+  if (props.listeners && isFieldEntry(entry)) takeOffer(props, entry, data, shell.state.earlierValues);
   if (entry) {
     const isHidden = String(props.hidden).toLowerCase() === 'true';
     props.hidden = isHidden ? HIDE_CLASS : '';
@@ -150,20 +166,26 @@ function groupOperations(
   };
 }
 
-const offers = new WeakMap<FormShell, (values: object) => void>();
+type OfferValues = (values: object, isLate?: boolean) => void;
+
+const offers = new WeakMap<FormShell, OfferValues>();
 
 /**
  * Lays the values of a chosen record over the earlier ones. The other fields get them at the next drawing, which follows
  * soon: before that the form would hand out what belongs to the last record.
  */
-function offerValuesTo(shell: FormShell): (values: object) => void {
+function offerValuesTo(shell: FormShell): OfferValues {
   let offer = offers.get(shell);
   if (!offer) {
-    offer = (values) => {
+    offer = (values, isLate = false) => {
       const known = shell.state.autoFillValues;
       if (Object.entries(values).every(([name, value]) => isSame(known[name], value))) return;
       shell.state.autoFillValues = { ...known, ...values };
-      queueMicrotask(() => shell.form.view?.redraw());
+      queueMicrotask(() => {
+        shell.state.earlierValues = isLate ? known : undefined;
+        shell.form.view?.redraw();
+        shell.state.earlierValues = undefined;
+      });
     };
     offers.set(shell, offer);
   }

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useReducer, useState } from 'preact/hooks';
+import { useLayoutEffect, useReducer, useRef, useState } from 'preact/hooks';
 import { FieldFrame } from './frame.tsx';
 import { OptionBox } from './option-box.tsx';
 import { RecordSearch } from './record-search.ts';
@@ -25,9 +25,17 @@ function LinkRecord(field: FieldProps) {
   search.field = field;
   const text = valueText(field.value);
   const linked = search.recordOf(text);
-  if (linked) field.handleChange(linked);
+  /** The text whose record was handed over. Two such fields would else take turns without end. */
+  const linkedText = useRef<string>(undefined);
+  const isInUse = useRef(false);
+  if (!linked) linkedText.current = undefined;
+  else if (linkedText.current !== text) {
+    linkedText.current = text;
+    field.handleChange(linked, !isInUse.current);
+  }
 
   const change = (entered: string) => {
+    isInUse.current = true;
     search.type(entered);
     field.onChange(entered);
   };
@@ -38,11 +46,14 @@ function LinkRecord(field: FieldProps) {
       text={text}
       placeholder="Start Typing"
       isFreeText
-      options={search.suggestions}
+      options={search.suggestionsFor(text)}
       status={STATUS[search.state]}
       onText={change}
       onChoose={({ value }) => change(value)}
-      onLeave={() => field.onBlur()}
+      onLeave={() => {
+        isInUse.current = false;
+        field.onBlur();
+      }}
     />
   );
   return <FieldFrame field={field} after={control} />;

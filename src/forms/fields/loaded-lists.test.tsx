@@ -199,3 +199,30 @@ test('a record that is found while typing fills other fields in', async () => {
   await userEvent.click(find('#PHONE'));
   expect(submit().values).toEqual({ PHONE: '2', WHO: "O'Neil" });
 });
+
+test('a record that is found late leaves alone what was entered meanwhile; two searching fields live side by side', async () => {
+  const linkTo = (name: string) =>
+    `<Field Name="${name}" Type="LinkRecord" DataSource="People" Fields="LAST" ValueField="LAST" AutoComplete="true"/>`;
+  const filled = (name: string, from: string) =>
+    `<Field Name="${name}" Type="TextBox"><Parameter Name="valuefieldname" Value="${from}"/>
+      <Listeners><Listener Class="Qel.Toolkit.UI.StatorForm.Listeners.SetValue"><Field Name="WHO"/></Listener></Listeners></Field>`;
+  const { find, submit, surface } = showForm(
+    linkTo('WHO') + linkTo('OTHER') + filled('PHONE', 'TEL') + filled('TOWN', 'TOWN'),
+  );
+  enter(find('#WHO'), 'Hara');
+  enter(find('#PHONE'), 'typed');
+  questions[0].answer([{ LAST: 'Hara', TEL: '1', TOWN: 'Wren' }]);
+  await Promise.resolve();
+  expect(submit().values).toMatchObject({ PHONE: 'typed', TOWN: 'Wren' });
+
+  enter(find('#OTHER'), 'Neil', false);
+  questions[1].answer([{ LAST: 'Neil', TEL: '2', TOWN: 'Ford' }]);
+  await Promise.resolve();
+  expect(submit().values).toMatchObject({ PHONE: '2', TOWN: 'Ford' });
+
+  enter(find('#OTHER'), 'Ne', false);
+  const texts = () => [...surface.querySelectorAll('#resultList_OTHER > li')].map((each) => each.textContent);
+  expect(texts()).toEqual(['Neil']);
+  enter(find('#OTHER'), 'Nor', false);
+  expect(texts()).toEqual(['Searching…']);
+});

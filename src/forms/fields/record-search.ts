@@ -9,7 +9,7 @@ import type { FieldProps } from './types.ts';
 
 /** Finds the records whose text has a word that begins as typed, and keeps the latest ones. */
 export class RecordSearch {
-  suggestions: readonly ListEntry[] = [];
+  private suggestions: readonly ListEntry[] = [];
   state: 'rest' | 'asking' | 'answered' | 'failed' = 'rest';
   /** Called when there is something else to show. */
   changed: () => void = () => {};
@@ -26,6 +26,14 @@ export class RecordSearch {
 
   recordOf(suggestion: string): object | undefined {
     return this.records.get(suggestion);
+  }
+
+  /** Until the answer to a text is there, those of the earlier ones that fit it. Whoever has chosen one may choose again. */
+  suggestionsFor(text: string): readonly ListEntry[] {
+    const isAnswered = this.state === 'answered' && text === this.lastText;
+    if (isAnswered || this.records.has(text)) return this.suggestions;
+    const searched = text.trim().toLowerCase();
+    return this.suggestions.filter((each) => each.text.toLowerCase().includes(searched));
   }
 
   /** Searches for a text that was typed, where it is long enough. */

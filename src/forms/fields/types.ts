@@ -23,7 +23,11 @@ export interface FormShell {
     record?: DataRecord | null;
     applicationObjects?: ObjectRegistry | null;
   };
-  state: { autoFillValues: AutoFillValues };
+  state: {
+    autoFillValues: AutoFillValues;
+    /** The values before, while a record is drawn that came late: what the user entered meanwhile stays. */
+    earlierValues?: AutoFillValues;
+  };
 }
 
 /** What a widget is drawn with: the members of its definition in lower case, and over them what the form knows of it. */
