@@ -20,6 +20,9 @@ interface ScriptParameters {
 
 const PREFIX = "'Script' Validator Error: ";
 
+/** Without it, the user would look for a mistake in an answer that nobody has read. */
+const UNCHECKED = 'This could not be checked. Try again when the line is better.';
+
 /** Runs a script that is kept on the data service. It is fetched once, from the moment the form is read. */
 export class Script implements Validator {
   private readonly params: ScriptParameters;
@@ -69,7 +72,7 @@ export class Script implements Validator {
       },
       (failure) => {
         error(`${PREFIX}${errorMessage(failure) || 'Cannot find external validator script'}`);
-        callback(false);
+        callback(false, UNCHECKED);
       },
     );
   }

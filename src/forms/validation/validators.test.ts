@@ -95,6 +95,7 @@ test('an address of many points takes no time', () => {
 test('a script is fetched until it is there, sees the form alone, and passes with nothing but true', async () => {
   const answers: unknown[] = [
     new Error('offline'),
+    new Error('offline'),
     'return dictionary[fieldName] === params.wanted && typeof document === "undefined"',
   ];
   const getFile = vi.fn((_params, success, fail) => {
@@ -106,10 +107,11 @@ test('a script is fetched until it is there, sees the form alone, and passes wit
   const script = new Script(params);
   const ask = (value: unknown, B = 'x') =>
     new Promise((resolve) => script.validate({ A: value, B }, 'A', (...answer) => resolve(answer)));
+  expect(await ask('x')).toEqual([false, expect.stringContaining('could not be checked')]);
   expect(await ask('x')).toEqual([true, 'Not x']);
   expect(await ask('y')).toEqual([false, 'Not x']);
   expect(await ask('')).toEqual([true]);
-  expect(getFile).toHaveBeenCalledTimes(2);
+  expect(getFile).toHaveBeenCalledTimes(3);
 
   answers[0] = 'return 1';
   const truthy = new Script(params);
