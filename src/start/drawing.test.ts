@@ -198,6 +198,14 @@ test('without a network a changed shape is kept, and nobody is alarmed', async (
   await world.control({ mend: true });
 });
 
+test('who draws on a layer that is switched off sees it again', async () => {
+  const { layer, resourceReference } = map.getByKey('resourceName', DRAWINGS)!;
+  resourceReference.attr('visibilityPreference', false);
+  layer.refresh();
+  await new Promise<void>((resolve) => withDrawingsLayer(map, () => resolve()));
+  expect(resourceReference.visibilityPreference).toBe(true);
+});
+
 test('a measurement is told and never kept', async () => {
   vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(5);
   await begin('measureLine');
