@@ -12,15 +12,16 @@ test("the rules of a card's style sheet hold within the card only", () => {
       @import "https://evil.test/a.css";
       p { color: rgb(1, 2, 3) } } p { color: rgb(4, 5, 6) } body { display: none }
       @media (min-width: 1px) { p { font-weight: 900 } }
-    </style>`),
+    </style><svg><style>p { font-style: italic }</style></svg>`),
   );
   document.body.innerHTML = '<p>other</p>';
   document.body.append(card);
   const [other, own] = Array.from(document.querySelectorAll('p'), (paragraph) => getComputedStyle(paragraph));
   expect([own.color, own.fontWeight]).toEqual(['rgb(1, 2, 3)', '900']);
-  expect([other.color, other.fontWeight, getComputedStyle(document.body).display]).toEqual([
+  expect([other.color, other.fontWeight, other.fontStyle, getComputedStyle(document.body).display]).toEqual([
     'rgb(0, 0, 0)',
     '400',
+    'normal',
     'block',
   ]);
   expect(card.querySelector('style')!.textContent).not.toContain('evil');

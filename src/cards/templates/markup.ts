@@ -23,7 +23,8 @@ DOMPurify.addHook('uponSanitizeAttribute', (element, attribute) => {
   if (attribute.attrName === 'name' && !FIELDS.includes(element.nodeName)) attribute.keepAttr = false;
 });
 DOMPurify.addHook('afterSanitizeElements', (node) => {
-  if (node instanceof HTMLStyleElement) node.textContent = withinParent(node.textContent ?? '');
+  if (node instanceof HTMLStyleElement || node instanceof SVGStyleElement)
+    node.textContent = withinParent(node.textContent ?? '');
 });
 
 /**

@@ -23,6 +23,8 @@ import {
   type CommandParameters,
   connectionIdFor,
   evaluateParameters,
+  expressionsBehind,
+  noteExpressions,
   type OnDemandLayerEntry,
 } from './parameters.ts';
 
@@ -282,5 +284,6 @@ function withDefaults(
   if (!defaults) return params ?? {};
   const merged = { ...defaults };
   for (const [name, value] of Object.entries(params ?? {})) if (value !== undefined) merged[name] = value;
+  noteExpressions(merged, expressionsBehind(params));
   return merged;
 }

@@ -59,6 +59,20 @@ export function isExpression(value: unknown): value is { script: string } {
   return isPlainObject(value) && Object.hasOwn(value, 'script') && typeof value.script === 'string';
 }
 
+/** Under it a bag keeps the expressions behind its values. Copies of the bag take it along. */
+const COMPUTED = Symbol('computed');
+
+/** The parameters whose values were worked out, with their expressions: what comes of a record may be anybody's text. */
+export function expressionsBehind(params: object | null | undefined): ReadonlyMap<string, string> {
+  return (params as { [COMPUTED]?: ReadonlyMap<string, string> } | null | undefined)?.[COMPUTED] ?? new Map();
+}
+
+/** Notes that values of the bag were worked out. The expression is empty where something else gave the value. */
+export function noteExpressions(params: object, expressions: Iterable<readonly [string, string]>): void {
+  const all = new Map([...expressionsBehind(params), ...expressions]);
+  if (all.size > 0) Object.assign(params, { [COMPUTED]: all });
+}
+
 function recordsFor({ recordSet, record }: CommandParameters): DataRecord[] {
   if (recordSet instanceof RecordSet) return recordSet.toArray();
   return record instanceof DataRecord ? [record] : [];
@@ -69,6 +83,7 @@ export function evaluateParameters(params: CommandParameters, commandLabel: stri
   const records = recordsFor(params);
   for (const [name, value] of Object.entries(params)) {
     if (name === 'record' || !isExpression(value)) continue;
+    noteExpressions(params, [[name, value.script]]);
     params[name] = records.length > 0 ? valueOf(value.script, name, records, commandLabel) : value.script;
   }
 }

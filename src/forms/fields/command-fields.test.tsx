@@ -3,7 +3,10 @@ import { enter, openFormWorld, recordOf, showForm } from '../../../testing/form-
 import { noteMediaLocation } from '../../edits/media/noted-locations.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { publish } from '../../foundation/names/names.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
 import { loadScriptHost } from '../../platform/scripts/script-host.ts';
+import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
+import { OpenUrl } from '../../surfaces/commands/open-url.ts';
 import { mediaKindOf } from './media-view.tsx';
 
 /** Reports what a test hands over, and remembers what it was made and run with. */
@@ -28,6 +31,7 @@ class Reporter {
 beforeAll(async () => {
   await loadScriptHost();
   publish('Qel.Test.Reporter' as string, Reporter);
+  publish('Qel.Test.OpenUrl' as string, OpenUrl);
 });
 beforeEach(() => {
   openFormWorld();
@@ -63,6 +67,30 @@ test.each([
   command.commandExecuted._notify({ value: '' });
   expect(submit().values.A).toBe('');
   expect(Reporter.made).toHaveLength(1);
+});
+
+test('an address that a record names acts with nobody’s rights', () => {
+  const opened = vi.spyOn(window, 'open').mockReturnValue(null);
+  publishApplication(buildApplicationContext({} as any), '');
+  const connection = {
+    getBaseUrl: () => 'https://own.test/',
+    finalizeUrl: (address: string) => `${address}#session`,
+  };
+  Connections.MX = connection as any;
+  const addresses = ['', "'report.aspx?' + "].map((page) => {
+    const command = `<Command Class="Qel.Test.OpenUrl" Id="open">
+      <Parameter Name="Url" Script="${page}_self.record.val('APN')"/><Parameter Name="ConnectionId" Value="MX"/></Command>`;
+    const { find } = showForm(fieldOf('Button', command), {
+      record: recordOf({ APN: 'PutFile.aspx?file=a' }),
+    });
+    find<HTMLButtonElement>('#button_open').click();
+    return opened.mock.lastCall![0];
+  });
+  expect(addresses).toEqual([
+    'https://own.test/PutFile.aspx?file=a',
+    'https://own.test/report.aspx?PutFile.aspx?file=a#session',
+  ]);
+  opened.mockRestore();
 });
 
 test('a text box with a button can be typed into, before and after', () => {

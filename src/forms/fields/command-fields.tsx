@@ -1,6 +1,6 @@
 import { useMemo, useRef } from 'preact/hooks';
 import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
-import { isPlainObject } from '../../commands/base/parameters.ts';
+import { isPlainObject, noteExpressions } from '../../commands/base/parameters.ts';
 import { listOf } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
@@ -72,7 +72,13 @@ function useCommand(
   return useMemo((): CommandButton => {
     const { Class, Label, Id } = field.command ?? {};
     const label = Label || 'Button';
-    const command = Class ? createCommand(Class, readParameters(field), Qel.CommandContext, label) : null;
+    const parameters = readParameters(field);
+    const computed = parametersOf(field).filter(({ Value }) => !Value);
+    noteExpressions(
+      parameters,
+      computed.map(({ Name = '', Script = '' }) => [Name, Script]),
+    );
+    const command = Class ? createCommand(Class, parameters, Qel.CommandContext, label) : null;
     if (!command) {
       error(`The command "${Class ?? ''}" of the field "${field.name}" can't be found.`);
       return { command, label: 'Cannot find command', id: '' };

@@ -80,6 +80,9 @@ test('stored photos get the session, and nobody else does', () => {
     'content://a',
     'blob:x',
     'https://elsewhere.test/a.jpg',
+    'PutFile.aspx?file=a&data=b',
+    'PutFile.aspx/a.jpg?file=a&data=b',
+    `${Connections.MX.getBaseUrl()}PutFile.asp%78/a.jpg?file=a&data=b`,
   ]) {
     expect(address(value)).not.toContain(candy);
   }

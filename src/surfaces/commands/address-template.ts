@@ -5,6 +5,7 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { getCenter } from '../../map/facade/view.ts';
 import type { QelMap } from '../../map/object/types.ts';
+import { handsOut } from '../../toolkit/stored-media.ts';
 import '../../cards/templates/helpers.ts';
 
 /** What an address needs of the connection to the data service. */
@@ -52,10 +53,6 @@ interface Piece {
   text: string;
   isConfigured: boolean;
 }
-
-/** Pages of the data service that only hand out files and pictures, and files that lie there. */
-const HANDS_OUT =
-  /(?:\/(?:getfile|getimage|getmap|legend|svgrasterizer)\.aspx|\.(?:pdf|png|jpe?g|gif|webp|tiff?|txt|csv|docx?|xlsx?|mp3|mp4|m4a|wav))$/i;
 
 /**
  * Whether the configuration says which page opens. A value may stand in its path, but not begin it, and not name a page:
@@ -154,8 +151,7 @@ export function buildAddress(
   const base = isRelative ? connection.getBaseUrl() : '';
   const script = scripts.get('Url');
   const pieces = script === undefined ? piecesWith('') : piecesOfComputed(address, script);
-  const mayAct =
-    isPageConfigured(pieces) || HANDS_OUT.test(new URL(base + address, document.baseURI).pathname);
+  const mayAct = isPageConfigured(pieces) || handsOut(base + address);
   if (!mayAct) return base + address;
   return connection.finalizeUrl(base + addressWith(encodeURIComponent(connection._candy ?? '')));
 }

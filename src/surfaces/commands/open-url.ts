@@ -1,5 +1,5 @@
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
-import { type CommandParameters, isExpression } from '../../commands/base/parameters.ts';
+import { type CommandParameters, expressionsBehind } from '../../commands/base/parameters.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { error } from '../../foundation/util/log.ts';
@@ -34,18 +34,11 @@ export class OpenUrl extends AbstractCommand<OpenUrlParameters> {
   readonly commandLabel: string | undefined;
   readonly templateName = 'OpenUrlDTC';
   private readonly control: OpenUrlControl;
-  /** The expressions of the parameters that are computed for the record. */
-  private readonly scripts: ReadonlyMap<string, string>;
 
   constructor(params?: CommandParameters | null, context?: CommandContext | null, label?: string) {
     super(params, context, label);
     this.commandLabel = label;
     this.control = new OpenUrlControl(this);
-    this.scripts = new Map(
-      Object.entries(params ?? {}).flatMap(([name, value]) =>
-        isExpression(value) ? [[name, value.script] as const] : [],
-      ),
-    );
   }
 
   protected override getDefaultParameters(): OpenUrlParameters {
@@ -81,7 +74,7 @@ export class OpenUrl extends AbstractCommand<OpenUrlParameters> {
         params,
         this.context.map,
         connection,
-        this.scripts,
+        expressionsBehind(this.params),
       );
       this.open(address, params);
     } catch (failure) {

@@ -1,8 +1,9 @@
 import { createCommand } from '../../commands/base/create-command.ts';
-import { isPlainObject } from '../../commands/base/parameters.ts';
+import { isPlainObject, noteExpressions } from '../../commands/base/parameters.ts';
 import { SilentEvent } from '../../foundation/events/event.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { expressionOf } from './parameters.ts';
 import { type Outcome, ServiceTask } from './service-task.ts';
 
 /** The records that a report brings, if any: itself, or as its value. */
@@ -19,8 +20,16 @@ export function recordsIn(report: unknown): RecordSet | undefined {
 export class CommandWrapper extends ServiceTask {
   protected override readonly surfaceName = 'ServiceTask_CommandWrapper';
 
+  private expressions(): [string, string][] {
+    return Object.entries(this.configured).flatMap(([name, configured]) => {
+      const expression = expressionOf(configured);
+      return expression === undefined ? [] : [[name, expression]];
+    });
+  }
+
   protected override work(recordSet: RecordSet | undefined, report: (outcome: Outcome) => void): void {
     const { commandName } = this._params;
+    noteExpressions(this._params, this.expressions());
     const command: any = createCommand(commandName, this._params, this.context, this.label);
     if (!command) {
       report({ failure: 'This step can’t be done on this device.' });

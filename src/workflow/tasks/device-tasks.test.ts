@@ -91,3 +91,22 @@ test('what a command reports takes the place of the records only when it is one'
   }
   expect(titles).toEqual(['old', 'new']);
 });
+
+test("an address that comes out of the workflow's data acts with nobody's rights", async () => {
+  const opened = vi.spyOn(window, 'open').mockReturnValue(null);
+  const title = 'PutFile.aspx?file=a&data=b';
+  const sources: Record<string, string>[] = [
+    { Script: "record.val('TITLE')" },
+    { StoreSource: 'passedParams.address' },
+  ];
+  for (const Url of sources) {
+    const element = service('CommandWrapper', { commandName: 'Qel.Toolkit.Commands.OpenUrl', Url });
+    await world.start(around(element, 'BODY'), { address: title }, recordsOf({ TITLE: title }));
+    await field('TITLE');
+    press();
+    await vi.waitFor(() => expect(opened).toHaveBeenCalledOnce());
+    expect(opened.mock.lastCall![0]).toMatch(/PutFile\.aspx\?file=a&data=b$/);
+    opened.mockClear();
+  }
+  opened.mockRestore();
+});

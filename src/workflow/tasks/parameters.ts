@@ -1,3 +1,4 @@
+import { isPlainObject } from '../../commands/base/parameters.ts';
 import { evalScript, firstOf, valueAt, valueOf } from '../process/expressions.ts';
 import { getCurrentState } from '../state/current-state.ts';
 
@@ -24,6 +25,19 @@ function withUsualNames(configured: object): ParameterObject {
     if (name) result[key] = result[name];
   }
   return result;
+}
+
+/**
+ * The expression behind the value of a configured parameter, which is empty for one that comes from the workflow's data; nothing
+ * for a value that stands in the process itself.
+ */
+export function expressionOf(configured: unknown): string | undefined {
+  if (!isPlainObject(configured)) return undefined;
+  const { StoreSourceScript, Value, Script, StoreSource } = withUsualNames(configured);
+  if (isGiven(StoreSourceScript)) return '';
+  if (isGiven(Value)) return undefined;
+  if (isGiven(Script)) return String(Script);
+  return isGiven(StoreSource) ? '' : undefined;
 }
 
 /** What an expression of a parameter reads: the step's own records or, without any, the default ones. */
