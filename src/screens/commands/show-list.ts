@@ -1,6 +1,5 @@
 /** Commands that get the records of a list, and show them at the side of the map. */
 
-import { prepareSurface } from '../../cards/transformer/prepare-surface.ts';
 import { SurfaceTransformerV2 } from '../../cards/transformer/record-transformer.ts';
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
@@ -25,6 +24,20 @@ interface InquiryParameters extends CommandParameters {
   allowDefault: string;
 }
 
+function resourceOf({ ResourceName, ConnectionId = 'MX' }: Partial<InquiryParameters>): Resource | null {
+  const folders = appRegistry()?.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
+  return Resource.getResource(fieldReplace(ResourceName, folders ?? {}), ConnectionId);
+}
+
+/** The surface that draws each record of a list. */
+const LIST_CARD = 'listcard';
+
+/** Lists look for their files in any version, unlike cards, so that those of cards would not serve them. */
+function prepareFiles(resource: Resource, surfaceName: string): void {
+  if (SurfaceTransformerV2.context)
+    SurfaceTransformerV2.getTemplates(null, resource, surfaceName, {}, () => {});
+}
+
 /** Has the binding of a surface get records, and hands them on. Nothing of the surface is shown. */
 export class InquiryCommand extends AbstractCommand<InquiryParameters> {
   /** Gets the records; nothing when there are no files for the surface, or no answer. */
@@ -35,9 +48,7 @@ export class InquiryCommand extends AbstractCommand<InquiryParameters> {
 
   constructor(params?: CommandParameters | null, context?: any, label?: string) {
     super(params, context, label);
-    const folders = appRegistry()?.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
-    const { ResourceName, ConnectionId } = this.params;
-    this.resource = Resource.getResource(fieldReplace(ResourceName, folders ?? {}), ConnectionId);
+    this.resource = resourceOf(this.params);
     this.resource?.loadResourceMetadata();
   }
 
@@ -164,6 +175,15 @@ function followEdits(
 }
 
 export class ShowListCommand extends AbstractCommand<ListParameters> {
+  /** On a slow line, what the list needs beside its records comes while the menu is still being read. */
+  static prepare(_resource: Resource | null, params: Partial<ListParameters>): void {
+    const resource = resourceOf(params);
+    if (!resource) return;
+    resource.loadResourceMetadata();
+    prepareFiles(resource, params.SurfaceName || 'cardlist');
+    prepareFiles(resource, LIST_CARD);
+  }
+
   readonly commandExecuted = new SilentEvent();
 
   protected override getDefaultParameters(): ListParameters {
@@ -214,6 +234,6 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
       followed.set(ListId, followEdits(inquiry.resource, ordered, takesNew, isOpen, display));
     });
     inquiry.exec(recordSet);
-    prepareSurface(inquiry.resource, 'listcard');
+    if (inquiry.resource) prepareFiles(inquiry.resource, LIST_CARD);
   }
 }
