@@ -2,7 +2,12 @@ import { deliverRequest, troubleOf } from '../../edits/delivery.ts';
 import { tellOfRefusals } from '../../edits/queue/set-aside.ts';
 import { RequestDraft } from '../../edits/request-draft.ts';
 import type { TransactionRequest } from '../../edits/request-rows.ts';
-import { errorMessage, type IRemoteConnection, isTooLarge } from '../../foundation/connection/types.ts';
+import {
+  errorMessage,
+  type IRemoteConnection,
+  isTooLarge,
+  isUnanswered,
+} from '../../foundation/connection/types.ts';
 import { NOT_IN_XML } from '../../foundation/util/xml.ts';
 import type { Row } from '../../platform/database/database.ts';
 import { columnTypesOf } from '../tables/columns.ts';
@@ -16,6 +21,10 @@ import type { StatusLogs } from './status-log.ts';
 /** What one request carries at most. A day's photos in one request would never arrive over a weak line. */
 const MAX_ROWS = 100;
 const MAX_CHARACTERS = 5_000_000;
+
+/** What a request carries after one that got no answer: photos go out one by one then. Each that arrives makes room for more. */
+const LEAST_CHARACTERS = 100_000;
+let room = MAX_CHARACTERS;
 
 /** So often the service may refuse a row before it is shown among the edits that are not saved. */
 const TRIES = 3;
@@ -63,12 +72,14 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
     // Rows that are written meanwhile, and refused ones, stand above the last one.
     for (let rows = await nextPortion(); rows.length > 0; rows = await nextPortion()) {
       const sent = await sendPortion(table, rows, target);
+      room = Math.min(room * 4, MAX_CHARACTERS);
       answer = sent.answer;
       taken += rows.length - sent.refused.length;
       trouble = sent.refused.at(-1)?.words ?? trouble;
       await settle(table, rows, sent.refused, target);
     }
   } catch (failure) {
+    if (isUnanswered(failure)) room = LEAST_CHARACTERS;
     trouble = troubleOf(failure);
     logs.record(table.tableName, 'ERROR', { debug: errorMessage(failure), json: failure });
     throw failure;
@@ -79,7 +90,7 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
   return taken;
 
   async function nextPortion(): Promise<Row[]> {
-    const rows = await tables.readOutbox(table, last, MAX_ROWS, MAX_CHARACTERS);
+    const rows = await tables.readOutbox(table, last, MAX_ROWS, room);
     return withKnownMedia(table, rows, { ...target, database: tables.database });
   }
 }

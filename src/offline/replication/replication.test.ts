@@ -329,6 +329,17 @@ describe('a change', () => {
     expect(await titlesThere()).toMatchObject({ '7000_1': 'New' });
   });
 
+  test('with a photo goes out by itself after a request that was too much for the line', async () => {
+    const IMAGE_BODY = `data:image/jpeg;base64,${'A'.repeat(80_000)}`;
+    for (const number of [1, 2, 3]) await write('Insert', { ...newNote(number, 'Photo'), IMAGE_BODY });
+    await world.control({ fail: { page: 'transaction', cut: 'before', times: 99 } });
+    expect(await syncAgain()).toHaveLength(1);
+    await world.control({ mend: true });
+    expect(await syncAgain()).toBeUndefined();
+    const { transactions } = await world.state();
+    expect(transactions.map(({ rows }: any) => rows.length)).toEqual([1, 2]);
+  });
+
   test('of a record with a photo leaves the photo at home when the service has it', async () => {
     const photosThere = async () => (await world.state()).media.length;
     const photo = (letter: string) => `data:image/jpeg;base64,${letter.repeat(40_000)}`;
