@@ -33,6 +33,10 @@ const control = (trouble) =>
 
 await control({ mend: true, reset: true });
 const context = await browser.newContext({ viewport: { width: 390, height: 844 }, hasTouch: true });
+// Whoever drives a browser gets each line of its log, which takes longer than the step. A phone has no such listener.
+await context.addInitScript(() => {
+  console.log = () => {};
+});
 const page = await context.newPage();
 const failures = [];
 page.on('pageerror', ({ message }) => failures.push(message));

@@ -396,9 +396,11 @@ test('a double tap on Next counts once, and a step that fails at its end can be 
   expect(getCurrentState()?.wfsID).toBe('second');
   // The second tap falls on what has come to the place of the first.
   const tap = (name: string) =>
-    userEvent.click([...document.querySelectorAll(BUTTONS)].find((button) => button.textContent === name)!);
-  await tap('Next');
-  await tap('Finish');
+    [...document.querySelectorAll(BUTTONS)]
+      .find((button) => button.textContent === name)!
+      .dispatchEvent(new MouseEvent('click', { detail: 1 }));
+  tap('Next');
+  tap('Finish');
   expect(getCurrentState()?.wfsID).toBe('third');
 });
 

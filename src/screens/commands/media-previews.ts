@@ -9,6 +9,7 @@ import { error } from '../../foundation/util/log.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { tellUser } from '../../platform/shell/dialogs.ts';
+import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
@@ -84,14 +85,17 @@ abstract class PreviewCommand extends AbstractCommand {
       orderBy: '_CREATEDDATE',
       query: `_QEL_ID = ${textLiteral(key)}`,
     };
+    const endNotice = tellWhenSlow('This is being loaded.', this.label);
     Connections[this.connectionId].getJson(
       'getquery.aspx',
       question,
       (answer) => {
+        endNotice();
         const [found] = JSON2RecordSet(answer, undefined, resourceName) ?? [];
         this.show(found?.getByIndex(0) ?? record);
       },
       (failure) => {
+        endNotice();
         error(failure);
         this.show(record);
       },

@@ -21,9 +21,9 @@ abstract class WorkflowCommand extends AbstractCommand {
     prepareWorkflow(params);
   }
 
-  protected start(added: CommandParameters, argument: unknown): void {
-    const start = new StartWrapper({ ...this.params, ...added }, this.context, this.label);
-    start.beginsWithAnswers = true;
+  protected start(entered: CommandParameters, argument: unknown): void {
+    const start = new StartWrapper(this.params, this.context, this.label);
+    start.entered = entered;
     start.ended.addCallback(({ isFinished }) =>
       this.commandExecuted._notify({ self: this, executed: isFinished }),
     );

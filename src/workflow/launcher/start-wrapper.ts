@@ -71,8 +71,8 @@ interface Beginning {
 export class StartWrapper extends Base {
   /** The workflow has ended, or could not be started. */
   readonly ended = new QelEvent<{ isFinished: boolean; error?: string }>();
-  /** Whether what it is started with would be lost with it. */
-  beginsWithAnswers = false;
+  /** Parameters that the user has typed or chosen before. They stand as they are, and would be lost with the workflow. */
+  entered: Table = {};
   private readonly commands: any[];
   private given: RecordSet | undefined;
 
@@ -137,11 +137,11 @@ export class StartWrapper extends Base {
     const params = this.setupParameters(false, given);
     const registry = this.context?.applicationObjects;
     for (const [name, value] of Object.entries(params)) {
-      // What a user has typed may look like an alias that has no end.
       if (typeof value === 'string' && value.includes('$(')) {
         params[name] = ResolveAliases(value, registry) ?? value;
       }
     }
+    Object.assign(params, this.entered);
     const { ConnectionId, ResourceName, StoreRecord } = params;
     const local = Connections.LOCAL ? 'LOCAL' : 'MX';
     const connectionId = typeof ConnectionId === 'string' && ConnectionId ? ConnectionId : local;
@@ -203,7 +203,7 @@ export class StartWrapper extends Base {
     const end = new RunEnd(params, this.context, this.commands, this.label);
     const run: WorkflowRun = {
       finish: () => end.finish(),
-      answers: { hasAny: this.beginsWithAnswers },
+      answers: { hasAny: Object.keys(this.entered).length > 0 },
       drafts: new Map(),
       stepsAlone: 0,
       ended: (isFinished) => {

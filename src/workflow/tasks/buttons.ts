@@ -77,8 +77,9 @@ const DOUBLE_TAP = 400;
 let lastTap = Number.NEGATIVE_INFINITY;
 
 /** The next step has its buttons in the same place, and the second half of a double tap would pass it unseen. */
-function isSecondHalf({ isTrusted, timeStamp }: Event): boolean {
-  if (!isTrusted) return false;
+function isSecondHalf({ detail: taps, timeStamp }: MouseEvent): boolean {
+  // Keys and programs press without one.
+  if (taps === 0) return false;
   if (timeStamp - lastTap < DOUBLE_TAP) return true;
   lastTap = timeStamp;
   return false;
@@ -92,14 +93,14 @@ export function handleButton(
 ): void {
   for (const button of buttons ?? []) {
     if (!button.id) continue;
-    for (const element of document.getElementsByClassName(button.id)) {
+    for (const element of document.querySelectorAll<HTMLElement>(`.${CSS.escape(button.id)}`)) {
       element.addEventListener('click', (event) => {
         if (element.getAttribute('aria-disabled') === 'true' || isSecondHalf(event)) return;
         const Action = getClassFromString(button.className);
         if (!Action) return;
         const command = new Action(button, context);
         if (String(button.removeOnClick).toLowerCase() !== 'false') callback?.(command, button.className);
-        if (command.executionComplete) showBusy(element as HTMLElement, command.executionComplete);
+        if (command.executionComplete) showBusy(element, command.executionComplete);
         try {
           command.exec();
         } catch (failure) {
