@@ -8,7 +8,7 @@ import { type ButtonMembers, choose, isChosen, whenLeft } from './choosing.ts';
 import { Messages } from './messages.tsx';
 import { registerWidget } from './registry.ts';
 import { type FieldProps, IS_COLLAPSED_CLASS } from './types.ts';
-import { valueText } from './value-text.ts';
+import { editableText } from './value-text.ts';
 
 function stateClassOf({ touched, warning }: FieldProps, status?: string): string {
   if (status) {
@@ -156,7 +156,7 @@ function ChecklistTextArea(field: FieldProps) {
             cols={75}
             {...choiceAttributes(field)}
             aria-labelledby={`${field.id}-label ${field.id}-text`}
-            value={valueText(field.value)}
+            value={editableText(field.value)}
             onInput={field.onChange}
             onBlur={leave}
           />
@@ -180,7 +180,7 @@ function ChecklistTextBox(field: FieldProps) {
             {...choiceAttributes(field)}
             type="text"
             aria-labelledby={`${field.id}-label ${field.id}-text`}
-            value={valueText(field.value)}
+            value={editableText(field.value)}
             onInput={field.onChange}
             onBlur={leave}
           />

@@ -11,7 +11,7 @@ import { announceEntry, controlAttributes, FieldFrame } from './frame.tsx';
 import { MediaView } from './media-view.tsx';
 import { registerWidget } from './registry.ts';
 import type { FieldProps } from './types.ts';
-import { valueText } from './value-text.ts';
+import { editableText } from './value-text.ts';
 
 interface ParameterMembers {
   Name?: string;
@@ -160,7 +160,7 @@ function TextBoxWithButton(field: FieldProps) {
           enterkeyhint="next"
           {...controlAttributes(field)}
           type="text"
-          value={valueText(field.value)}
+          value={editableText(field.value)}
           onInput={field.onChange}
           onBlur={field.onBlur}
         />

@@ -56,3 +56,15 @@ test('a half-typed date is an error, although the browser calls it empty', () =>
   find('#DAY').focus();
   expect(submit().errors).toEqual({ DAY: ' [ Value is not a date ] ' });
 });
+
+test('a text box holds dates and lists as they can be read again', () => {
+  const values = { DAY: new Date(2025, 9, 12), AT: new Date(2025, 9, 12, 14, 35), PEOPLE: [{ NAME: 'Ann' }] };
+  const { surface } = showForm(
+    Object.keys(values)
+      .map((name) => `<Field Name="${name}" Type="TextBox"/>`)
+      .join(''),
+    { record: recordOf(values) },
+  );
+  const texts = [...surface.querySelectorAll<HTMLInputElement>('[type=text]')].map((input) => input.value);
+  expect(texts).toEqual(['2025-10-12', '2025-10-12 14:35', '[{"NAME":"Ann"}]']);
+});

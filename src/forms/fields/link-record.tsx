@@ -4,7 +4,7 @@ import { OptionBox } from './option-box.tsx';
 import { RecordSearch } from './record-search.ts';
 import { registerWidget } from './registry.ts';
 import type { FieldProps } from './types.ts';
-import { valueText } from './value-text.ts';
+import { editableText } from './value-text.ts';
 
 const STATUS = {
   rest: undefined,
@@ -23,7 +23,7 @@ function LinkRecord(field: FieldProps) {
   }, [search]);
 
   search.field = field;
-  const text = valueText(field.value);
+  const text = editableText(field.value);
   const linked = search.recordOf(text);
   /** The text whose record was handed over. Two such fields would else take turns without end. */
   const linkedText = useRef<string>(undefined);

@@ -2,7 +2,7 @@ import { createElement } from 'preact';
 import { controlAttributes, FieldFrame, frameClasses } from './frame.tsx';
 import { registerWidget } from './registry.ts';
 import type { FieldProps } from './types.ts';
-import { valueText } from './value-text.ts';
+import { editableText, valueText } from './value-text.ts';
 
 export const isNotDrawn = ({ ishidden }: FieldProps) => String(ishidden).toLowerCase() === 'true';
 
@@ -14,7 +14,7 @@ function TextBox(field: FieldProps) {
         enterkeyhint="next"
         {...controlAttributes(field)}
         type="text"
-        value={valueText(field.value)}
+        value={editableText(field.value)}
         onInput={field.onChange}
         onBlur={field.onBlur}
       />
@@ -29,7 +29,7 @@ function TextArea(field: FieldProps) {
         rows={3}
         cols={75}
         {...controlAttributes(field)}
-        value={valueText(field.value)}
+        value={editableText(field.value)}
         onInput={field.onChange}
         onBlur={field.onBlur}
       />

@@ -1,3 +1,6 @@
+import { isPlainObject } from '../../commands/base/parameters.ts';
+import { writeDateTime } from '../../records/answers/date-texts.ts';
+
 /** A date by itself stands for midnight, which nobody needs to read. */
 function dateText(date: Date): string {
   if (Number.isNaN(date.getTime())) return '';
@@ -10,6 +13,15 @@ export function valueText(value: unknown): string {
   if (value == null || Number.isNaN(value)) return '';
   if (typeof value !== 'object') return String(value);
   if (value instanceof Date) return dateText(value);
-  const hasOwnText = value.toString !== Object.prototype.toString;
+  const hasOwnText = Array.isArray(value)
+    ? !value.some(isPlainObject)
+    : value.toString !== Object.prototype.toString;
   return hasOwnText ? String(value) : JSON.stringify(value);
+}
+
+/** A value in a text box. A date stands there as it is read back, whatever the language of the phone. */
+export function editableText(value: unknown): string {
+  if (!(value instanceof Date) || Number.isNaN(value.getTime())) return valueText(value);
+  const [day, time] = writeDateTime(value).split('T');
+  return time === '00:00:00' ? day : `${day} ${time.replace(/:00$/, '')}`;
 }
