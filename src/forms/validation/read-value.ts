@@ -1,3 +1,5 @@
+import { readDateText } from '../../records/answers/date-texts.ts';
+
 /** How validators read what a form holds: texts, numbers, flags, dates and structures alike. */
 
 /** Names are lower-case by then, so that "min" and "Min" are one parameter. */
@@ -24,7 +26,9 @@ const ISO_DATE =
 export function instantOf(value: unknown): number {
   if (typeof value !== 'string') return numberOf(value);
   const text = value.trim();
-  return ISO_DATE.test(text) ? Date.parse(text) : Number.NaN;
+  if (ISO_DATE.test(text)) return Date.parse(text);
+  // As text fields of the service hold it: a form takes what it has saved itself.
+  return readDateText(text)?.getTime() ?? Number.NaN;
 }
 
 export const textOf = (value: unknown) => String(value);
