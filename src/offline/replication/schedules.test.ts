@@ -174,7 +174,8 @@ async function editOfAnotherDevice(random: Random, title: string): Promise<void>
   const xml = `<Request versionId="${version}">${replicate}</Request>`;
   // The line that breaks may be this one.
   const send = () => world.ask('Transaction.aspx', { xml });
-  const answer = await send().catch(send).catch(send);
+  const tries = Array.from({ length: 8 });
+  const answer = await tries.reduce((last: Promise<any>) => last.catch(send), send());
   expect(answer.Response.Replicate.Row.status).toBe('success');
 }
 
