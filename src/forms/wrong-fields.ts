@@ -1,4 +1,4 @@
-import { errorIdOf } from './fields/messages.tsx';
+import { errorIdOf, timeIdOf } from './fields/messages.tsx';
 import { HIDE_CLASS, IS_COLLAPSED_CLASS } from './fields/types.ts';
 
 const ENTRIES = 'input:not([type="submit"], [type="hidden"]), select, textarea';
@@ -21,7 +21,8 @@ function isCovered(element: Element, form: Element): boolean {
 
 /** Whether the error of the field with that id can be read beside the field. */
 export function showsMessageOf(form: Element, id: string): boolean {
-  const message = form.querySelector(`#${CSS.escape(errorIdOf(id))}`);
+  const places = [id, timeIdOf(id)].map((each) => `#${CSS.escape(errorIdOf(each))}`);
+  const message = form.querySelector(places.join());
   return message !== null && !isCovered(message, form);
 }
 

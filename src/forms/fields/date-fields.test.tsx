@@ -42,6 +42,7 @@ test('a moment is complete with its date and its time, and an error until then',
   expect(find('small.error')).toBeNull();
   expect(submit().errors).toEqual({ AT: ' [ Value is not a date ] ' });
   expect([day.value, time.value]).toEqual(['2025-12-25', '']);
+  expect([document.activeElement, surface.querySelectorAll('small.error').length]).toEqual([time, 1]);
 
   enter(time, '14:20');
   expect(submit().values).toEqual({ AT: new Date(2025, 11, 25, 14, 20) });

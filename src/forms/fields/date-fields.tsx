@@ -2,6 +2,7 @@ import { useRef } from 'preact/hooks';
 import { readDateText, writeDateTime } from '../../records/answers/date-texts.ts';
 import { INCOMPLETE_VALUE, isIncomplete } from '../validation/incomplete-value.ts';
 import { controlAttributes, FieldFrame } from './frame.tsx';
+import { timeIdOf } from './messages.tsx';
 import { registerWidget } from './registry.ts';
 import { isNotDrawn } from './text-fields.tsx';
 import type { FieldProps } from './types.ts';
@@ -71,6 +72,10 @@ function DateTime(field: FieldProps) {
     field.onBlur(isIncomplete(entered) === isIncomplete(value) ? undefined : entered);
   };
 
+  /** Where only one of the two is missing, it alone is wrong: a refused form leads there. */
+  const told = (part: keyof Parts, other: keyof Parts): FieldProps =>
+    isIncomplete(value) && held.parts[part] && !held.parts[other] ? { ...field, error: undefined } : field;
+
   const draw = (part: keyof Parts, ownField: FieldProps, caption: string | null | undefined) => (
     <FieldFrame field={ownField} label={caption ?? label}>
       <input
@@ -90,8 +95,8 @@ function DateTime(field: FieldProps) {
   if (componentName === 'time') return draw('time', field, field.timelabel);
   return (
     <div>
-      {draw('date', field, field.datelabel)}
-      {draw('time', { ...field, id: `${field.id}-time` }, field.timelabel)}
+      {draw('date', told('date', 'time'), field.datelabel)}
+      {draw('time', { ...told('time', 'date'), id: timeIdOf(field.id) }, field.timelabel)}
     </div>
   );
 }

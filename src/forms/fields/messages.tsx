@@ -24,6 +24,8 @@ export function MessageText({ text }: { text: string }) {
   );
 }
 
+/** The second control of a field for date and time, which has messages of its own. */
+export const timeIdOf = (id: string) => `${id}-time`;
 export const errorIdOf = (id: string) => `${id}-error`;
 export const warningIdOf = (id: string) => `${id}-warning`;
 
