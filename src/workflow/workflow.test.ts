@@ -128,6 +128,31 @@ test('a date that is taken away is gone on the service too, and a half-filled on
   });
 });
 
+test('what a step without a form has changed can be undone', async () => {
+  publish(
+    'Qel.Test.Marker' as string,
+    class {
+      render = () => document.createElement('p');
+      end = (callback: (values: object) => void) => callback({ TITLE: 'new' });
+    },
+  );
+  const mark = { params: { ClassName: 'RenderWrapper', RenderClass: 'Qel.Test.Marker' } };
+  await world.start(
+    process({ mark, store: service('TransactRecord', { operation: 'Update' }) }, [
+      'start > mark',
+      'mark > store',
+      'store > end',
+    ]),
+    {},
+    recordsOf({ _QEL_ID: '0_1', TITLE: 'old' }),
+  );
+  await vi.waitFor(() => press('Finish'));
+  await isOver();
+  await vi.waitFor(async () => expect(await storedRows('TITLE')).toEqual(['new']));
+  OperationManager.undo();
+  await vi.waitFor(async () => expect(await storedRows('TITLE')).toEqual(['new', 'old']));
+});
+
 test('nested workflows: each stores its own records at its own end, and hands its result to the parent', async () => {
   const inside = process({ ask: form('BODY'), store: service('TransactRecord') }, [
     'start > ask',

@@ -1,4 +1,3 @@
-import { keepFormer } from '../../edits/former-records.ts';
 import { InputValidator as Form, type FormParameters } from '../../forms/form.tsx';
 import { getFieldValues } from '../../forms/state/field-values.ts';
 import { withoutIncomplete } from '../../forms/validation/incomplete-value.ts';
@@ -69,10 +68,7 @@ export abstract class FormStep extends Base {
   override _execute(recordSet?: RecordSet): void {
     this.record = recordSet?.getByIndex(0) ?? recordSet?.newRecord();
     const { record, surface } = this;
-    if (record) {
-      fill(record, this.drafts?.get(this.elementId) ?? {});
-      keepFormer(record);
-    }
+    if (record) fill(record, this.drafts?.get(this.elementId) ?? {});
     this.createSurface(this._params, recordSet, undefined, this.context, this.label, () => {
       surface.replaceChildren();
       this.render(surface);

@@ -1,3 +1,4 @@
+import { keepFormer } from '../../edits/former-records.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { getClassFromString, Qel } from '../../foundation/names/names.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
@@ -95,7 +96,11 @@ export abstract class Base implements RunningTask {
     const kept = getCurrentState()?.memento?.recordSet;
     if (kept instanceof RecordSet) this.records = kept;
     this.setupParameters(kept instanceof RecordSet);
-    this._execute(this.records?.clone());
+    const records = this.records?.clone();
+    const record = records?.getByIndex(0);
+    // Whatever the step is: an undo of what the workflow stores goes back to what was there before.
+    if (record) keepFormer(record);
+    this._execute(records);
   }
 
   /** Whether the workflow is still at this step: what comes later must not change the ones behind it. */
