@@ -221,6 +221,26 @@ test('of a thousand points only those get handles that a finger can tell apart',
   expect(record.val('GEOMETRY').getPoints()).toHaveLength(1201);
 });
 
+test('of a few hundred points all have handles, and those are drawn that a finger can tell apart', () => {
+  const points = Array.from({ length: 150 }, (_, i) => at(20 + 1.7 * i, 100));
+  edit(new LineString(points), DrawType.Line);
+  expect(set.getRecordCount()).toBe(150 + 149 + 3);
+  const drawn = () =>
+    records().filter((one) => world.map.qelShapes.some(({ id }) => id?.endsWith(`_${one.getKey()}`)));
+  expect(drawn().length).toBeLessThan(20);
+  const { x, y } = latLngToPixel(world.map, points[30]);
+  const corner = set.locate(points[30], { x, y })!;
+  expect(drawn()).toContain(corner);
+
+  const place = corner.val('INDEX');
+  const hidden = set.getRecord(`InsertVertexHandle${place + 150}`)!;
+  expect(drawn()).not.toContain(hidden);
+  const [from] = world.pixelsOf(corner).split(',').map(Number);
+  drag(place, [from, 100], [from, 140]);
+  set.setDynamicHandle(-1);
+  expect([world.pixelsOf(corner), world.pixelsOf(hidden).split(',')[1]]).toEqual([`${from},140`, '120']);
+});
+
 test('what was added can be undone, with its drawing and its symbolizers', () => {
   const record = set.getNewRecord();
   record.val('ID', 'a');

@@ -38,6 +38,8 @@ const HIGHLIGHT_COLOUR = '#ffff00';
 const OWN_BORDER = '2 #FFFF00';
 /** Pixels. */
 const LEVER = 64;
+/** With more handles than these, only those are drawn that a finger can tell apart: each is an element of the page. */
+const CROWD = 200;
 
 /** What is kept beside the properties of a symbolizer, and so never gets into its text. */
 type KeptAside = Symbolizer & {
@@ -57,8 +59,8 @@ interface Edit {
   /** Images and texts show by an outline where they end. */
   hasOutline: boolean;
   handles: Handle[];
-  /** Whether only some of very many handles have a record. */
-  isThinned: boolean;
+  /** The places of the handles that are drawn, where there are too many; null when all are. */
+  shown: Set<number> | null;
   listeners: HandlerId[];
 }
 
@@ -159,7 +161,7 @@ export class SelectionSet extends DrawnRecords {
       decorators: decorators ?? null,
       hasOutline: symbolizers.some(isPicture),
       handles: [],
-      isThinned: false,
+      shown: null,
       listeners: [],
     };
     this.edit = edit;
@@ -201,10 +203,11 @@ export class SelectionSet extends DrawnRecords {
     whole.setByName('INDEX', Math.max(0, last));
     this.addRecord(whole, copies);
 
-    edit.isThinned = edit.handles.length > this.records.getMaxRecords();
-    const chosen = edit.isThinned ? handlesInView(this.parentMap, edit.handles, hiliteIndex) : null;
+    const count = edit.handles.length;
+    edit.shown = count > CROWD ? handlesInView(this.parentMap, edit.handles, hiliteIndex) : null;
+    const hasRoom = count <= this.records.getMaxRecords();
     for (let index = last - 1; index >= 0; index--) {
-      if (!chosen || chosen.has(index)) this.addHandle(edit.handles[index], index === hiliteIndex);
+      if (hasRoom || edit.shown?.has(index)) this.addHandle(edit.handles[index], index === hiliteIndex);
     }
     this.showRotation();
     const records = this.records.toArray().slice(1);
@@ -336,13 +339,23 @@ export class SelectionSet extends DrawnRecords {
     const records = this.records.toArray();
     for (let index = records.length - 1; index >= 0; index--) {
       const record = records[index];
-      if (record.getByName('LOCATEABLE') !== true || !this.isHit(record, geo, mapXY)) continue;
+      if (record.getByName('LOCATEABLE') !== true || !this.isShown(record)) continue;
+      if (!this.isHit(record, geo, mapXY)) continue;
       const rank = rankOf(this.parentMap, record, at);
       if (rank >= bestRank) continue;
       best = record;
       bestRank = rank;
     }
     return best;
+  }
+
+  private isShown(record: Record): boolean {
+    const shown = this.edit?.shown;
+    return !shown || shown.has(record.getByName('INDEX'));
+  }
+
+  protected override drawRecord(record: Record): void {
+    if (this.isShown(record)) super.drawRecord(record);
   }
 
   private isHit(record: Record, geo: Point, mapXY?: PlanePoint): boolean {
@@ -401,7 +414,9 @@ export class SelectionSet extends DrawnRecords {
 
   /** Begins to drag the handle at that place of the list, or ends with -1. */
   setDynamicHandle(index: number, anchorPoint?: Point | null): void {
-    const handle = this.edit?.handles[index];
+    const { edit, geometry } = this;
+    if (edit?.shown && geometry && this.dragged >= 0) this.redrawAround(geometry, true);
+    const handle = edit?.handles[index];
     const place = handle?.getGeometry() ?? null;
     this.dragged = handle ? index : -1;
     this.dragAnchor = anchorPoint ?? place?.getCenter() ?? null;
@@ -477,8 +492,11 @@ export class SelectionSet extends DrawnRecords {
     return geometry;
   }
 
-  /** Gives all records the places and angles of the moment. What has neither moved nor turned needn't be drawn again. */
-  private redrawAround(geometry: Geometry): void {
+  /**
+   * Gives the records the places and angles of the moment. What has neither moved nor turned needn't be drawn again, and
+   * handles that aren't drawn can wait until the drag has ended.
+   */
+  private redrawAround(geometry: Geometry, isLast = false): void {
     const edit = this.edit!;
     const [whole, ...others] = this.records.toArray();
     const symbolizers = this.getSymbolizers(whole.getKey()) ?? [];
@@ -490,6 +508,7 @@ export class SelectionSet extends DrawnRecords {
     }
     this.drawRecord(whole);
     for (const record of others) {
+      if (!isLast && !this.isShown(record)) continue;
       const handle = edit.handles[record.getByName('INDEX')];
       if (!handle) continue;
       const before = geometryOf(record);
@@ -582,7 +601,7 @@ export class SelectionSet extends DrawnRecords {
 
   /** Also chooses anew which of very many handles are shown. */
   override draw(key?: unknown): void {
-    if (typeof key !== 'string' && this.edit?.isThinned && this.dragged < 0 && this.geometry) {
+    if (typeof key !== 'string' && this.edit?.shown && this.dragged < 0 && this.geometry) {
       this.rebuild(this.geometry);
       return;
     }
@@ -598,7 +617,7 @@ export class SelectionSet extends DrawnRecords {
   hideHandles(): void {
     this.hiliteHandle(null);
     for (const record of this.records.toArray().slice(1)) this.removeRecord(record.getKey());
-    if (this.edit) this.edit.isThinned = false;
+    if (this.edit) this.edit.shown = null;
   }
 
   /** Ends the editing, and takes every record away. */
