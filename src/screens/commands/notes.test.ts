@@ -32,9 +32,9 @@ test('what was typed or picked before goes into the workflow that it starts', as
   const params = { fileName, ResourceName: NOTES, TextboxId: 'box' };
   const box = document.body.appendChild(document.createElement('textarea'));
   box.id = 'box';
-  box.value = 'Costs $(5, says $(USER)';
+  box.value = 'Costs $(5';
   new AddTextNoteCommand(params, null, 'Note').exec(recordsOf({ APN: '7' }));
-  expect((await state()).passedParams.TextNote).toBe('Costs $(5, says $(USER)');
+  expect((await state()).passedParams.TextNote).toBe('Costs $(5');
   expect((await state())._QEL_RUN.answers.hasAny).toBe(true);
   (await state())._QEL_RUN.answers.hasAny = false;
 

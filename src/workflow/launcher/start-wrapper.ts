@@ -71,7 +71,7 @@ interface Beginning {
 export class StartWrapper extends Base {
   /** The workflow has ended, or could not be started. */
   readonly ended = new QelEvent<{ isFinished: boolean; error?: string }>();
-  /** Parameters that the user has typed or chosen before. They stand as they are, and would be lost with the workflow. */
+  /** Parameters that the user has typed or chosen before. They would be lost with the workflow. */
   entered: Table = {};
   private readonly commands: any[];
   private given: RecordSet | undefined;
@@ -134,14 +134,14 @@ export class StartWrapper extends Base {
   private prepareRun(given: RecordSet): Beginning {
     const { recordSet: shown } = this.configured;
     this.given = given.getCount() > 0 ? given : shown instanceof RecordSet ? shown : undefined;
-    const params = this.setupParameters(false, given);
+    const params = Object.assign(this.setupParameters(false, given), this.entered);
     const registry = this.context?.applicationObjects;
     for (const [name, value] of Object.entries(params)) {
+      // What a user has typed may look like an alias that has no end.
       if (typeof value === 'string' && value.includes('$(')) {
         params[name] = ResolveAliases(value, registry) ?? value;
       }
     }
-    Object.assign(params, this.entered);
     const { ConnectionId, ResourceName, StoreRecord } = params;
     const local = Connections.LOCAL ? 'LOCAL' : 'MX';
     const connectionId = typeof ConnectionId === 'string' && ConnectionId ? ConnectionId : local;

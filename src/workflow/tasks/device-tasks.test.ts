@@ -11,6 +11,7 @@ import {
 import { QelEvent } from '../../foundation/events/event.ts';
 import { publish } from '../../foundation/names/names.ts';
 import { getCurrentState } from '../state/current-state.ts';
+import { TransformRecord } from './transform-record.ts';
 
 let world: WorkflowWorld;
 
@@ -109,4 +110,16 @@ test("an address that comes out of the workflow's data acts with nobody's rights
     opened.mockClear();
   }
   opened.mockRestore();
+});
+
+test.each([
+  ['', 'Oak'],
+  [' ', ''],
+  [' null', null],
+  ['Place Trap', 'Place Trap'],
+])('a value to insert of "%s" gives %j', (ValuesToInsert, expected) => {
+  const source = recordsOf({ TITLE: 'Oak' }).getByIndex(0)!;
+  const seen = vi.fn();
+  new TransformRecord({ FieldsToTransform: 'TITLE', ValuesToInsert }).exec(source, seen);
+  expect(seen.mock.lastCall![0].val('TITLE')).toBe(expected);
 });

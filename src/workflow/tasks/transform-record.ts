@@ -16,9 +16,12 @@ interface TransformParameters {
   [member: string]: any;
 }
 
+const rawEntriesOf = (list: unknown): string[] => (typeof list === 'string' && list ? list.split(',') : []);
+
 /** One blank behind a comma belongs to the list, and not to the entry. */
-const entriesOf = (list: unknown): string[] =>
-  typeof list === 'string' && list ? list.split(',').map((entry) => entry.replace(/^ /, '')) : [];
+const withoutBlank = (entry: string): string => entry.replace(/^ /, '');
+
+const entriesOf = (list: unknown): string[] => rawEntriesOf(list).map(withoutBlank);
 
 const isObject = (value: unknown): value is Table => typeof value === 'object' && value !== null;
 
@@ -64,12 +67,13 @@ export class TransformRecord {
   exec(source: DataRecord, callback?: (target: DataRecord) => void): void {
     const { FieldsToTransform, ValuesToInsert, FieldDestinations } = this.params;
     const target = this.findTarget() ?? source.clone();
-    const fixed = entriesOf(ValuesToInsert);
+    const fixed = rawEntriesOf(ValuesToInsert);
     const destinations = entriesOf(FieldDestinations);
     entriesOf(FieldsToTransform).forEach((path, index) => {
       if (!path) return;
-      const given = fixed[index];
-      const value = given ? (given === 'null' ? null : given) : read(source, path);
+      // A single blank stands for the empty text.
+      const given = fixed[index] ? withoutBlank(fixed[index]) : undefined;
+      const value = given === undefined ? read(source, path) : given === 'null' ? null : given;
       write(target, destinations[index] || path, value);
     });
     callback?.(target);
