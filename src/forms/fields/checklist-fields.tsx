@@ -4,7 +4,7 @@ import './checklist.css';
 import { listOf } from '../../foundation/connection/types.ts';
 import { afterTap } from '../taps.ts';
 import { choiceAttributes } from './choice-fields.tsx';
-import { type ButtonMembers, choose, isChosen, whenLeft } from './choosing.ts';
+import { type ButtonMembers, choose, isChosen, useRadioGroups, whenLeft } from './choosing.ts';
 import { Messages } from './messages.tsx';
 import { registerWidget } from './registry.ts';
 import { type FieldProps, IS_COLLAPSED_CLASS } from './types.ts';
@@ -95,9 +95,7 @@ function ChecklistRadioButtons(field: FieldProps) {
   const { leave, ...folding } = useFolding(field);
   const buttons = listOf<ButtonMembers>(field.buttons?.Button);
   const attributes = choiceAttributes(field);
-  /** Answers in different sections must not exclude each other. */
-  const groupOf = ({ ButtonGroup = name }: ButtonMembers) =>
-    name.includes('[') ? `${ButtonGroup}-${name}` : ButtonGroup;
+  const { frame, groupOf } = useRadioGroups<HTMLUListElement>(field, buttons, name.includes('['));
 
   const answer = ({ ButtonValue, Status }: ButtonMembers) => {
     choose(field, ButtonValue ?? null);
@@ -112,6 +110,7 @@ function ChecklistRadioButtons(field: FieldProps) {
       kind="js-radios"
     >
       <ul
+        ref={frame}
         class={`small-block-grid-${buttons.length}`}
         // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: the lists of the page are such elements
         role="radiogroup"

@@ -106,3 +106,21 @@ test('a checklist text folds its card when it is left', () => {
   expect(surface.querySelectorAll('.row > .is-collapsed')).toHaveLength(1);
   expect(submit().values).toEqual({ DRAINS: 'Blocked' });
 });
+
+test.each(['RadioButtons', 'ChecklistRadioButtons'])(
+  '%s: fields whose groups have one name keep their choices',
+  (type) => {
+    const buttons = ['Yes', 'No'].map(
+      (each) => `<Button ButtonLabel="${each}" ButtonValue="${each}" ButtonGroup="g"/>`,
+    );
+    const field = (name: string) =>
+      `<Field Name="${name}" Type="${type}"><Buttons>${buttons.join('')}</Buttons></Field>`;
+    const { find, submit } = showForm(field('ROOF') + field('WALL') + field('DOOR'), {
+      record: recordOf({ ROOF: 'Yes', WALL: 'No' }),
+    });
+    find('#radio-DOOR-1').click();
+    expect(submit().values).toEqual({ ROOF: 'Yes', WALL: 'No', DOOR: 'Yes' });
+    const marks = ['ROOF-1', 'WALL-2', 'DOOR-1'].map((id) => find(`#radio-${id}`).checked);
+    expect(marks).toEqual([true, true, true]);
+  },
+);

@@ -1,7 +1,7 @@
 import { useState } from 'preact/hooks';
 import { listOf } from '../../foundation/connection/types.ts';
 import { allowedAttributes } from './attributes.ts';
-import { type ButtonMembers, choose, isChosen, whenLeft } from './choosing.ts';
+import { type ButtonMembers, choose, isChosen, useRadioGroups, whenLeft } from './choosing.ts';
 import { controlAttributes, FieldFrame, frameClasses, HelpText } from './frame.tsx';
 import { Messages, showsError } from './messages.tsx';
 import { registerWidget } from './registry.ts';
@@ -70,8 +70,11 @@ function SelectMenu(field: FieldProps) {
 function RadioButtons(field: FieldProps) {
   const { id, name, value, label, blockGrid } = field;
   const attributes = choiceAttributes(field);
+  const buttons = listOf<ButtonMembers>(field.buttons?.Button);
+  const { frame, groupOf } = useRadioGroups<HTMLDivElement>(field, buttons);
   return (
     <div
+      ref={frame}
       class={frameClasses({ ...field, blockGrid: '' }, 'input-group', showsError(field) && 'error')}
       role="radiogroup"
       aria-labelledby={`${id}-label`}
@@ -85,7 +88,7 @@ function RadioButtons(field: FieldProps) {
         {label}
       </label>
       <ul class={blockGrid || 'small-block-grid-1'} role="presentation">
-        {listOf<ButtonMembers>(field.buttons?.Button).map((button, index) => {
+        {buttons.map((button, index) => {
           const radioId = `radio-${name}-${index + 1}`;
           return (
             <li key={radioId}>
@@ -94,7 +97,7 @@ function RadioButtons(field: FieldProps) {
                   {...allowedAttributes(field)}
                   type="radio"
                   id={radioId}
-                  name={button.ButtonGroup ?? name}
+                  name={groupOf(button)}
                   value={button.ButtonValue}
                   checked={isChosen(button, value)}
                   onChange={() => choose(field, button.ButtonValue ?? null)}

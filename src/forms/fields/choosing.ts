@@ -1,3 +1,4 @@
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { FieldProps } from './types.ts';
 
 /** Stores a choice. It is a whole answer, so what was said of the last one goes at once. */
@@ -23,4 +24,27 @@ export interface ButtonMembers {
 /** Whether the form holds what the button stands for. One without a value stands for null. */
 export function isChosen({ ButtonValue }: ButtonMembers, value: unknown): boolean {
   return ButtonValue === undefined ? value === null : value != null && String(value) === ButtonValue;
+}
+
+/**
+ * The groups in which a field's radio buttons exclude each other, as the definition names them. Where another field has a
+ * group of the same name, the page would take back the choice there: then the name of the field is added.
+ */
+export function useRadioGroups<Frame extends Element>(
+  { name }: FieldProps,
+  buttons: readonly ButtonMembers[],
+  isInSection = false,
+) {
+  const frame = useRef<Frame>(null);
+  const [isShared, setShared] = useState(isInSection);
+  useLayoutEffect(() => {
+    const own = frame.current;
+    const taken = [...(own?.closest('form')?.querySelectorAll<HTMLInputElement>('[type="radio"]') ?? [])]
+      .filter((radio) => !own?.contains(radio))
+      .map((radio) => radio.name);
+    if (buttons.some(({ ButtonGroup = name }) => taken.includes(ButtonGroup))) setShared(true);
+  }, []);
+  const groupOf = ({ ButtonGroup = name }: ButtonMembers) =>
+    isShared ? `${ButtonGroup}-${name}` : ButtonGroup;
+  return { frame, groupOf };
 }
