@@ -7,6 +7,7 @@ import viteConfig from './vite.config.ts';
 /** What benchmarks are measured against. Found only by the first run, it would make the page reload in its middle. */
 const RIVALS = [
   '@mapbox/vector-tile',
+  '@powersync/web',
   'flatbush',
   ...['Feature', 'Map', 'View', 'geom/Polygon', 'layer/Vector', 'source/Vector'].map(
     (name) => `ol/${name}.js`,

@@ -6,6 +6,7 @@ import { columnsOf, DeviceTables, inTransaction } from '../src/offline/replicati
 import type { ReplicatedTable } from '../src/offline/replication/replicated-table.ts';
 import { openDatabase } from '../src/platform/database/database.ts';
 import { quoted } from '../src/platform/database/quoted.ts';
+import { type Indexes, RivalTable } from './rival-device.ts';
 
 const ROWS = 1000;
 const PARCELS = 'Wrenford.Public.Property/Parcels';
@@ -63,5 +64,74 @@ describe(`${ROWS} pulled parcels`, () => {
   bench('plain prepared inserts in the same database', async () => {
     const values = changedRows().map((row) => columns.map(({ name }) => row[name]));
     await inTransaction(tables.database, (transaction) => transaction.executeMany(insert, values));
+  });
+});
+
+/** The indexes of a table on the device, but the one of its row numbers. */
+async function indexesOf(tableName: string): Promise<Indexes> {
+  const parts = await tables.database.read(
+    `SELECT list.name AS name, part.name AS field FROM pragma_index_list(?) AS list, pragma_index_info(list.name) AS part
+     ORDER BY list.seq, part.seqno`,
+    [tableName],
+  );
+  const indexes: Indexes = {};
+  for (const { name, field } of parts) {
+    indexes[name] ??= [];
+    indexes[name].push(field);
+  }
+  return indexes;
+}
+
+const fields = columns.map(({ name }) => name);
+const newRival = async (name: string, indexes: Indexes): Promise<RivalTable> => {
+  const rival = new RivalTable(name, fields, indexes);
+  await rival.open();
+  return rival;
+};
+
+/** Stand in the texts of answers for what is different each time. */
+const [DATE, LOAD] = ['2029-01-01T00:00:00Z', '#load#'];
+const changed = rows.map((row) => ({ ...row, _CREATEDDATE: DATE }));
+const added = rows.map((row) => ({ ...row, _QEL_ID: `${LOAD}_${row._RECSEQ}` }));
+const nextDate = () => String(changedRows()[0]._CREATEDDATE);
+
+const rivalParcels = await newRival('parcels', await indexesOf('Parcels'));
+const rivalFresh = await newRival('fresh', {});
+const [changedBatch, addedBatch] = [rivalParcels.batchOf(changed), rivalFresh.batchOf(added)];
+for (let copy = 1; copy < 10; copy++) {
+  await rivalParcels.apply(rivalParcels.batchOf(added).replaceAll(LOAD, String(copy)));
+}
+await rivalParcels.apply(rivalParcels.batchOf(rows));
+await rivalParcels.apply(changedBatch);
+const dates = await rivalParcels.values('_CREATEDDATE');
+if (dates.length !== 10 * ROWS || dates.filter((date) => date === DATE).length !== ROWS) {
+  throw new Error(`PowerSync has not applied its batches: it has ${dates.length} rows`);
+}
+
+/** From the text of an answer to what the app reads. The aim is to be ahead of the other. */
+describe(`the text of ${ROWS} changed parcels, with the same indexes`, () => {
+  const text = JSON.stringify(changed);
+
+  bench('a page', async () => {
+    const page = JSON.parse(text.replaceAll(DATE, nextDate()));
+    await applyPage(tables.database, parcels, { rows: page, recordTo: 0, isFirstLoad: false });
+  });
+
+  bench("PowerSync's batch", async () => {
+    await rivalParcels.apply(changedBatch.replaceAll(DATE, nextDate()));
+  });
+});
+
+describe(`the text of ${ROWS} new parcels, in a first load`, () => {
+  const text = JSON.stringify(added);
+  let load = 0;
+
+  bench('a page', async () => {
+    const page = JSON.parse(text.replaceAll(LOAD, `a${++load}`));
+    await applyPage(tables.database, fresh, { rows: page, recordTo: 0, isFirstLoad: true });
+  });
+
+  bench("PowerSync's batch", async () => {
+    await rivalFresh.apply(addedBatch.replaceAll(LOAD, `a${++load}`));
   });
 });
