@@ -9,6 +9,8 @@ import {
   service,
   type WorkflowWorld,
 } from '../../testing/workflow-world.ts';
+import { addOutbox } from '../edits/queue/waiting-edits.ts';
+import { QelEvent } from '../foundation/events/event.ts';
 import { publish } from '../foundation/names/names.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
@@ -469,6 +471,26 @@ test('without a network a workflow ends like any other; its photo is on the serv
   );
   expect(await storedRows('TITLE')).toEqual(['Offline']);
   expect(done).toHaveBeenCalledOnce();
+});
+
+test('what only the device has as yet is said to be sent later', async () => {
+  const removeOutbox = addOutbox({
+    countWaiting: () => 1,
+    listWaiting: async () => [],
+    listUnaccepted: () => [],
+    send: async () => false,
+    retry: () => {},
+    discard: () => {},
+    changed: new QelEvent<void>(),
+  });
+  const steps = { ask: form('TITLE'), store: service('TransactRecord') };
+  const content = process(steps, ['start > ask', 'ask > store', 'store > end']);
+  await world.start(content, { showConfirmation: 'true' });
+  await enter('TITLE', 'On the device');
+  press('Finish');
+  const notice = await vi.waitUntil(() => document.querySelector('.toast.is-done'));
+  removeOutbox();
+  expect(notice.textContent).toMatch(/saved, and sent when/);
 });
 
 test('a step in a modal makes room for another one, and comes back', async () => {

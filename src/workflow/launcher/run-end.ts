@@ -1,5 +1,6 @@
 import { TransactRecord } from '../../commands/field/transact-record.ts';
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
+import { countEdits } from '../../edits/queue/waiting-edits.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
@@ -48,7 +49,8 @@ export class RunEnd {
         return;
       }
       runCommands();
-      this.tell(isWaiting ? WAITING : SAVED);
+      // The device's own tables take everything at once, line or no line, and count it right after this.
+      queueMicrotask(() => this.tell(isWaiting || countEdits().waiting > 0 ? WAITING : SAVED));
     };
     this.store(queue, (failure) => {
       if (!isOwnGroup) complete(failure);

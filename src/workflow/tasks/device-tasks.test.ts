@@ -123,3 +123,28 @@ test.each([
   new TransformRecord({ FieldsToTransform: 'TITLE', ValuesToInsert }).exec(source, seen);
   expect(seen.mock.lastCall![0].val('TITLE')).toBe(expected);
 });
+
+test('a value to insert needs no field that it comes from', () => {
+  const seen = vi.fn();
+  const lists = { FieldsToTransform: ',TITLE', ValuesToInsert: 'New', FieldDestinations: 'STATE,BODY' };
+  new TransformRecord(lists).exec(recordsOf({ TITLE: 'Oak' }).getByIndex(0)!, seen);
+  const [target] = seen.mock.lastCall!;
+  expect([target.val('STATE'), target.val('BODY')]).toEqual(['New', 'Oak']);
+});
+
+test('a place that is kept as a text is on the map when the user comes to it again', async () => {
+  const where = {
+    params: {
+      ClassName: 'ModalMap',
+      GeoType: 'POINT',
+      ModalMapBinding: { outputFormat: 'GEOJSON', sketchField: 'BODY' },
+    },
+  };
+  const content = process({ where, ask: form('TITLE') }, ['start > where', 'where > ask', 'ask > end']);
+  await world.start(content, {}, recordsOf({ BODY: '{"type":"Point","coordinates":[-97.5,35.5]}' }));
+  const next = await vi.waitUntil(() =>
+    [...document.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === 'Next'),
+  );
+  await vi.waitUntil(() => document.querySelector('.step-hint'));
+  expect(next.disabled).toBe(false);
+});

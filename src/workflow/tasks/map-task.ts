@@ -1,7 +1,9 @@
 import { resolveName } from '../../foundation/names/names.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { clone } from '../../foundation/util/copies.ts';
-import { geometryToGeoJSON } from '../../geometry/texts/geojson.ts';
+import { debug } from '../../foundation/util/log.ts';
+import { geoJsonGeomToWKT, geometryToGeoJSON } from '../../geometry/texts/geojson.ts';
+import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import { type ModalMapBinding, ModalMap as SmallMap } from '../../map/small-map/modal-map.ts';
 import { heedBackButton } from '../../panels/views/entries.ts';
@@ -27,6 +29,25 @@ function guideDrawing(map: SmallMap, isArea: boolean, hint: HTMLElement, words: 
     if (count > 0) words.textContent = isArea ? 'Tap the next corner' : 'Tap the next point';
     else words.textContent = isArea ? 'Tap the first corner' : 'Tap where it starts';
   });
+}
+
+/** The field that gets the place as a GeoJSON text, where the binding wants it so. */
+function textFieldOf({ outputFormat, sketchField }: ModalMapBinding): string | undefined {
+  const format = resolveName('Qel.Toolkit.LeafletDrawingFormat.GEOJSON' as string);
+  return outputFormat && outputFormat === format && typeof sketchField === 'string' ? sketchField : undefined;
+}
+
+/** The records as the map shows them: the place that stands in a text is drawn like any other. */
+function withPlace(recordSet: RecordSet, field: string | undefined): RecordSet {
+  const text = field && recordSet.getByIndex(0)?.val(field);
+  if (!text) return recordSet;
+  const shown = recordSet.clone();
+  try {
+    shown.getByIndex(0)?.val('GEOMETRY', readWkt(geoJsonGeomToWKT(JSON.parse(text))));
+  } catch (failure) {
+    debug(failure);
+  }
+  return shown;
 }
 
 /** A step in which the user shows on a map where the record's place is. */
@@ -76,9 +97,11 @@ export class ModalMap extends Base {
     const forward = this.baseButtons?.find(({ location }) => location === 'right');
     const button = document.getElementById(forward?.id ?? '') as HTMLButtonElement | null;
     words.textContent = 'Tap where it belongs';
-    if (button) button.disabled = !recordSet.getByIndex(0)?.val('GEOMETRY');
+    const textField = textFieldOf(binding);
+    const shown = withPlace(recordSet, textField);
+    if (button) button.disabled = !shown.getByIndex(0)?.val('GEOMETRY');
 
-    const map = new SmallMap(binding, recordSet, this.context);
+    const map = new SmallMap(binding, shown, this.context);
     this.map = map;
     if (type !== 'POINT') guideDrawing(map, type === 'POLYGON', hint, words);
     map.onDrawingChangedHandler.addCallback((geometry) => {
@@ -86,24 +109,18 @@ export class ModalMap extends Base {
         if (button) button.disabled = true;
         return;
       }
-      this.take(geometry, recordSet, binding);
+      this.take(geometry, recordSet, textField);
       const run = getCurrentState()?._QEL_RUN;
       if (run) run.answers.hasAny = true;
       heedBackButton();
       if (button) button.disabled = false;
     });
-    map.render(recordSet, null);
+    map.render(shown, null);
   }
 
-  private take(
-    geometry: Geometry,
-    recordSet: RecordSet,
-    { outputFormat, sketchField }: ModalMapBinding,
-  ): void {
+  private take(geometry: Geometry, recordSet: RecordSet, textField: string | undefined): void {
     const record = recordSet.getByIndex(0);
-    const format = resolveName('Qel.Toolkit.LeafletDrawingFormat.GEOJSON' as string);
-    const isText = outputFormat && outputFormat === format && typeof sketchField === 'string';
-    if (isText) record?.val(sketchField, JSON.stringify(geometryToGeoJSON(geometry).geometry));
+    if (textField) record?.val(textField, JSON.stringify(geometryToGeoJSON(geometry).geometry));
     else record?.val('GEOMETRY', geometry);
   }
 

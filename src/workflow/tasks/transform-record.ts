@@ -70,11 +70,13 @@ export class TransformRecord {
     const fixed = rawEntriesOf(ValuesToInsert);
     const destinations = entriesOf(FieldDestinations);
     entriesOf(FieldsToTransform).forEach((path, index) => {
-      if (!path) return;
+      // A value to insert needs no field that it comes from.
+      const destination = destinations[index] || path;
+      if (!destination) return;
       // A single blank stands for the empty text.
       const given = fixed[index] ? withoutBlank(fixed[index]) : undefined;
       const value = given === undefined ? read(source, path) : given === 'null' ? null : given;
-      write(target, destinations[index] || path, value);
+      write(target, destination, value);
     });
     callback?.(target);
   }
