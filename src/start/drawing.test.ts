@@ -3,6 +3,7 @@ import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import { drawingSessionOf } from '../commands/drawing/drawing-session.ts';
 import { withDrawingsLayer } from '../commands/drawing/drawings-layer.ts';
 import { EditShapeCommand } from '../commands/drawing/edit-shape.ts';
+import { sendEdits } from '../edits/queue/waiting-edits.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
 import { setView } from '../map/facade/view.ts';
@@ -123,6 +124,13 @@ function dragCorner(pixels: number): void {
   tell('onmouseup', x + pixels, y);
 }
 
+/** The device has what was stored, and sends it again twice before it takes a refusal for the last word. */
+const expectRefusal = () =>
+  eventually(async () => {
+    await sendEdits();
+    return bar()?.textContent;
+  }).toContain('The shape is not saved. It is still here.');
+
 test('a changed shape that is given up is found as before; one that the service refuses stays in sight', async () => {
   const zoom = map.getZoom();
   setView(map, {
@@ -138,7 +146,7 @@ test('a changed shape that is given up is found as before; one that the service 
   expect([bar(), OperationManager.isGroupOpen()]).toEqual([null, false]);
 
   await world.control({
-    refuse: { resource: DRAWINGS, action: 'Update', message: 'No such parcel', times: 3 },
+    refuse: { resource: DRAWINGS, action: 'Replicate', message: 'No such parcel', times: 9 },
   });
   await beginEdit();
   // As it was: there is nothing that could be refused.
@@ -147,7 +155,7 @@ test('a changed shape that is given up is found as before; one that the service 
   await beginEdit();
   dragCorner(-30);
   press('Finish');
-  await eventually(() => bar()?.textContent).toContain('The shape is not saved. It is still here.');
+  await expectRefusal();
   await world.control({ mend: true });
   press('Save again');
   await eventually(() => bar()).toBeNull();
@@ -158,7 +166,7 @@ test('a changed shape that is given up is found as before; one that the service 
 
 test('a new shape that is refused before its layer has drawn stays in sight', async () => {
   await world.control({
-    refuse: { resource: DRAWINGS, action: 'Insert', message: 'No such parcel', times: 9 },
+    refuse: { resource: DRAWINGS, action: 'Replicate', message: 'No such parcel', times: 9 },
   });
   let tellDrawn = (_event: object) => {};
   const mapLayer: any = {
@@ -177,25 +185,30 @@ test('a new shape that is refused before its layer has drawn stays in sight', as
     tell('onmouseclick', x, y);
   await eventually(() => bar()?.textContent).toContain('Tap the next corner');
   press('Finish');
-  await eventually(() => bar()?.textContent).toContain('The shape is not saved. It is still here.');
+  await expectRefusal();
   tellDrawn({ success: true });
   expect(resolveName('applicationObjects')!.getObjectByName('selectionSet')!.getRecordCount()).toBe(1);
   await world.control({ mend: true });
   press('Discard');
 });
 
-test('without a network a changed shape is kept, and nobody is alarmed', async () => {
+test('without a network a changed shape is kept, nobody is alarmed, and it arrives later', async () => {
   const known = await drawings();
+  const west = () => drawings().then((all) => all.getByIndex(0)!.val('GEOMETRY').getBounds().xMin);
+  const before = await west();
   await world.control({ offline: true });
   new EditShapeCommand({}, resolveName('Qel.CommandContext')).exec(known);
   await eventually(() => bar()?.textContent).toContain('Drag a point');
-  dragCorner(10);
+  dragCorner(-20);
   press('Finish');
   const set = resolveName('applicationObjects')!.getObjectByName('selectionSet')!;
   await eventually(() => set.getRecordCount()).toBe(0);
-  expect(document.body.textContent).toContain('The shape is kept on this device.');
   expect(document.querySelector('[role="alertdialog"]')).toBeNull();
   await world.control({ mend: true });
+  await eventually(async () => {
+    await sendEdits();
+    return west();
+  }).toBeLessThan(before);
 });
 
 test('who draws on a layer that is switched off sees it again', async () => {

@@ -2,7 +2,10 @@ import { beforeAll, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import { changeAndClose } from '../edits/operation-groups.ts';
 import { isSwitchedOnline } from '../foundation/connection/connectivity.ts';
+import { resolveName } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';
+import type { QelMap } from '../map/object/types.ts';
+import { LocalCache } from '../offline/replication/local-cache.ts';
 import { openDatabase } from '../platform/database/database.ts';
 import { Resource } from '../resources/resource.ts';
 import { getLdr } from '../styles/style-rules.ts';
@@ -14,6 +17,7 @@ import { settings } from './settings.ts';
 /** From a start with a network to one without, and back. */
 let world: TestWorld;
 const NOTES = 'Wrenford.ida/Notes';
+const DRAWINGS = 'Wrenford.ida.Drawings/Drawings';
 
 async function start(): Promise<string[]> {
   document.body.innerHTML = '<div id="root"><div class="splash">Splash</div></div>';
@@ -54,9 +58,27 @@ test('without a network the app starts with what the device holds, and what is s
       done,
     ),
   );
+  const { longitude: x, latitude: y } = (resolveName('map') as QelMap).getCenter();
+  const corners = [-1, 1, 1, -1, -1].map(
+    (side, i) => `${x + side / 1000} ${y + (i % 4 < 2 ? -1 : 1) / 1000}`,
+  );
+  const GEOMETRY = `POLYGON((${corners.join()}))`;
+  const values = { GEOMETRY, _SYMBOLOGY: 'BasicSymbolizer=SIZE:4', _SESSIONID: '7', _RECSEQ: '1' };
+  await world.control({ change: { resource: DRAWINGS, action: 'Insert', values } });
+  await new Promise<void>((resolve) => LocalCache.syncNow(() => resolve()));
   await world.control({ offline: true });
   expect(await start()).toEqual(['Done', 'Offline']);
   expect(isSwitchedOnline()).toBe(false);
+
+  // What the user has drawn before is on the map.
+  const map = resolveName('map') as QelMap;
+  const { resourceReference } = map.getByKey('resourceName', DRAWINGS)!;
+  await vi.waitFor(() => {
+    const question = { map, e: { xy: { x: 0, y: 0 }, mapEvent: { location: map.getCenter() } } };
+    const found = vi.fn();
+    (resourceReference as any).search(question, found);
+    expect(found.mock.calls[0][1]).toHaveLength(1);
+  }, 10_000);
 
   // Files, listings and styles are answered by the device. What it doesn't keep is not there, so that others are tried.
   const folder = 'Wrenford.Public.Config';

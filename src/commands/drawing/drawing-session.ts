@@ -7,6 +7,7 @@ import { DrawGeometryCommand, type GeometryKind } from '../../drawing/tools/draw
 import { awaitDisplay, type MapLayer } from '../../drawing/tools/map-waiting.ts';
 import { SketchSymbolizer } from '../../drawing/tools/sketch-symbolizer.ts';
 import { changeAndClose } from '../../edits/operation-groups.ts';
+import { countEdits, watchSending } from '../../edits/queue/waiting-edits.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { Bounds } from '../../geometry/bounds.ts';
@@ -26,7 +27,7 @@ import * as sidePanel from '../../state/branches/side-panel.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { type DrawingTools, drawingToolsOf, SHAPE_LOOKS } from './drawing-tools.ts';
 import { lengthText, measureOf, useConfiguredUnits } from './measures.ts';
-import { discardRefused, refusedLooks, sendRefused } from './refused-shape.ts';
+import { discardRefused, isRefused, refusedLooks, sendRefused } from './refused-shape.ts';
 
 const dispatch = (action: object) => StoreManager.getStore().dispatch(action);
 
@@ -89,6 +90,8 @@ class DrawingSession {
   private isUpdating = false;
   /** A shape that the data service has refused stands on the selection set. */
   private showsRefused = false;
+  /** Shapes that are kept on the device, and that the data service may still refuse. */
+  private readonly unsent = new Map<DataRecord, Symbolizer[]>();
 
   constructor(map: QelMap) {
     this.tools = drawingToolsOf(map);
@@ -105,7 +108,12 @@ class DrawingSession {
     }
     // Nobody keeps a measurement.
     measure.drawComplete.addCallback(() => this.forget(measure));
+    EditCommand.editComplete.addCallback((set) => {
+      const record = set.getEditRecord();
+      if (record) this.unsent.set(record, set.getEditSymbolizers() ?? []);
+    });
     EditCommand.storeFailed.addCallback(({ record, symbolizers }) => this.showRefused(record, symbolizers));
+    watchSending(() => this.findRefused());
     selectionSet.collectionChanged.addCallback(() => this.updateSoon());
     selectionSet.geometryChanged.addCallback(() => this.updateSoon());
     selectionSet.recordUpdated.addCallback(() => this.updateSoon());
@@ -266,7 +274,9 @@ class DrawingSession {
     changeAndClose(
       () => layer?.addRecord(record, symbolizers),
       (failure) => {
-        if (failure !== undefined && layer) this.showRefused(record, symbolizers);
+        if (!layer) return;
+        if (failure === undefined) this.unsent.set(record, symbolizers);
+        else this.showRefused(record, symbolizers);
       },
     );
     display(() => this.clearDrawn(record));
@@ -283,10 +293,22 @@ class DrawingSession {
     if (!this.active && !selectionSet.getEditRecord()) selectionSet.clear();
   }
 
+  /** What was stored on the device goes out later, and is refused later. */
+  private findRefused(): void {
+    if (this.active || this.showsRefused) return;
+    for (const [record, symbolizers] of this.unsent) {
+      if (!isRefused(record)) continue;
+      this.showRefused(record, symbolizers);
+      return;
+    }
+    if (countEdits().waiting === 0) this.unsent.clear();
+  }
+
   /** The data service has not taken a shape: it stays in sight until the user says what is to become of it. */
   private showRefused(record: DataRecord, symbolizers: Symbolizer[]): void {
     // The list of edits that are not saved has it too.
     if (this.active) return;
+    this.unsent.delete(record);
     const { selectionSet } = this.tools;
     selectionSet.clear();
     selectionSet.addRecord(record, refusedLooks(record, symbolizers));
@@ -298,7 +320,8 @@ class DrawingSession {
     };
     const sendAgain = async () => {
       end();
-      if (!(await sendRefused(record))) this.showRefused(record, symbolizers);
+      if (await sendRefused(record)) this.unsent.set(record, symbolizers);
+      else this.showRefused(record, symbolizers);
     };
     const discard = () => {
       end();

@@ -31,11 +31,13 @@ function refusedEdits(record: DataRecord): string[] {
   const field = record.getKeyField() ?? '_QEL_ID';
   const origin = `${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`;
   const isOwn = ({ [field]: value, _SESSIONID, _RECSEQ }: Record<string, string>) =>
-    value === key || `${_SESSIONID}_${_RECSEQ}` === origin;
+    value === key || (Boolean(_SESSIONID && _RECSEQ) && `${_SESSIONID}_${_RECSEQ}` === origin);
   return listUnacceptedEdits()
     .filter(({ rows }) => rows.some(({ values }) => isOwn(values)))
     .map(({ id }) => id);
 }
+
+export const isRefused = (record: DataRecord): boolean => refusedEdits(record).length > 0;
 
 /** Tries once more. Tells whether the data service has taken it, or will when it can be reached. */
 export async function sendRefused(record: DataRecord): Promise<boolean> {
