@@ -64,6 +64,11 @@ export class CanvasOverlay implements LayerOverlay {
     this.element.style.cssText =
       'position: absolute; left: 0; top: 0; transform-origin: 0 0; will-change: transform; pointer-events: none';
     if (zIndex != null) this.element.style.zIndex = String(zIndex);
+    for (const canvas of [this.shown, this.next]) {
+      canvas.whenPainted = () => {
+        if (canvas === this.shown) this.place();
+      };
+    }
     this.element.append(this.shown);
   }
 
@@ -103,6 +108,7 @@ export class CanvasOverlay implements LayerOverlay {
     next.context.resetTransform();
     next.context.beginPath();
     next.cachedRenderingProperty = null;
+    next.isPainted = false;
 
     const zoom = map.getZoom();
     const placeOf = (x: number, y: number) => pixelToLatLng(map, { x, y }, PixelReference.Control);
@@ -138,13 +144,19 @@ export class CanvasOverlay implements LayerOverlay {
       context.resetTransform();
       context.clearRect(0, 0, width, height);
     }
-    for (const canvas of [this.shown, this.next]) canvas.cachedRenderingProperty = null;
+    for (const canvas of [this.shown, this.next]) {
+      canvas.cachedRenderingProperty = null;
+      canvas.isPainted = false;
+    }
   }
 
-  /** Runs with every step of a moving view, so the page is neither read nor laid out. */
+  /**
+   * Runs with every step of a moving view, so the page is neither read nor laid out. An empty canvas isn't shown: where no
+   * graphics chip helps, the browser copies each canvas on show for every frame.
+   */
   private place(): void {
-    const { shownGround: ground, map, element } = this;
-    const isShown = ground !== null && this.isDrawable();
+    const { shown, shownGround: ground, map, element } = this;
+    const isShown = ground !== null && shown.isPainted === true && this.isDrawable();
     element.style.display = isShown ? '' : 'none';
     if (!isShown) return;
     const northwest = map.tryLocationToPixel(ground.northwest, PixelReference.Control);

@@ -1,6 +1,7 @@
 import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import { type Bucket, rowsOf, shapeOf } from '../bucket-row.ts';
 import { placeAtPixel, toCanvas } from '../renderer/canvas-place.ts';
+import { notePaint } from '../renderer/canvas-renderer.ts';
 import type { DrawingOrder } from './canvas-overlay.ts';
 
 /** How records become a density surface. */
@@ -114,6 +115,7 @@ export class HeatSurface {
     colourHeat(image.data, colours);
     this.context.putImageData(image, 0, 0);
     const { canvas } = this.order;
+    notePaint(canvas);
     canvas.context.globalAlpha = this.settings!.opacity;
     canvas.context.drawImage(this.canvas, 0, 0, canvas.width, canvas.height);
     canvas.context.globalAlpha = 1;

@@ -29,6 +29,10 @@ export interface RecordCanvas extends HTMLCanvasElement {
   /** The properties of the records whose path is being made. */
   cachedRenderingProperty?: RenderingProperties | null;
   run?: Run;
+  /** Something is drawn on it. */
+  isPainted?: boolean;
+  /** Told of the first record that is drawn on an empty canvas. */
+  whenPainted?: () => void;
 }
 
 /** Records that become one path. */
@@ -361,6 +365,7 @@ export class CanvasRenderer {
       if (properties.ANGLE && !hasParts) traceTurned(canvas.context, shape, place, properties);
       else traceShape(canvas.context, shape, place, run.isJoined);
       run.length++;
+      notePaint(canvas);
       if (run.isOpaque && run.length >= LONGEST_PATH) {
         paintPath(canvas.context, properties);
         run.length = 0;
@@ -389,6 +394,7 @@ export class CanvasRenderer {
       anchor: anchorOf(row, shape),
       centre: centreOf(shape),
     };
+    notePaint(job.canvas);
     row.RENDERING_PROPS = drawLabel(job.canvas.context, job.place, properties, text);
     this.finish(job, row, true);
   }
@@ -433,6 +439,7 @@ export class CanvasRenderer {
         : anchorOf(row, shape);
     const pixel = toCanvas(place, anchor.x, anchor.y);
     const size = imageSize(symbolizer.renderingProperty, image, groundSize(shape, place));
+    notePaint(canvas);
     drawImage(canvas.context, place.density, symbolizer, image, size, pixel, isPoint);
   }
 }
@@ -455,6 +462,13 @@ function paintPath(context: CanvasRenderingContext2D, properties: RenderingPrope
   if (visibleColour(FILL_COLOR) && !IMAGE) context.fill();
   if (visibleColour(STROKE_COLOR) && wholeNumber(SIZE)) context.stroke();
   context.beginPath();
+}
+
+/** Whoever draws on a layer's canvas says so: an empty one isn't shown. */
+export function notePaint(canvas: RecordCanvas): void {
+  if (canvas.isPainted) return;
+  canvas.isPainted = true;
+  canvas.whenPainted?.();
 }
 
 const isOpaque = (colour: unknown) => !visibleColour(colour) || /^#(ff)?[\da-f]{6}$/i.test(String(colour));
