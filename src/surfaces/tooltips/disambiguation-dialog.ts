@@ -65,6 +65,7 @@ export class DisambiguationDialog extends PlacedList {
   private timer: ReturnType<typeof setTimeout> | undefined;
   private params = DisambiguationDialog.DEFAULT_DISPLAY_PARAMS;
   private box: HTMLElement | null = null;
+  private endWatching = () => {};
 
   constructor(
     private readonly map: QelMap,
@@ -113,6 +114,7 @@ export class DisambiguationDialog extends PlacedList {
       clearTimeout(this.timer);
       return;
     }
+    this.watchRecords();
     const list = box.querySelector<HTMLElement>('#infoboxText-recordList');
     list?.append(...entries);
     list?.addEventListener('pointerenter', () => {
@@ -150,9 +152,26 @@ export class DisambiguationDialog extends PlacedList {
   hideDisplay(): void {
     if (!this.state.visible || !this.box) return;
     clearTimeout(this.timer);
+    this.endWatching();
     this.state.visible = false;
     this.isOnList = this.isOnClose = this.isOnBox = false;
     hideBox(this.box);
+  }
+
+  /** Nobody is to choose a record that has just been deleted. */
+  private watchRecords(): void {
+    const resources = new Set(
+      this.groups.flat().map(({ resourceReference }) => resourceReference.getResource()),
+    );
+    const ends = [...resources].map((resource) => {
+      const follow = resource?.recordChanged.addCallback(({ action }) => {
+        if (action === 'Delete') this.hideDisplay();
+      });
+      return () => follow !== undefined && resource?.recordChanged.removeCallback(follow);
+    });
+    this.endWatching = () => {
+      for (const end of ends) end();
+    };
   }
 
   private awaitInactivity(): void {

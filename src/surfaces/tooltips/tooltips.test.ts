@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { removeMap, sampleMap } from '../../../testing/sample-map.ts';
+import { QelEvent } from '../../foundation/events/event.ts';
 import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { IMapLayer } from '../../map/object/map-layer.ts';
 import type { Hit } from '../../map/selection/hits.ts';
@@ -98,6 +99,18 @@ describe('the records at a tapped place', () => {
     tap();
     press('Parcel');
     expect([found, dialog.isVisible()]).toEqual([['n1', 'p1'], false]);
+  });
+
+  test('are no longer offered once one of them is deleted', () => {
+    const recordChanged = new QelEvent<{ action: string }>();
+    const resource = { recordChanged, keyFields: ['_QEL_ID'], getMetadata: () => null };
+    addLayer('Parcels', [{ _DESCRIPTOR: 'Parcel' }]);
+    addLayer('Notes', [{ _DESCRIPTOR: 'Note' }], { getResource: () => resource });
+    tap();
+    recordChanged._notify({ action: 'Update' });
+    expect(dialog.isVisible()).toBe(true);
+    recordChanged._notify({ action: 'Delete' });
+    expect(dialog.isVisible()).toBe(false);
   });
 
   test('are joined by what only the data service knows', () => {
