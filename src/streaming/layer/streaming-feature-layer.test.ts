@@ -216,6 +216,8 @@ test('a highlight layer shows the records that it is given at once, and no other
   };
   show(-98.1201, PARCELS.toUpperCase());
   await vi.waitFor(() => expect(opacityAt(layer, 150, 100)).toBe(64), PATIENCE);
+  const isOnShow = () => layer.overlay!.element.checkVisibility();
+  expect(isOnShow()).toBe(true);
   show(-98.1206, PARCELS);
   expect(hitsAt(layer, 150, 100)).toEqual([]);
   // An edit of another parcel is nothing that is to be marked.
@@ -228,6 +230,10 @@ test('a highlight layer shows the records that it is given at once, and no other
   show(-98.1201, 'Another/Resource');
   expect(reference.getDataManager().getCatchAll().Response.Results.totalRecords).toBe(0);
   expect(requests).not.toHaveBeenCalled();
+  // An empty canvas would be copied for every frame of a pan.
+  await vi.waitFor(() => expect(isOnShow()).toBe(false), PATIENCE);
+  show(-98.1201, PARCELS);
+  await vi.waitFor(() => expect(isOnShow()).toBe(true), PATIENCE);
   expect(layer.toXml()).toContain("<Layer Class='Qel.Layer.SFLHiLiteLayer' Source='MX'>");
 });
 
