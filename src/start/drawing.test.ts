@@ -219,13 +219,17 @@ test('who draws on a layer that is switched off sees it again', async () => {
   expect(resourceReference.visibilityPreference).toBe(true);
 });
 
-test('a measurement is told and never kept', async () => {
+test('a measurement is told until it has been read, and never kept', async () => {
   vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(5);
   await begin('measureLine');
   tell('onmouseclick', 100, 400);
   tell('onmouseclick', 200, 400);
   await eventually(() => bar()?.textContent).toMatch(/Tap the next point[\d,]+ ft/);
   press('Finish');
-  await eventually(() => bar()).toBeNull();
+  await eventually(() => bar()?.textContent).toMatch(/^Measured[\d,]+ ftDone$/);
+  const set = resolveName('applicationObjects')!.getObjectByName('selectionSet')!;
+  expect(set.getRecord(0)).toBeTruthy();
+  press('Done');
+  expect([bar(), set.getRecord(0) ?? null]).toEqual([null, null]);
   expect([OperationManager.isGroupOpen(), (await drawings()).getCount()]).toEqual([false, 1]);
 });

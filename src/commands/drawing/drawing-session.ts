@@ -106,8 +106,7 @@ class DrawingSession {
     for (const tool of [shape, freehand, icon, label, plan]) {
       tool.drawComplete.addCallback((record: DataRecord) => this.keep(tool, record));
     }
-    // Nobody keeps a measurement.
-    measure.drawComplete.addCallback(() => this.forget(measure));
+    measure.drawComplete.addCallback((record: DataRecord) => this.showMeasured(measure, record));
     EditCommand.editComplete.addCallback((set) => {
       const record = set.getEditRecord();
       if (record) this.unsent.set(record, set.getEditSymbolizers() ?? []);
@@ -161,7 +160,8 @@ class DrawingSession {
   }
 
   private begin(tool: BaseCommand): void {
-    useConfiguredUnits();
+    // On a slow line they come while the first shape is drawn.
+    useConfiguredUnits(() => this.updateSoon());
     this.active = tool;
     // It says so before it is ready.
     queueMicrotask(() => this.update());
@@ -340,10 +340,38 @@ class DrawingSession {
     );
   }
 
-  private forget(tool: DrawCommand): void {
+  /** Nobody keeps a measurement, but it stays in sight until it has been read. */
+  private showMeasured(tool: DrawCommand, record: DataRecord): void {
+    const { selectionSet } = this.tools;
+    const symbolizers = selectionSet.getSymbolizers(record.getKey()) ?? [];
     tool.settle();
-    this.tools.selectionSet.clear();
+    selectionSet.clear();
     if (OperationManager.isGroupOpen()) OperationManager.cancelOperationGroup();
+    // The tool takes its own bar away first.
+    setTimeout(() => {
+      if (this.active || !measureOf(record.val('GEOMETRY'))) return;
+      selectionSet.addRecord(record, symbolizers);
+      let isRead = false;
+      const end = () => {
+        isRead = true;
+        stopWatching();
+        if (selectionSet.getRecord(record.getKey())) selectionSet.clear();
+        if (!this.active) dispatch(hideDrawingBar());
+      };
+      // A tap on the map opens a card, which needs the place.
+      const stopWatching = StoreManager.getStore().subscribe(() => {
+        const isCardOpen = StoreManager.get('QEL.OVV.DetailPanel')?.status === detailPanel.DETAILPANEL_SHOW;
+        if (isCardOpen || this.active) end();
+      });
+      const buttons = [{ label: 'Done', icon: 'check', isMain: true, onPress: end }];
+      const show = () => {
+        if (isRead) return;
+        const measure = measureOf(record.val('GEOMETRY'));
+        dispatch(showDrawingBar({ title: 'Measured', hint: 'Measured', measure, buttons }));
+      };
+      show();
+      useConfiguredUnits(show);
+    });
   }
 }
 

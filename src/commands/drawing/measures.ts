@@ -17,12 +17,14 @@ let texts = new MeasureTexts({
 });
 
 /** Takes the units in which the map labels its measurements, so that a drawing can be compared with them. */
-export function useConfiguredUnits(): void {
+export function useConfiguredUnits(onChange?: () => void): void {
   getLdr('MX', null, MEASUREMENT_STYLE, (rules) => {
     const symbolizer = new MeasurementSymbolizer({ ...rules.allocateSymbolizer({}) });
     for (const [name, value] of Object.entries(symbolizer.renderingProperty))
       if (typeof value === 'string') symbolizer._convertStringToRenderingProperty([name, value]);
-    if (symbolizer.renderingProperty.units) texts = new MeasureTexts(symbolizer.renderingProperty);
+    if (!symbolizer.renderingProperty.units) return;
+    texts = new MeasureTexts(symbolizer.renderingProperty);
+    onChange?.();
   });
 }
 

@@ -158,7 +158,7 @@ export class StartWrapper extends Base {
   private async load(beginning: Beginning, file: string): Promise<void> {
     const start = { file };
     pending = start;
-    const endNotice = tellWhenSlow('The workflow is being loaded.', this.label);
+    const endNotice = tellWhenSlow('It will open in a moment.', this.label);
     try {
       const { connectionId, resource, recordSet } = beginning;
       resource?.loadResourceMetadata();
