@@ -26,8 +26,9 @@ function hostsIn(value: unknown, found = new Set<string>()): Set<string> {
     const { protocol, host } = new URL(value.replaceAll(/[{}]/g, ''));
     found.add(`${protocol}//${host}`).add(`${protocol}//*.${host}`);
     const [, ...others] = host.split('.');
-    // A data centre's neighbours.
-    if (others.length > 1 && !/^[\d.:]+$/.test(host)) found.add(`${protocol}//*.${others.join('.')}`);
+    // A data centre's neighbours, but not all of "co.uk".
+    if (others.length > 1 && !/^[\d.:]+$/.test(host) && !/^\w{2,3}\.\w\w(:\d+)?$/.test(others.join('.')))
+      found.add(`${protocol}//*.${others.join('.')}`);
   } else if (typeof value === 'object' && value !== null) {
     for (const member of Object.values(value)) hostsIn(member, found);
   }

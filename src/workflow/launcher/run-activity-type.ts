@@ -13,6 +13,9 @@ export interface ActivityEvent {
   error?: string;
 }
 
+/** Keys come from tables that others fill in, and name a file. */
+const LEAVES_FOLDER = /(^|[\\/])\.\.([\\/]|$)/;
+
 /** Starts the workflow of an activity type: a file that bears its key. Within another workflow it is nested there. */
 export class RunActivityType {
   readonly executed = new QelEvent<ActivityEvent>();
@@ -25,6 +28,10 @@ export class RunActivityType {
 
   exec(recordSet?: unknown): void {
     const { atKeyValue, ConnectionId, ResourceName } = this.params;
+    if (LEAVES_FOLDER.test(String(atKeyValue))) {
+      this.executed._notify({ error: `There is no activity type "${atKeyValue}".` });
+      return;
+    }
     const start = new StartWrapper(
       {
         ConnectionId,

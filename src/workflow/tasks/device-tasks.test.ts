@@ -10,6 +10,7 @@ import {
 } from '../../../testing/workflow-world.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { publish } from '../../foundation/names/names.ts';
+import { RunActivityType } from '../launcher/run-activity-type.ts';
 import { getCurrentState } from '../state/current-state.ts';
 import { TransformRecord } from './transform-record.ts';
 
@@ -67,6 +68,14 @@ test('the workflow of an activity type runs within a step, which goes on when it
   await field('BODY');
   press();
   expect((await field('APN')).value).toBe('Visit7');
+});
+
+test('a key that leads out of the folder of workflows starts none', () => {
+  const command = new RunActivityType({ atKeyValue: '../../Elsewhere/Visit' });
+  const heard = vi.fn();
+  command.executed.addCallback(heard);
+  command.exec();
+  expect(heard.mock.calls[0][0].error).toContain('There is no activity type');
 });
 
 test('what a command reports takes the place of the records only when it is one', async () => {
