@@ -1,4 +1,4 @@
-import { column, PowerSyncDatabase, Schema, Table, WASQLiteVFS } from '@powersync/web';
+import { column, PowerSyncDatabase, Schema, Table } from '@powersync/web';
 import workerAddress from '@powersync/web/bundled_worker?url';
 import type { ServerRow } from '../src/foundation/connection/types.ts';
 
@@ -25,8 +25,8 @@ function startWorker(): Worker {
 export type Indexes = Record<string, string[]>;
 
 /**
- * A table of PowerSync's web client. It is given the lines that its service would send, so that it needs none. Of its
- * ways to keep files, this is the quickest.
+ * A table of PowerSync's web client. It is given the lines that its service would send, so that it needs none. It keeps
+ * its files as it does by default, in IndexedDB: in the test browser that is its quickest way.
  */
 export class RivalTable {
   private round = 0;
@@ -42,7 +42,6 @@ export class RivalTable {
       schema: new Schema({ [name]: new Table(columns, { indexes }) }),
       database: {
         dbFilename: `${name}.db`,
-        vfs: WASQLiteVFS.OPFSWriteAheadVFS,
         worker: startWorker,
         enableMultiTabs: false,
       },

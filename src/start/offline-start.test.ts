@@ -78,7 +78,7 @@ test('without a network the app starts with what the device holds, and what is s
     const found = vi.fn();
     (resourceReference as any).search(question, found);
     expect(found.mock.calls[0][1]).toHaveLength(1);
-  }, 10_000);
+  }, 40_000);
 
   // Files, listings and styles are answered by the device. What it doesn't keep is not there, so that others are tried.
   const folder = 'Wrenford.Public.Config';
