@@ -8,7 +8,7 @@
  */
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
-import { openForMeasuring } from '../tools/built-page.mjs';
+import { newDevice, openForMeasuring } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -20,7 +20,7 @@ const { values } = parseArgs({
 const VIEW = { center: [38.42015, -98.1212], zoom: 17 };
 const STEPS = 60;
 
-const { address, browser, close } = await openForMeasuring(values.address);
+const { address, close } = await openForMeasuring(values.address);
 
 async function openApp(page) {
   await page.goto(address);
@@ -48,7 +48,7 @@ async function openBareLeaflet(page) {
 
 /** Milliseconds of the main thread for each frame, in all and for some of it, while a finger goes there and back. */
 async function measurePan(open) {
-  const context = await browser.newContext({
+  const context = await newDevice({
     viewport: { width: 390, height: 844 },
     deviceScaleFactor: 2,
     hasTouch: true,

@@ -7,7 +7,7 @@
  *   --runs 3
  */
 import { parseArgs } from 'node:util';
-import { openForMeasuring } from '../tools/built-page.mjs';
+import { newDevice, openForMeasuring } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -16,7 +16,7 @@ const { values } = parseArgs({
     runs: { type: 'string', default: '3' },
   },
 });
-const { address, browser, close } = await openForMeasuring();
+const { address, close } = await openForMeasuring();
 
 const setLine = (trouble) =>
   fetch(new URL('service/test/set', address), {
@@ -26,8 +26,8 @@ const setLine = (trouble) =>
   });
 
 /** A device that has been used before. */
-async function newDevice(hasTables) {
-  const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
+async function usedDevice(hasTables) {
+  const context = await newDevice({ viewport: { width: 390, height: 844 } });
   let isConfigured = hasTables;
   if (!hasTables) {
     await context.route(/AppConfig\.json/i, async (route) => {
@@ -67,7 +67,7 @@ async function startAgain(page) {
 const median = (list) => list.toSorted((one, other) => one - other)[Math.floor(list.length / 2)];
 const seconds = (list) => `${median(list).toFixed(2).padStart(6)} s`;
 
-const [plain, full] = [await newDevice(false), await newDevice(true)];
+const [plain, full] = [await usedDevice(false), await usedDevice(true)];
 const times = { good: [[], []], slow: [[], []], none: [] };
 for (let run = 0; run < Number(values.runs); run++) {
   for (const [line, trouble] of [

@@ -9,7 +9,7 @@
  *   --runs 3
  */
 import { parseArgs } from 'node:util';
-import { openForMeasuring } from '../tools/built-page.mjs';
+import { newDevice, openForMeasuring } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -28,7 +28,7 @@ const [cpu, latency, line, answer, runs] = [
   values.runs,
 ].map(Number);
 
-const { address, browser, close } = await openForMeasuring();
+const { address, close } = await openForMeasuring();
 
 const setAnswerTime = (delay) =>
   fetch(new URL('service/test/set', address), {
@@ -74,7 +74,7 @@ async function readFirstAnswer() {
 
 /** One start with nothing in the browser's cache: its steps, and its requests, in milliseconds from the page's load. */
 async function measureStart() {
-  const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
+  const context = await newDevice({ viewport: { width: 390, height: 844 } });
   const page = await context.newPage();
   await slowDown(page);
   await page.addInitScript(() => {

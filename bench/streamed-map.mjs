@@ -13,7 +13,7 @@
  *   --address …      of a running server, in place of the built product; its county is as it is
  */
 import { parseArgs } from 'node:util';
-import { openForMeasuring } from '../tools/built-page.mjs';
+import { newDevice, openForMeasuring } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -34,8 +34,8 @@ const STEPS = 20;
 const SAMPLES = 7;
 process.env.SAMPLE_PARCELS = values.parcels;
 
-const { address, browser, close } = await openForMeasuring(values.address);
-const context = await browser.newContext({
+const { address, close } = await openForMeasuring(values.address);
+const context = await newDevice({
   viewport: { width, height },
   deviceScaleFactor: 2,
   hasTouch: true,

@@ -8,7 +8,7 @@
  *   --address …    of a running server, in place of the built product
  */
 import { parseArgs } from 'node:util';
-import { openForMeasuring } from '../tools/built-page.mjs';
+import { newDevice, openForMeasuring } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -29,7 +29,7 @@ function random() {
 }
 const between = (from, to) => Math.round(from + random() * (to - from));
 
-const { address, browser, close } = await openForMeasuring(values.address);
+const { address, close } = await openForMeasuring(values.address);
 const setTrouble = (trouble) =>
   fetch(new URL('service/test/set', address), {
     method: 'POST',
@@ -38,7 +38,7 @@ const setTrouble = (trouble) =>
   });
 
 await setTrouble({ mend: true });
-const context = await browser.newContext({
+const context = await newDevice({
   viewport: { width: WIDTH, height: HEIGHT },
   deviceScaleFactor: 2,
   hasTouch: true,

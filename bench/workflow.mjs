@@ -9,7 +9,7 @@
  */
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
-import { openForMeasuring } from '../tools/built-page.mjs';
+import { newDevice, openForMeasuring } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -23,7 +23,7 @@ const PATIENCE = 70_000;
 const PARCEL = '147 Hazel Street';
 const PHOTO = fileURLToPath(new URL('../docs/app.jpg', import.meta.url));
 
-const { address, browser, close } = await openForMeasuring(values.address);
+const { address, close } = await openForMeasuring(values.address);
 const control = (trouble) =>
   fetch(new URL('service/test/set', address), {
     method: 'POST',
@@ -32,7 +32,7 @@ const control = (trouble) =>
   });
 
 await control({ mend: true, reset: true });
-const context = await browser.newContext({ viewport: { width: 390, height: 844 }, hasTouch: true });
+const context = await newDevice({ viewport: { width: 390, height: 844 }, hasTouch: true });
 // Whoever drives a browser gets each line of its log, which takes longer than the step. A phone has no such listener.
 await context.addInitScript(() => {
   console.log = () => {};

@@ -34,3 +34,11 @@ export async function openForMeasuring(address) {
   if (runVite('build', '--mode', 'preview', '--outDir', outDir) !== 0) process.exit(1);
   return serveBuiltPage(outDir);
 }
+
+/**
+ * For measurements: a new device, with a storage on the disk as a phone has it. In the contexts that a browser opens beside
+ * its own, all files lie in the memory of another process, and a database there is many times slower.
+ */
+export function newDevice(options) {
+  return chromium.launchPersistentContext('', { executablePath: findChromium(), ...options });
+}
