@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig, mergeConfig } from 'vitest/config';
 import { findChromium } from './tools/chromium.mjs';
@@ -15,10 +18,22 @@ const RIVALS = [
   ...['Fill', 'Stroke', 'Style'].map((name) => `ol/style/${name}.js`),
 ];
 
+const isBenchmark = process.argv.includes('bench');
+
+/**
+ * Benchmarks run on a new device with a storage on the disk, as a phone has it. Where the tests run, all files lie in the memory
+ * of another process, and a database there is many times slower.
+ */
+function newDevice(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-device-'));
+  process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+  return folder;
+}
+
 export default mergeConfig(
   viteConfig,
   defineConfig({
-    optimizeDeps: { include: process.argv.includes('bench') ? RIVALS : [] },
+    optimizeDeps: { include: isBenchmark ? RIVALS : [] },
     test: {
       include: ['src/**/*.test.{ts,tsx}', 'dev/**/*.test.ts'],
       // The limits stand here only. They are generous: a busy machine is no fault of the code.
@@ -27,11 +42,15 @@ export default mergeConfig(
       expect: { poll: { timeout: 30_000 } },
       reporters: ['default', new StuckReporter()],
       setupFiles: ['tools/test-clean-device.ts', 'tools/test-patience.ts'],
+      fileParallelism: !isBenchmark,
       browser: {
         enabled: true,
         headless: true,
         screenshotFailures: false,
-        provider: playwright({ launchOptions: { executablePath: findChromium() } }),
+        provider: playwright({
+          launchOptions: { executablePath: findChromium() },
+          persistentContext: isBenchmark && newDevice(),
+        }),
         instances: [{ browser: 'chromium' }],
         viewport: { width: 390, height: 844 },
       },
