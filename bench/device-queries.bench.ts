@@ -1,6 +1,6 @@
 import { bench, describe } from 'vitest';
 import { openWorld } from '../dev/service/test-world.ts';
-import { Connection } from '../src/foundation/connection/remote-connection.ts';
+import type { Connection } from '../src/foundation/connection/remote-connection.ts';
 import { listOf } from '../src/foundation/connection/types.ts';
 import { Connections } from '../src/foundation/registries/connections.ts';
 import { LocalConnection } from '../src/offline/connection/local-connection.ts';
@@ -9,16 +9,14 @@ import type { ReplicatedTable } from '../src/offline/replication/replicated-tabl
 import { openDatabase } from '../src/platform/database/database.ts';
 import { ask, copyToDevice } from '../testing/device-copy.ts';
 import { makeDeviceTable, SYSTEM_FIELDS, transact } from '../testing/device-tables.ts';
+import { openSession } from '../testing/session.ts';
 
 const PARCELS = 'Wrenford.Public.Property/Parcels';
 const ROWS = 100_000;
 const LINKED = 2000;
 
 const world = await openWorld();
-const remote = new Connection(`${world.address('').split('?')[0]}InitSession.aspx`, [], { ID: 'MX' });
-const sessionKey = (await world.ask('admin/getsik.aspx')).Response.Success.message;
-await new Promise<void>((resolve, reject) => remote.init(sessionKey, resolve, undefined, reject as any));
-Connections.MX = remote;
+const remote = await openSession(world);
 const local = new LocalConnection({ name: 'queries' }, remote);
 Connections.LOCAL = local;
 

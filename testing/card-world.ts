@@ -1,9 +1,7 @@
 import { openWorld, type TestWorld } from '../dev/service/test-world.ts';
 import { SurfaceTransformerV2 } from '../src/cards/transformer/record-transformer.ts';
-import { Connection } from '../src/foundation/connection/remote-connection.ts';
 import { responseCache } from '../src/foundation/connection/response-cache.ts';
 import type { ObjectRegistry } from '../src/foundation/registries/application-objects.ts';
-import { Connections } from '../src/foundation/registries/connections.ts';
 import { Resources } from '../src/foundation/registries/resources.ts';
 import { FieldTypes } from '../src/records/answers/field-types.ts';
 import { Record } from '../src/records/record.ts';
@@ -12,6 +10,7 @@ import {
   publishApplication,
   setupApplicationPaths,
 } from '../src/state/application-context.ts';
+import { openSession } from './session.ts';
 
 export const PARCELS = 'Wrenford.Public.Property/Parcels';
 
@@ -32,10 +31,7 @@ export async function openCardWorld(): Promise<CardWorld> {
   for (const name of Object.keys(Resources)) delete Resources[name];
   responseCache.clearAll();
   const world = await openWorld();
-  const connection = new Connection(`${world.address('').split('?')[0]}InitSession.aspx`, [], { ID: 'MX' });
-  const key = (await world.ask('admin/getsik.aspx')).Response.Success.message;
-  await new Promise<void>((resolve, reject) => connection.init(key, resolve, undefined, reject as any));
-  Connections.MX = connection;
+  const connection = await openSession(world);
   const registry = publishApplication(buildApplicationContext(connection), '');
   setupApplicationPaths(registry);
   SurfaceTransformerV2.init(registry, LOCATIONS, [], (globalThis as any).Qel.CommandContext);

@@ -2,12 +2,9 @@ import { expect, vi } from 'vitest';
 import definition from '../dev/sample/files/App/Vantu/LayerDefinitions/Trails.xml?raw';
 import { openWorld, type TestWorld } from '../dev/service/test-world.ts';
 import '../src/edits/names.ts';
-import { TransactionClient } from '../src/edits/transaction-client.ts';
-import { Connection } from '../src/foundation/connection/remote-connection.ts';
-import { publish } from '../src/foundation/names/names.ts';
-import { Connections } from '../src/foundation/registries/connections.ts';
 import type { PositionFix } from '../src/position/fix.ts';
 import { GeoLocationManager } from '../src/position/location-manager.ts';
+import { openSession, openVersion } from './session.ts';
 
 /** Trails are recorded into the development data service, in a world of the test's own. */
 export const TRAILS = 'Wrenford.ida/Trails';
@@ -17,15 +14,10 @@ export let world: TestWorld;
 
 /** Opens the world, with a session as the connection "MX". */
 export async function openTrails(): Promise<void> {
-  publish('Qel.TransactionClient', TransactionClient);
   world = await openWorld();
   await world.ask('LayerCreate.aspx', { definition, folder: 'Wrenford.ida', layer: 'Trails' });
-  const key = (await world.ask('admin/getsik.aspx', { secret: false })).Response.Success.message;
-  const connection = new Connection(world.address('InitSession.aspx').split('?')[0], null, { ID: 'MX' });
-  await new Promise<void>((resolve, reject) => connection.init(key, resolve, undefined, reject));
-  Connections.MX = connection;
-  const client = connection.getTransactionClient()!;
-  await new Promise<void>((resolve, reject) => client.createVersion('Trails', '', resolve, reject));
+  await openSession(world);
+  await openVersion();
 }
 
 /** The device is so many metres north of where it was at first. */

@@ -6,8 +6,6 @@ import '../src/surfaces/names.ts';
 import '../src/panels/names.ts';
 import '../src/forms/names.ts';
 import '../src/workflow/names.ts';
-import type { TransactionClient } from '../src/edits/transaction-client.ts';
-import { Connections } from '../src/foundation/registries/connections.ts';
 import { Desktop } from '../src/panels/containers.tsx';
 import { FullScreenPanelSurface, ModalSurface, WorkflowPanelSurface } from '../src/panels/surfaces.ts';
 import { loadScriptHost } from '../src/platform/scripts/script-host.ts';
@@ -17,6 +15,7 @@ import { setupQelStore } from '../src/start/store-tree.ts';
 import { SurfaceContainerFactory } from '../src/surfaces/container-factory.ts';
 import { StartWrapper } from '../src/workflow/launcher/start-wrapper.ts';
 import { type CardWorld, openCardWorld } from './card-world.ts';
+import { openVersion } from './session.ts';
 
 type Parameter = string | Record<string, string>;
 
@@ -121,8 +120,7 @@ export async function openWorkflowWorld(): Promise<WorkflowWorld> {
   await loadScriptHost();
   localStorage.clear();
   const world = await openCardWorld();
-  const client = Connections.MX.getTransactionClient() as TransactionClient;
-  await new Promise<void>((resolve, reject) => client.createVersion('Edits', '', resolve, reject));
+  await openVersion();
   setupQelStore();
   Object.assign(SurfaceContainerFactory.surfaceContainers, {
     modal: ModalSurface,

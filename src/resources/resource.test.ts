@@ -1,9 +1,8 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import { openSession, openVersion } from '../../testing/session.ts';
 import '../edits/names.ts';
-import { TransactionClient } from '../edits/transaction-client.ts';
-import { Connection } from '../foundation/connection/remote-connection.ts';
-import { publish } from '../foundation/names/names.ts';
+import type { TransactionClient } from '../edits/transaction-client.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { Resources } from '../foundation/registries/resources.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
@@ -19,14 +18,9 @@ const NOTES = '$(ACCOUNT_NAME).$(LOGIN_NAME)/Notes';
 let world: TestWorld;
 
 beforeAll(async () => {
-  publish('Qel.TransactionClient', TransactionClient);
   world = await openWorld();
-  const key = (await world.ask('admin/getsik.aspx', { secret: false })).Response.Success.message;
-  const connection = new Connection(world.address('InitSession.aspx').split('?')[0], null, { ID: 'MX' });
-  await new Promise<void>((resolve, reject) => connection.init(key, resolve, undefined, reject));
-  Connections.MX = connection;
-  const client = connection.getTransactionClient()!;
-  await new Promise<void>((resolve, reject) => client.createVersion('Edits', '', resolve, reject));
+  await openSession(world);
+  await openVersion();
 });
 
 beforeEach(() => {

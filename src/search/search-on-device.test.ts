@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld } from '../../dev/service/test-world.ts';
 import { copyToDevice } from '../../testing/device-copy.ts';
-import { Connection } from '../foundation/connection/remote-connection.ts';
+import { openSession } from '../../testing/session.ts';
 import { publishGlobal } from '../foundation/names/names.ts';
 import { ApplicationObjects } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
@@ -29,10 +29,7 @@ const map = {
 
 beforeAll(async () => {
   const world = await openWorld();
-  const remote = new Connection(`${world.address('').split('?')[0]}InitSession.aspx`, [], { ID: 'MX' });
-  const key = (await world.ask('admin/getsik.aspx')).Response.Success.message;
-  await new Promise<void>((resolve, reject) => remote.init(key, resolve, undefined, reject as any));
-  Connections.MX = remote;
+  const remote = await openSession(world);
   const database = openDatabase('searched');
   await copyToDevice(remote, PARCELS, database, 'parcels');
   await copyToDevice(remote, ADDRESSES, database, 'addresses');

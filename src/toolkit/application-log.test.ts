@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
-import { Connection } from '../foundation/connection/remote-connection.ts';
+import { openSession } from '../../testing/session.ts';
 import { ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { initLog } from '../foundation/util/log.ts';
@@ -16,10 +16,7 @@ beforeEach(async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   name = `log-${crypto.randomUUID()}`;
   world = await openWorld();
-  const connection = new Connection(world.address('InitSession.aspx').split('?')[0], null, { ID: 'MX' });
-  const key = (await world.ask('admin/getsik.aspx')).Response.Success.message;
-  await new Promise<void>((resolve, reject) => connection.init(key, resolve, undefined, reject));
-  Connections.MX = connection;
+  await openSession(world);
 });
 afterEach(() => {
   initLog(null);

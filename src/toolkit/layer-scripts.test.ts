@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { openWorld } from '../../dev/service/test-world.ts';
 import { connect, SampleConnection } from '../../testing/sample-map.ts';
-import { Connection } from '../foundation/connection/remote-connection.ts';
+import { openSession } from '../../testing/session.ts';
 import { publishGlobal } from '../foundation/names/names.ts';
 import { ApplicationObjects, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
@@ -85,10 +85,7 @@ test('tooltips follow those of the map’s own layer', () => {
 
 test('records take the symbols of another layer’s style, as one edit of the very records', async () => {
   const world = await openWorld();
-  const connection = new Connection(world.address('InitSession.aspx').split('?')[0]);
-  Connections.MX = connection;
-  const key = (await world.ask('admin/getsik.aspx')).Response.Success.message;
-  await new Promise<void>((resolve, reject) => connection.init(key, resolve, {}, reject));
+  await openSession(world);
   const name = 'Wrenford.ida/Sites';
   const query = { datasource: name, fields: '_QEL_ID,_SESSIONID,_RECSEQ', maxRecords: 2 };
   const results = (await world.ask('GetQuery.aspx', query)).Response.Results;

@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
-import { Connection } from '../../foundation/connection/remote-connection.ts';
+import { openSession } from '../../../testing/session.ts';
+import type { Connection } from '../../foundation/connection/remote-connection.ts';
 import { publish } from '../../foundation/names/names.ts';
 import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -19,9 +20,7 @@ let connection: Connection;
 
 beforeAll(async () => {
   world = await openWorld();
-  connection = new Connection(world.address('InitSession.aspx').split('?')[0], null, { ID: 'MX' });
-  const key = (await world.ask('admin/getsik.aspx')).Response.Success.message;
-  await new Promise<void>((resolve, reject) => connection.init(key, resolve, undefined, reject));
+  connection = await openSession(world);
 });
 afterAll(() => {
   delete Connections.MX;

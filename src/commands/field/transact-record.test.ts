@@ -1,8 +1,8 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
+import { openSession, openVersion } from '../../../testing/session.ts';
 import { keepFormer } from '../../edits/former-records.ts';
 import '../../edits/names.ts';
-import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -23,12 +23,8 @@ registry.addObject('connectionID', 'MX');
 beforeAll(async () => {
   localStorage.clear();
   world = await openWorld();
-  const connection = new Connection(world.address('InitSession.aspx').split('?')[0], null, { ID: 'MX' });
-  const key = (await world.ask('admin/getsik.aspx')).Response.Success.message;
-  await new Promise<void>((resolve, reject) => connection.init(key, resolve, undefined, reject));
-  Connections.MX = connection;
-  const client = connection.getTransactionClient()!;
-  await new Promise<void>((resolve, reject) => client.createVersion('Edits', '', resolve, reject));
+  await openSession(world);
+  await openVersion();
   for (const name of [NOTES, SITES])
     await new Promise((done) => Resource.getResource(name, 'MX')!.loadResourceMetadata(done));
   vi.spyOn(console, 'error').mockImplementation(() => {});

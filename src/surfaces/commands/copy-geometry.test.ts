@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { type CardWorld, openCardWorld, PARCELS } from '../../../testing/card-world.ts';
+import { openVersion } from '../../../testing/session.ts';
 import '../../edits/names.ts';
 import { SurfaceTransformer } from '../../cards/transformer/first-transformer.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -18,8 +19,7 @@ const toasts = () => document.querySelector('.toasts')?.textContent ?? '';
 
 beforeAll(async () => {
   world = await openCardWorld();
-  const client = Connections.MX.getTransactionClient()!;
-  await new Promise<void>((resolve, reject) => client.createVersion('Edits', '', resolve as any, reject));
+  await openVersion();
 });
 afterEach(() => {
   vi.restoreAllMocks();
