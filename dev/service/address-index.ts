@@ -85,7 +85,7 @@ export function fitOf(words: string[], typed: string[]): number {
 export const distance = (one: Place, other: Place) => Math.hypot((one.x - other.x) * 0.78, one.y - other.y);
 
 /** Finds addresses by what somebody has typed of them. */
-export class AddressIndex {
+class AddressIndex {
   private readonly streets: StreetPart[] = [];
 
   constructor(rows: Iterable<SeedRow>) {

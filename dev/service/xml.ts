@@ -8,7 +8,7 @@ export interface XmlElement {
 
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
 
-export const decodeXml = (text: string) =>
+const decodeXml = (text: string) =>
   text.replace(/&(#x[0-9a-f]+|#\d+|\w+);/gi, (whole, entity: string) => {
     if (entity[0] !== '#') return Object.hasOwn(ENTITIES, entity) ? ENTITIES[entity] : whole;
     const code =
@@ -67,7 +67,7 @@ type Json = string | null | Json[] | { [member: string]: Json };
  * The JSON form in which the service hands out XML files: attributes and child elements side by side, repeated names
  * as lists, a leaf without attributes as its trimmed text, other text under "value".
  */
-export function xmlToJson(element: XmlElement): { [member: string]: Json } {
+function xmlToJson(element: XmlElement): { [member: string]: Json } {
   const members = new Map<string, Json[]>();
   const add = (name: string, value: Json) => members.set(name, [...(members.get(name) ?? []), value]);
   const asText = (text: string) => text.trim() || (text ? '' : null);

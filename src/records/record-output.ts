@@ -57,7 +57,7 @@ function dateText(date: Date): string | null {
 }
 
 /** The value as it is written out, by the data types that the record knows. */
-export function getFieldValue(fieldName: string, value: any, dataTypes: { [name: string]: string }): any {
+function getFieldValue(fieldName: string, value: any, dataTypes: { [name: string]: string }): any {
   if (value instanceof Date) return dateText(value);
   if (dataTypes[fieldName] === 'json' || isPlainData(value)) return JSON.stringify(value);
   return value;

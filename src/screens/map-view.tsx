@@ -41,7 +41,7 @@ function takeKey(event: KeyboardEvent): void {
 }
 
 /** The map's place on the screen. The map is made when the view appears, and fills it from then on. */
-export class VantuMapView extends Component<{ id?: string }> {
+class VantuMapView extends Component<{ id?: string }> {
   override componentDidMount(): void {
     const { longitude, latitude } = GeoLocationManager.getCurrentLocation().coords;
     setupMap(appRegistry()!, {

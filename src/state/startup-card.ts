@@ -1,8 +1,8 @@
-export const ADD_PROCESS = 'ADD_PROCESS';
-export const UPDATE_PROCESS_STATUS = 'UPDATE_PROCESS_STATUS';
-export const CLOSE_STARTUP_SCREEN = 'CLOSE_STARTUP_SCREEN';
-export const SET_STARTUP_HINT = 'SET_STARTUP_HINT';
-export const HAS_ERROR = 'HAS_ERROR';
+const ADD_PROCESS = 'ADD_PROCESS';
+const UPDATE_PROCESS_STATUS = 'UPDATE_PROCESS_STATUS';
+const CLOSE_STARTUP_SCREEN = 'CLOSE_STARTUP_SCREEN';
+const SET_STARTUP_HINT = 'SET_STARTUP_HINT';
+const HAS_ERROR = 'HAS_ERROR';
 
 /**
  * "OFFLINE": it could not reach the data service, and the start goes on with what the device holds. "LATER": the device doesn't

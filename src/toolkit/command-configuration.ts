@@ -48,7 +48,7 @@ function readHelp(help: Element): CommandDefinition['help'] {
 }
 
 /** What a `Command` element says about its command, whether or not the app has its class. */
-export function readCommand(command: Element): CommandDefinition {
+function readCommand(command: Element): CommandDefinition {
   const childText = (name: string) => getNodeValue(getChildNodeByName(command, name));
   const definition: CommandDefinition = {
     id: command.getAttribute('ID'),

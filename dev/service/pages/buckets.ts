@@ -15,7 +15,7 @@ import {
 import type { Shape } from '../shapes.ts';
 import { BUCKETS } from './layers.ts';
 
-export const binaryAnswer = (body: Uint8Array): Answer => ({ type: 'application/octet-stream', body });
+const binaryAnswer = (body: Uint8Array): Answer => ({ type: 'application/octet-stream', body });
 
 /** The directory: which buckets lie in the tiles of the request, and how to ask for them. */
 export const getDirectory: Page = async (request) => {

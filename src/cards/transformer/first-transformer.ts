@@ -32,7 +32,7 @@ const WEB_ADDRESS = /https?:\/\//i;
  * SHA-256 digests, in hexadecimal, of the script modules that this deployment trusts. A module that isn't listed never
  * runs; by default none is.
  */
-export const trustedModules = new Set<string>();
+const trustedModules = new Set<string>();
 
 async function digestOf(text: string): Promise<string> {
   const bytes = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text));
@@ -43,7 +43,7 @@ async function digestOf(text: string): Promise<string> {
  * The transformer of configurations that were written before there were bindings: a file names a class, and an object
  * of that class makes the markup.
  */
-export class FirstSurfaceTransformer {
+class FirstSurfaceTransformer {
   /** By path in small letters: the text of a file, true for a module that is loaded, or one of the marks. */
   mCacheDict: Record<string, string | true> = Object.create(null);
   transformerLocations: string[] | null = null;

@@ -33,7 +33,7 @@ const withSeparators = (text: string) => text.replace(/\B(?=(\d{3})+(?!\d))(?<!\
 export const lengthText = (metres: number): string =>
   withSeparators(texts.length(metres, texts.lengthUnit(metres)));
 
-export const areaText = (squareMetres: number): string => withSeparators(texts.area(squareMetres));
+const areaText = (squareMetres: number): string => withSeparators(texts.area(squareMetres));
 
 /** How long or large something is; empty for what has no size. */
 export function measureOf(geometry: Geometry | null | undefined): string {

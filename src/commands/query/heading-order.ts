@@ -14,7 +14,7 @@ export interface HeadingOrder {
 }
 
 /** Degrees clockwise from north in which one point lies from another. */
-export function bearingBetween(from: Point, to: Point): number {
+function bearingBetween(from: Point, to: Point): number {
   const radians = Math.PI / 180;
   const [fromY, toY] = [from.y * radians, to.y * radians];
   const turn = (to.x - from.x) * radians;
@@ -24,10 +24,7 @@ export function bearingBetween(from: Point, to: Point): number {
 }
 
 /** What lies ahead comes first: metres, made longer for what lies aside. */
-export function effectiveDistance(
-  point: Point,
-  { origin, heading, range, penaltyScale }: HeadingOrder,
-): number {
+function effectiveDistance(point: Point, { origin, heading, range, penaltyScale }: HeadingOrder): number {
   const turn = Math.abs(bearingBetween(origin, point) - heading) % 360;
   const angle = Math.min(turn, 360 - turn);
   const penalty = penaltyScale === 0 ? 1 : Math.max(1, (angle - range) / (180 / penaltyScale));

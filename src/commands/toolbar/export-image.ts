@@ -13,7 +13,7 @@ const STILL_DRAWING =
   'Error: cannot print screen while drawing/editing is in progress. Please finish editing the current record and try again.';
 
 /** Saves a picture of the map as it is on the screen. */
-export async function saveMapImage(): Promise<void> {
+async function saveMapImage(): Promise<void> {
   const { applicationObjects, mapName } = Qel.CommandContext;
   const map = applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
   if (!map) return;

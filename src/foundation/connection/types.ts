@@ -281,7 +281,7 @@ export const OFFLINE_MESSAGE = 'offline';
 export const TIMEOUT_MESSAGE = 'Timeout';
 
 /** The code with which the service refuses a session that has ended. */
-export const SESSION_EXPIRED_CODE = 'SESSION_EXPIRED';
+const SESSION_EXPIRED_CODE = 'SESSION_EXPIRED';
 
 /** The service's error part of an answer or error, if it has one. */
 export function serviceErrorOf(answer: any): ServiceErrorText | undefined {

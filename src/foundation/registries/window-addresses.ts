@@ -19,7 +19,7 @@ function replaceHost(address: string, host: string, behind: string): string {
   return address.replace(new RegExp(literalHost + behind, 'gi'), () => productionHost);
 }
 
-export function rewriteWindowAddress(address: string): string {
+function rewriteWindowAddress(address: string): string {
   const { loopbackHost, clusterHost, developmentHost } = windowAddressSettings;
   const withoutLoopback = replaceHost(address, loopbackHost, ':\\d{2,}');
   const withoutCluster = replaceHost(withoutLoopback, clusterHost, ':\\d+');

@@ -26,7 +26,7 @@ const projection: Projection & Record<string, unknown> = {
 projection.init();
 
 /** The number of the zone that holds a longitude. The longitude 180 is in zone 61. */
-export function utmZoneOf(longitude: number): number {
+function utmZoneOf(longitude: number): number {
   return Math.floor((longitude + 180) / 6) + 1;
 }
 

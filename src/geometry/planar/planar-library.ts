@@ -2,7 +2,6 @@ import 'jsts/org/locationtech/jts/monkey.js';
 import Coordinate from 'jsts/org/locationtech/jts/geom/Coordinate.js';
 import Geometry from 'jsts/org/locationtech/jts/geom/Geometry.js';
 import GeometryFactory from 'jsts/org/locationtech/jts/geom/GeometryFactory.js';
-import LibraryLinearRing from 'jsts/org/locationtech/jts/geom/LinearRing.js';
 import LibraryLineString from 'jsts/org/locationtech/jts/geom/LineString.js';
 import LibraryPoint from 'jsts/org/locationtech/jts/geom/Point.js';
 import Polygon from 'jsts/org/locationtech/jts/geom/Polygon.js';
@@ -37,7 +36,6 @@ Object.defineProperty(LibraryPoint.prototype, 'coordinate', {
   },
 });
 
-export const LinearRing = acceptingPlainCoordinates(LibraryLinearRing as unknown as LibraryClass);
 export const LineString = acceptingPlainCoordinates(LibraryLineString as unknown as LibraryClass);
 export const Point = acceptingPlainCoordinates(LibraryPoint as unknown as LibraryClass);
 

@@ -57,10 +57,10 @@ function actionsOf({ stem, idField, panelField, isModal }: PanelKind) {
 export type PanelActions = ReturnType<typeof actionsOf>;
 
 export const modalActions = actionsOf(MODAL);
-export const modalV2Actions = actionsOf(MODAL_V2);
+const modalV2Actions = actionsOf(MODAL_V2);
 export const workflowPanelActions = actionsOf(WORKFLOW_PANEL);
 export const fullScreenPanelActions = actionsOf(FULL_SCREEN_PANEL);
-export const commandMenuPanelActions = actionsOf(COMMAND_MENU_PANEL);
+const commandMenuPanelActions = actionsOf(COMMAND_MENU_PANEL);
 
 export const PANEL_ACTIONS = new Map<PanelKind, PanelActions>([
   [MODAL, modalActions],

@@ -15,7 +15,7 @@ export function getDeviceId(): string {
 }
 
 /** "Android", "iOS", or "browser". */
-export function getPlatform(): string {
+function getPlatform(): string {
   return findPlugin('device.platform') ?? 'browser';
 }
 

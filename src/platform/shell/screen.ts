@@ -5,10 +5,6 @@ export function showSplashScreen(): void {
   findPlugin('navigator.splashscreen')?.show();
 }
 
-export function hideSplashScreen(): void {
-  findPlugin('navigator.splashscreen')?.hide();
-}
-
 /** Calls back each time the on-screen keyboard has gone; gives the function that ends it. */
 export function watchKeyboardHidden(callback: () => void): () => void {
   // One name for each generation of the keyboard plugin; a phone raises only one of them.

@@ -108,7 +108,7 @@ class OpenDetails extends Component<DetailProperties> {
 }
 
 /** Draws nothing while it is closed, so that the next opening makes a new card. */
-export function DetailComponent(properties: DetailProperties) {
+function DetailComponent(properties: DetailProperties) {
   return properties.status === DETAILPANEL_CLOSE ? null : <OpenDetails {...properties} />;
 }
 

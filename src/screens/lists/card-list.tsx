@@ -180,7 +180,7 @@ function AwaitedList({ title }: CardSection['options']) {
  * Draws a card for each record of its section. What draws the cards is looked up once, by the first record, and serves as
  * long as the list is open.
  */
-export class CardListComponent extends Component<CardListProperties, ListState> {
+class CardListComponent extends Component<CardListProperties, ListState> {
   override state: ListState = { widgetBindingObj: null };
   private readonly approach = new Approach();
   private isGone = false;

@@ -21,7 +21,7 @@ const CARD = 'QEL.OVV.DetailPanel.recordSet';
  * A list of records at the side of the map, while the store holds one under the panel's id. Several may lie on each other.
  * The card of one record lies above the lists that were there before it, and below one that is opened over it.
  */
-export class SideComponent extends Component<SideProperties, { card: RecordSet | null }> {
+class SideComponent extends Component<SideProperties, { card: RecordSet | null }> {
   override state = { card: null };
   private shown: RecordSet | undefined;
   /** The card over which the list was opened. */

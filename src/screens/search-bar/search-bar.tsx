@@ -13,7 +13,7 @@ import {
 } from '../../state/branches/search-toolbar.ts';
 import { MenuButton } from '../menus/menu-button.tsx';
 
-export const SEARCH_BOX_ID = 'search-bar-input';
+const SEARCH_BOX_ID = 'search-bar-input';
 const LIST_ID = 'search-suggestions';
 
 /** What reads the page aloud says about the box. */

@@ -98,7 +98,7 @@ function keysOfMany(row: ServerRow, label: string, params: AddressRequest): { ow
 }
 
 /** Looks up a free text: addresses, parcels, streets and places. There is one for the whole page. */
-export class AddressLocate extends NamedEvents<LocateEvents> {
+class AddressLocate extends NamedEvents<LocateEvents> {
   private sessionKey = '';
 
   constructor() {

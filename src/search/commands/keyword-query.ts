@@ -38,7 +38,7 @@ function addressOf(base: string, { name, ...parameters }: LocateService, userInp
 }
 
 /** Runs the configured query of a keyword. There is one for the whole page. */
-export class KeywordQuery extends NamedEvents<LocateEvents> {
+class KeywordQuery extends NamedEvents<LocateEvents> {
   constructor() {
     super('locateStarted', 'locateCompleted');
   }

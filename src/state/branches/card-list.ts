@@ -1,7 +1,7 @@
 import type { RecordSet } from '../../records/record-set.ts';
 
-export const ADD_CARD_LIST = 'ADD_CARD_LIST';
-export const REMOVE_CARD_LIST = 'REMOVE_CARD_LIST';
+const ADD_CARD_LIST = 'ADD_CARD_LIST';
+const REMOVE_CARD_LIST = 'REMOVE_CARD_LIST';
 
 export interface CardSection {
   id: string;

@@ -1,7 +1,7 @@
 import type { RecordSet } from '../../records/record-set.ts';
 
-export const CONTACTDETAILPANEL_SHOW = 'CONTACTDETAILPANEL_SHOW';
-export const CONTACTDETAILPANEL_CLOSE = 'CONTACTDETAILPANEL_CLOSE';
+const CONTACTDETAILPANEL_SHOW = 'CONTACTDETAILPANEL_SHOW';
+const CONTACTDETAILPANEL_CLOSE = 'CONTACTDETAILPANEL_CLOSE';
 
 export interface ContactDetailState {
   recordSet?: RecordSet | null;

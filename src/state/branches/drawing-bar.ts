@@ -1,5 +1,5 @@
-export const SHOW_DRAWING_BAR = 'SHOW_DRAWING_BAR';
-export const HIDE_DRAWING_BAR = 'HIDE_DRAWING_BAR';
+const SHOW_DRAWING_BAR = 'SHOW_DRAWING_BAR';
+const HIDE_DRAWING_BAR = 'HIDE_DRAWING_BAR';
 
 /** A button of the bar. One that rests shows what will be possible. */
 export interface DrawingBarButton {

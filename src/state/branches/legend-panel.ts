@@ -1,10 +1,10 @@
 import { emptyTable, type Table, withEntry, withoutEntry } from './tables.ts';
 
-export const UPDATE_LAYER = 'UPDATE_LAYER';
-export const REMOVE_LAYER = 'REMOVE_LAYER';
-export const SHOW_LEGEND = 'SHOW_LEGEND';
-export const CLOSE_LEGEND = 'CLOSE_LEGEND';
-export const TOGGLE_LEGEND = 'TOGGLE_LEGEND';
+const UPDATE_LAYER = 'UPDATE_LAYER';
+const REMOVE_LAYER = 'REMOVE_LAYER';
+const SHOW_LEGEND = 'SHOW_LEGEND';
+const CLOSE_LEGEND = 'CLOSE_LEGEND';
+const TOGGLE_LEGEND = 'TOGGLE_LEGEND';
 
 /** What the legend needs of a map layer; the state holds the layer itself. */
 export interface LegendLayer {

@@ -1,9 +1,9 @@
 import { error } from '../../foundation/util/log.ts';
 import { emptyTable, type Table, withEntry } from './tables.ts';
 
-export const CREATE_MENU = 'CREATE_MENU';
-export const ADD_MENU_ITEM = 'ADD_MENU_ITEM';
-export const REMOVE_MENU_ITEM = 'REMOVE_MENU_ITEM';
+const CREATE_MENU = 'CREATE_MENU';
+const ADD_MENU_ITEM = 'ADD_MENU_ITEM';
+const REMOVE_MENU_ITEM = 'REMOVE_MENU_ITEM';
 
 /** What a section declares about itself. */
 export interface SectionHeader {

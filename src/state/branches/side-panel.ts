@@ -1,9 +1,9 @@
 import type { RecordSet } from '../../records/record-set.ts';
 import { emptyTable, type Table, withEntry, withoutEntry } from './tables.ts';
 
-export const SIDEPANEL_SHOW = 'SIDEPANEL_SHOW';
-export const SIDEPANEL_CLOSE = 'SIDEPANEL_CLOSE';
-export const SIDEPANEL_CLOSEALL = 'SIDEPANEL_CLOSEALL';
+const SIDEPANEL_SHOW = 'SIDEPANEL_SHOW';
+const SIDEPANEL_CLOSE = 'SIDEPANEL_CLOSE';
+const SIDEPANEL_CLOSEALL = 'SIDEPANEL_CLOSEALL';
 
 export interface SidePanelEntry {
   recordSet: RecordSet;

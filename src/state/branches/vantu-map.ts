@@ -1,5 +1,5 @@
-export const VANTUMAP_HIDE = 'VANTUMAP_HIDE';
-export const VANTUMAP_SHOW = 'VANTUMAP_SHOW';
+const VANTUMAP_HIDE = 'VANTUMAP_HIDE';
+const VANTUMAP_SHOW = 'VANTUMAP_SHOW';
 
 export interface MapViewState {
   openLeft: boolean;

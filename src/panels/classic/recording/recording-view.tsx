@@ -88,7 +88,7 @@ function Routes({ panelId, own, requests }: { panelId: string; own: PanelRoutes;
   );
 }
 
-export function AALPanelFooter({ panel }: { panel: RecordingPanel }) {
+function AALPanelFooter({ panel }: { panel: RecordingPanel }) {
   const { footerOne, footerTwo, hasCommands } = panel;
   return (
     <footer class={join('panel-footer', !hasCommands && 'hide')}>
