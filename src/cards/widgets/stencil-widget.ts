@@ -23,13 +23,8 @@ import {
   type WidgetBinding,
 } from './binding.ts';
 import { CardForms, keepCursor } from './card-forms.ts';
-import {
-  type CommandObject,
-  IWidget,
-  linkedRecordSet,
-  type WidgetCallback,
-  type WidgetParameters,
-} from './widget.ts';
+import { linkedRecordSet } from './linked-records.ts';
+import { type CommandObject, IWidget, type WidgetCallback, type WidgetParameters } from './widget.ts';
 
 /** Stands where a card should be. */
 const NOT_DRAWN = 'This can not be shown right now.';
