@@ -1,7 +1,6 @@
 import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
 import { errorMessage, isRefusal, listOf } from '../../foundation/connection/types.ts';
 import { SilentEvent, StaticEvent } from '../../foundation/events/event.ts';
-import { getClassFromString } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getClass } from '../../foundation/util/basics.ts';
 import { debug, error, warn } from '../../foundation/util/log.ts';
@@ -20,6 +19,7 @@ import {
   commandsOf,
   type FieldNode,
   parameterBag,
+  preparationsOf,
   type WidgetBinding,
 } from './binding.ts';
 import { CardForms, keepCursor } from './card-forms.ts';
@@ -338,9 +338,7 @@ export class StencilClassWidget extends IWidget {
   private prepareCommands(): void {
     const { resource } = this.params;
     if (!resource || (this.binding.onLoad && !this.params.isLoaded)) return;
-    for (const { Class, Parameter } of commandsOf(this.binding)) {
-      getClassFromString(String(Class ?? ''))?.prepare?.(resource, parameterBag(Parameter));
-    }
+    for (const prepare of preparationsOf(this.binding, resource)) prepare();
   }
 
   private drawSubWidgets(element: HTMLElement): void {

@@ -1,7 +1,7 @@
 import { errorMessage, isUnanswered } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { getClassFromString } from '../../foundation/names/names.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { Connections, fileConnection } from '../../foundation/registries/connections.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { ResolveAliases } from '../../foundation/util/aliases.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
@@ -162,7 +162,7 @@ export class StartWrapper extends Base {
     try {
       const { connectionId, resource, recordSet } = beginning;
       resource?.loadResourceMetadata();
-      const process = await readProcessFile(Connections[connectionId], file);
+      const process = await readProcessFile(fileConnection(connectionId)!, file);
       if (resource && recordSet.getCount() === 0) await whenDescribed(resource);
       // The user may have started another one meanwhile.
       if (pending === start) this.run(beginning, process);
