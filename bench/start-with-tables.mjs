@@ -7,7 +7,7 @@
  *   --runs 3
  */
 import { parseArgs } from 'node:util';
-import { newDevice, openForMeasuring } from '../tools/built-page.mjs';
+import { newDevice, openForMeasuring, whenSettled } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -48,8 +48,7 @@ async function usedDevice(hasTables) {
   await page.goto(address);
   await start(page);
   if (!isConfigured) throw new Error('The configuration names no tables that could be left out');
-  // The run after the first one ends when all tables are there.
-  if (hasTables) await page.evaluate(() => new Promise((done) => Qel.Core.LocalCache.syncNow(done)));
+  await whenSettled(page);
   return page;
 }
 

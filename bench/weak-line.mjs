@@ -8,7 +8,7 @@
  *   --address …    of a running server, in place of the built product
  */
 import { parseArgs } from 'node:util';
-import { newDevice, openForMeasuring } from '../tools/built-page.mjs';
+import { newDevice, openForMeasuring, whenSettled } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -47,7 +47,7 @@ const page = await context.newPage();
 const failures = [];
 page.on('pageerror', ({ message }) => failures.push(message));
 await page.goto(address);
-await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 300_000 });
+await whenSettled(page);
 const device = await context.newCDPSession(page);
 await device.send('Emulation.setCPUThrottlingRate', { rate: Number(values.cpu) });
 

@@ -9,7 +9,7 @@
  */
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
-import { newDevice, openForMeasuring } from '../tools/built-page.mjs';
+import { newDevice, openForMeasuring, whenSettled } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -42,7 +42,7 @@ const failures = [];
 page.on('pageerror', ({ message }) => failures.push(message));
 
 const button = (name) => page.getByRole('button', { name, exact: true });
-const isReady = () => page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 300_000 });
+const isReady = () => whenSettled(page);
 
 async function openParcel() {
   await page.locator('#vantu_locate_input, input[type=search], input').first().fill('');

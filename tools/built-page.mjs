@@ -42,3 +42,11 @@ export async function openForMeasuring(address) {
 export function newDevice(options) {
   return chromium.launchPersistentContext('', { executablePath: findChromium(), ...options });
 }
+
+/** Waits until the app has started and the device holds its tables, which come behind the start. */
+export async function whenSettled(page) {
+  await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 300_000 });
+  await page.waitForFunction(() => Qel.Core.LocalCache.missingTables().length === 0, null, {
+    timeout: 300_000,
+  });
+}

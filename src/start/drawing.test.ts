@@ -1,5 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import { tablesAreWhole } from '../../testing/whole-tables.ts';
 import { drawingSessionOf } from '../commands/drawing/drawing-session.ts';
 import { withDrawingsLayer } from '../commands/drawing/drawings-layer.ts';
 import { EditShapeCommand } from '../commands/drawing/edit-shape.ts';
@@ -28,6 +29,7 @@ beforeAll(async () => {
   Object.assign(settings, { serviceAddress: address, dataCentreAddress: address });
   document.body.innerHTML = '<div id="root"></div>';
   await startApp();
+  await tablesAreWhole();
   map = resolveName('map')!;
 });
 

@@ -46,7 +46,7 @@ const SESSION_TIMEOUT = 60_000;
 const FORM_ENCODED = 'application/x-www-form-urlencoded; charset=UTF-8';
 
 /** Parameters that steer the transport and mean nothing to the service. */
-const TRANSPORT_PARAMETERS = new Set(['method', 'timeout', 'timeoutcountssilence', 'signal']);
+const TRANSPORT_PARAMETERS = new Set(['method', 'timeout', 'timeoutcountssilence', 'signal', 'answerbegins']);
 
 export interface ConnectionParameters {
   ID?: string;
@@ -476,6 +476,7 @@ export class Connection implements IRemoteConnection {
     const request = {
       timeout: Number(options.timeout) || undefined,
       timeoutCountsSilence: options.timeoutcountssilence === true,
+      answerBegins: typeof options.answerbegins === 'function' ? options.answerbegins : undefined,
       signal: params.signal instanceof AbortSignal ? params.signal : undefined,
       form: answerFormOf(path, options, outputType),
       isOfService: this.ownsAddress(absolute),

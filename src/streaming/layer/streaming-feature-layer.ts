@@ -57,6 +57,8 @@ interface Round {
   isAsked: boolean;
   /** The canvas is on show. */
   isPresented: boolean;
+  /** Records that are on show are only read anew, and stay until all have come. */
+  isRenewal: boolean;
   /** Where records are drawn as a density. */
   heat: HeatSurface | null;
   /** Where symbols get out of each other's way. */
@@ -107,6 +109,8 @@ export class StreamingFeatureLayer extends WmsLayer {
   declare _retry: Retry;
   declare _round: Round | null;
   /** The zoom level of what is drawn. */
+  /** The next drawing shows the same place with records that were read anew. */
+  declare _isRenewal: boolean;
   declare _drawnZoom: number;
   declare _mapHandlers: HandlerId[];
   /** What waits for the style and the description of the resource; a new wish takes the place of an old one. */
@@ -142,6 +146,7 @@ export class StreamingFeatureLayer extends WmsLayer {
     this._retry = new Retry(() => this._drawView());
     this._renderer.whenSymbolIsLost = () => this._retry.failed();
     this._round = null;
+    this._isRenewal = false;
     this._drawnZoom = 0;
     this._mapHandlers = [];
     this._preparation = null;
@@ -249,6 +254,13 @@ export class StreamingFeatureLayer extends WmsLayer {
   redraw(): void {
     this._round?.places?.removeLayer(this);
     if (this.overlay) this._drawView();
+  }
+
+  /** Reads the records of the present view anew. What is on show stays until all of them have come. */
+  renew(): void {
+    this._resourceReferences[0]?.clearCache();
+    this._isRenewal = true;
+    this.redraw();
   }
 
   // On the map.
@@ -441,11 +453,13 @@ export class StreamingFeatureLayer extends WmsLayer {
       finished: 0,
       isAsked: false,
       isPresented: false,
+      isRenewal: this._isRenewal,
       heat: reference.heatmap ? new HeatSurface(order) : null,
       places: this._placesFor(reference),
       error: null,
     };
     this._round = round;
+    this._isRenewal = false;
 
     const { keys, bounds } = this._tilesInView(view, order.zoom, reference);
     if (keys.length === 0 || this._isBeyondBoundary(view)) {
@@ -588,12 +602,12 @@ export class StreamingFeatureLayer extends WmsLayer {
     };
   }
 
-  /** Whatever there was to draw is drawn. A density shows only when all records are in it. */
+  /** Whatever there was to draw is drawn. A density shows only when all records are in it, and so does what is on show already. */
   _showDrawn(): void {
     const round = this._round;
     if (!round) return;
     const isWhole = this.endSignalReturned && round.handed === round.finished;
-    if (!round.isPresented && (!round.heat || isWhole)) {
+    if (!round.isPresented && (isWhole || !(round.heat || round.isRenewal))) {
       round.isPresented = true;
       round.heat?.finish();
       this.overlay?.present();
