@@ -16,14 +16,9 @@ const { values } = parseArgs({
     runs: { type: 'string', default: '3' },
   },
 });
-const { address, close } = await openForMeasuring();
+const { address, close, control } = await openForMeasuring();
 
-const setLine = (trouble) =>
-  fetch(new URL('service/test/set', address), {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ mend: true, ...trouble }),
-  });
+const setLine = (trouble) => control({ mend: true, ...trouble });
 
 /** A device that has been used before. */
 async function usedDevice(hasTables) {

@@ -23,13 +23,7 @@ const PATIENCE = 70_000;
 const PARCEL = '147 Hazel Street';
 const PHOTO = fileURLToPath(new URL('../docs/app.jpg', import.meta.url));
 
-const { address, close } = await openForMeasuring(values.address);
-const control = (trouble) =>
-  fetch(new URL('service/test/set', address), {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify(trouble),
-  });
+const { address, close, control } = await openForMeasuring(values.address);
 
 await control({ mend: true, reset: true });
 const context = await newDevice({ viewport: { width: 390, height: 844 }, hasTouch: true });
