@@ -126,12 +126,11 @@ function dragCorner(pixels: number): void {
   tell('onmouseup', x + pixels, y);
 }
 
-/** The device has what was stored, and sends it again twice before it takes a refusal for the last word. */
+/** The device has what was stored, and sends it again twice within seconds before it takes a refusal for the last word. */
 const expectRefusal = () =>
-  eventually(async () => {
-    await sendEdits();
-    return bar()?.textContent;
-  }).toContain('The shape is not saved. It is still here.');
+  expect
+    .poll(() => bar()?.textContent, { timeout: 3 * SLOWEST_ANSWER })
+    .toContain('The shape is not saved. It is still here.');
 
 test('a changed shape that is given up is found as before; one that the service refuses stays in sight', async () => {
   const zoom = map.getZoom();

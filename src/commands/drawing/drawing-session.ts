@@ -31,6 +31,9 @@ import { discardRefused, isRefused, refusedLooks, sendRefused } from './refused-
 
 const dispatch = (action: object) => StoreManager.getStore().dispatch(action);
 
+/** Milliseconds between two texts of the bar: nobody reads faster, and large shapes take long to measure. */
+const BAR_PACE = 100;
+
 /** What the bar says while a tool is at work. */
 interface Guide {
   title: string;
@@ -88,6 +91,8 @@ class DrawingSession {
   private active: BaseCommand | null = null;
   private mapLayer: MapLayer | null = null;
   private isUpdating = false;
+  /** When the bar got its last text. */
+  private updated = 0;
   /** A shape that the data service has refused stands on the selection set. */
   private showsRefused = false;
   /** Shapes that are kept on the device, and that the data service may still refuse. */
@@ -167,14 +172,18 @@ class DrawingSession {
     queueMicrotask(() => this.update());
   }
 
-  /** Once a frame at most, however many records change. */
+  /** Some times a second at most, however many records change and however fast a finger moves. */
   private updateSoon(): void {
     if (this.isUpdating || !this.active) return;
     this.isUpdating = true;
-    requestAnimationFrame(() => {
+    const update = () => {
       this.isUpdating = false;
+      this.updated = performance.now();
       this.update();
-    });
+    };
+    const pause = this.updated + BAR_PACE - performance.now();
+    if (pause > 0) setTimeout(update, pause);
+    else requestAnimationFrame(update);
   }
 
   private end(tool: BaseCommand): void {

@@ -315,6 +315,9 @@ export class LocalCacheEngine {
       tellTrouble: (words) => {
         if (this.outbox) this.outbox.trouble = words;
       },
+      hurry: () => {
+        this.isHurried = true;
+      },
       loading: (table, progress) => this.loading._notify({ ...progress, table }),
     };
     this.runs = this.tables.map((table) => new TableRun(table, shared, bookmarks.get(table.tableName)));

@@ -40,6 +40,7 @@ export interface Replication {
   settings: PullSettings;
   log(level: 'Info' | 'Debug' | 'Error', text: string): void;
   tellTrouble(words: string | null): void;
+  hurry(): void;
   /** Hears how far a first load is. */
   loading(table: ReplicatedTable, progress: PullProgress): void;
 }
