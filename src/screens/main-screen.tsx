@@ -23,6 +23,7 @@ import { SettingMenu } from './menus/setting-menu.tsx';
 import { SearchToolbarContainer } from './search-bar/search-bar.tsx';
 import { StartupScreenContainer } from './startup-card.tsx';
 import { LoadNotice } from './unsaved-edits/load-notice.tsx';
+import { UnfinishedBar } from './unfinished/unfinished-bar.tsx';
 
 export { MODE } from '../state/branches/main-container.ts';
 
@@ -75,6 +76,7 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
           <LegendPanel />
           <SidePanel panelId="Property" />
           <DrawingBar />
+          <UnfinishedBar />
         </div>
         <ModalContainer isSmall={!isTablet} clear>
           {modalContents}

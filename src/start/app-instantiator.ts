@@ -40,6 +40,7 @@ import {
   setupTransactions,
 } from './steps/connections.ts';
 import { findTables, setupFileCacheManager, setupSyncEngine } from './steps/device-data.ts';
+import { setupDrafts } from './steps/drafts.ts';
 import {
   setupAppLayers,
   setupGeoLocationManager,
@@ -232,6 +233,7 @@ function finish({ applicationObjects }: Start): void {
   setupAppMenu();
   prepareCards(applicationObjects);
   prepareDrawing(applicationObjects);
+  setupDrafts();
 }
 
 const STEPS: Step[] = [

@@ -6,7 +6,6 @@ export interface PictureStore {
   ids(): Promise<string[]>;
 }
 
-const DATABASE = 'waiting-edits';
 const PICTURES = 'pictures';
 
 function answerOf<Result>(request: IDBRequest<Result>): Promise<Result> {
@@ -20,9 +19,11 @@ function answerOf<Result>(request: IDBRequest<Result>): Promise<Result> {
 export class BrowserPictureStore implements PictureStore {
   private database: Promise<IDBDatabase> | undefined;
 
+  constructor(private readonly name = 'waiting-edits') {}
+
   private open(): Promise<IDBDatabase> {
     this.database ??= new Promise<IDBDatabase>((resolve, reject) => {
-      const request = indexedDB.open(DATABASE, 1);
+      const request = indexedDB.open(this.name, 1);
       request.onupgradeneeded = () => request.result.createObjectStore(PICTURES);
       request.onsuccess = () => resolve(request.result);
       request.onerror = () => reject(request.error);
