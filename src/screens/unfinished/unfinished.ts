@@ -42,7 +42,10 @@ export async function goOnWith(draft: FoundDraft): Promise<void> {
   } catch (failure) {
     logError(failure);
     const { showAnswers } = await import('./kept-answers.tsx');
-    await showAnswers(draft);
+    await showAnswers(draft).catch((reason) => {
+      logError(reason);
+      showToast('It can’t be read now, and stays on this device.', { header: draft.title });
+    });
   }
 }
 

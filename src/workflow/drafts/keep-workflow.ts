@@ -93,11 +93,13 @@ function answersIn({ data }: WorkflowState): [name: string, value: unknown][] {
   const records = Object.values(data).flatMap((value) => (value instanceof RecordSet ? value.toArray() : []));
   const changed = records.flatMap((record) => {
     const former = formerOf(record);
+    // No step has changed it.
+    if (!former) return [];
     const fields = record.getNames().map((name): [string, unknown] => [name, record.getByName(name)]);
-    return fields.filter(([name, value]) => value !== former?.getByName(name));
+    return fields.filter(([name, value]) => value !== former.getByName(name));
   });
   const typed = [...data._QEL_RUN.drafts.values(), data.currentCommand?.answersSoFar?.()?.typed ?? {}];
-  return [...changed, ...typed.flatMap((values) => Object.entries(values))].filter(([name, value]) =>
+  return [...typed.flatMap((values) => Object.entries(values)), ...changed].filter(([name, value]) =>
     isAnswer(name, value),
   );
 }
