@@ -22,8 +22,8 @@ import { MapController } from './menus/map-menu.tsx';
 import { SettingMenu } from './menus/setting-menu.tsx';
 import { SearchToolbarContainer } from './search-bar/search-bar.tsx';
 import { StartupScreenContainer } from './startup-card.tsx';
-import { LoadNotice } from './unsaved-edits/load-notice.tsx';
 import { UnfinishedBar } from './unfinished/unfinished-bar.tsx';
+import { LoadNotice } from './unsaved-edits/load-notice.tsx';
 
 export { MODE } from '../state/branches/main-container.ts';
 
