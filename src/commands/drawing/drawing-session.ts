@@ -1,11 +1,11 @@
 import { EditCommand } from '../../drawing/editing/edit-command.ts';
 import type { AddImageOverlay } from '../../drawing/tools/add-image-overlay.ts';
-import type { BaseCommand } from '../../drawing/tools/base-command.ts';
 import { CommandController } from '../../drawing/tools/command-controller.ts';
 import type { DrawCommand } from '../../drawing/tools/draw-command.ts';
 import { DrawGeometryCommand, type GeometryKind } from '../../drawing/tools/draw-geometry-command.ts';
 import { awaitDisplay, type MapLayer } from '../../drawing/tools/map-waiting.ts';
 import { SketchSymbolizer } from '../../drawing/tools/sketch-symbolizer.ts';
+import type { UndoableCommand } from '../../drawing/tools/undoable-command.ts';
 import { changeAndClose } from '../../edits/operation-groups.ts';
 import { countEdits, watchSending } from '../../edits/queue/waiting-edits.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
@@ -88,7 +88,7 @@ class DrawingSession {
   private readonly tools: DrawingTools;
   private guide: Guide = GUIDES.area;
   /** The tool whose bar is shown. */
-  private active: BaseCommand | null = null;
+  private active: UndoableCommand | null = null;
   private mapLayer: MapLayer | null = null;
   private isUpdating = false;
   /** When the bar got its last text. */
@@ -164,7 +164,7 @@ class DrawingSession {
     dispatch(legend.close());
   }
 
-  private begin(tool: BaseCommand): void {
+  private begin(tool: UndoableCommand): void {
     // On a slow line they come while the first shape is drawn.
     useConfiguredUnits(() => this.updateSoon());
     this.active = tool;
@@ -186,7 +186,7 @@ class DrawingSession {
     else requestAnimationFrame(update);
   }
 
-  private end(tool: BaseCommand): void {
+  private end(tool: UndoableCommand): void {
     if (this.active !== tool) return;
     this.active = null;
     dispatch(hideDrawingBar());
@@ -259,8 +259,7 @@ class DrawingSession {
 
   private undoButton(isPossible: boolean): DrawingBarButton {
     const onPress = () => {
-      const { active } = this;
-      if (active && 'settle' in active) (active as DrawCommand).settle();
+      this.active?.settle();
       OperationManager.undo();
       this.update();
     };

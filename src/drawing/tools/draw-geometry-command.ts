@@ -344,24 +344,8 @@ export class DrawGeometryCommand extends DrawCommand {
     clearTimeout(this.stepTimer);
     this.releaseInput();
     this.phase = 'idle';
-    const record = this._record;
-    this._drawingComplete = record !== null && typeof record.val('DRAW_TYPE') === 'number';
-    const isInGroup = this.savesState && OperationManager.isGroupOpen();
-    const { mapLayer } = this;
-    if (isInGroup && !this._drawingComplete) {
-      const wasActive = this._active;
-      super.deactivate();
-      this.cancelGroup();
-      callback?.(wasActive);
-    } else {
-      if (isInGroup && record && this.options.transactOnComplete) {
-        const main = this.selectionSet.getSymbolizers(record.getKey())?.slice(0, 1) ?? [];
-        this.store(record, main, mapLayer, () => this.drawComplete._notify(record));
-      }
-      super.deactivate(callback);
-    }
+    this.endShape(this.mapLayer, callback);
     this.step = null;
-    this.layer = null;
   }
 
   // Undo
