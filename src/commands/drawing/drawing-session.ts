@@ -24,6 +24,8 @@ import * as detailPanel from '../../state/branches/detail-panel.ts';
 import { type DrawingBarButton, hideDrawingBar, showDrawingBar } from '../../state/branches/drawing-bar.ts';
 import * as legend from '../../state/branches/legend-panel.ts';
 import * as sidePanel from '../../state/branches/side-panel.ts';
+import { Draft, type Entered, type FoundDraft } from '../../state/drafts/drafts.ts';
+import { type KeptTexts, type WrittenValue, writeDown } from '../../state/drafts/written-values.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { type DrawingTools, drawingToolsOf, SHAPE_LOOKS } from './drawing-tools.ts';
 import { lengthText, measureOf, useConfiguredUnits } from './measures.ts';
@@ -77,6 +79,12 @@ const KINDS: { [Name in Drawing]?: GeometryKind } = {
   measureArea: Polygon,
 };
 
+/** What is kept of a shape on the device until it is done. */
+export type KeptShape =
+  | { drawing: Drawing; corners: [x: number, y: number][] }
+  /** A stored record with its shape as it was being changed. */
+  | { record: WrittenValue };
+
 /** Where drawings go, and what shows them. */
 export interface Target {
   reference: ResourceReference;
@@ -86,7 +94,9 @@ export interface Target {
 /** The work on one map: shows the bar that goes with the tool, and stores what it has drawn. */
 class DrawingSession {
   private readonly tools: DrawingTools;
+  private drawing: Drawing = 'area';
   private guide: Guide = GUIDES.area;
+  private draft: Draft | null = null;
   /** The tool whose bar is shown. */
   private active: UndoableCommand | null = null;
   private mapLayer: MapLayer | null = null;
@@ -127,6 +137,7 @@ class DrawingSession {
   start(drawing: Drawing, target: Target | null, text?: string): void {
     const { tools } = this;
     this.clearScreen();
+    this.drawing = drawing;
     this.guide = GUIDES[drawing];
     this.mapLayer = target?.mapLayer ?? null;
     const reference = target?.reference ?? null;
@@ -154,6 +165,52 @@ class DrawingSession {
     EditCommand.execute(record, mapLayer, reference, symbolizers);
   }
 
+  /** Goes on with a path that the app has ended in the middle of. */
+  resumePath(
+    found: FoundDraft,
+    { drawing, corners }: Extract<KeptShape, { drawing: Drawing }>,
+    target: Target | null,
+  ): void {
+    this.start(drawing, target);
+    this.keepShape(found);
+    const tool = drawing.startsWith('measure') ? this.tools.measure : this.tools.shape;
+    tool.resume(corners.map(([x, y]) => new Point(x, y)));
+  }
+
+  /** Goes on with a change of the shape that is being edited now. */
+  resumeChange(found: FoundDraft, geometry: Geometry): void {
+    this.keepShape(found);
+    EditCommand.saveState();
+    const memento = EditCommand.getMemento();
+    memento.record?.val('GEOMETRY', geometry);
+    EditCommand.restoreState(memento);
+    this.updateSoon();
+  }
+
+  private keepShape(former?: FoundDraft): void {
+    this.draft = new Draft('shape', (texts) => this.readShape(texts), former);
+  }
+
+  /** What there is of the shape; null before the first corner, and for what two taps bring back. */
+  private readShape(texts: KeptTexts): Entered | null | undefined {
+    const { active, geometry, drawing, guide } = this;
+    if (!active?.isActive()) return undefined;
+    const answers = writeDown([['Shape', String(geometry ?? '')]], texts);
+    if (active === EditCommand) {
+      const record = this.tools.selectionSet.getEditRecord();
+      if (!record || !this.hasSteps) return null;
+      const content: KeptShape = { record: writeDown(record, texts) };
+      return { title: 'Changing a shape', content: content as any, answers };
+    }
+    if (!(geometry instanceof LineString) || guide.finishFrom === undefined) return null;
+    const content: KeptShape = {
+      drawing,
+      // The last point follows the pointer.
+      corners: geometry.points.slice(0, -1).map(({ x, y }) => [x, y]),
+    };
+    return { title: guide.title, content, answers };
+  }
+
   /** The map is needed whole. */
   private clearScreen(): void {
     if (!CommandController.getActiveCommand('drawing')) this.tools.selectionSet.clear();
@@ -168,6 +225,7 @@ class DrawingSession {
     // On a slow line they come while the first shape is drawn.
     useConfiguredUnits(() => this.updateSoon());
     this.active = tool;
+    this.keepShape();
     // It says so before it is ready.
     queueMicrotask(() => this.update());
   }
@@ -190,6 +248,7 @@ class DrawingSession {
     if (this.active !== tool) return;
     this.active = null;
     dispatch(hideDrawingBar());
+    this.draft?.end();
   }
 
   private get geometry(): Geometry | null {
@@ -203,6 +262,7 @@ class DrawingSession {
       this.end(active);
       return;
     }
+    this.draft?.changed();
     if (active === EditCommand) this.showEditing();
     else if (active === this.tools.plan) this.showPlan(this.tools.plan);
     else this.showDrawing(active as DrawCommand);

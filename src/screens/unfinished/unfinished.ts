@@ -1,9 +1,13 @@
+import { resumeShape } from '../../commands/drawing/resume-shape.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { confirmNatively } from '../../platform/shell/dialogs.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
-import { type FoundDraft, findDrafts } from '../../state/drafts/drafts.ts';
+import { type DraftKind, type FoundDraft, findDrafts } from '../../state/drafts/drafts.ts';
 import { type Entries, openEntries } from '../../state/open-entries.ts';
+import { resumeCard } from '../../surfaces/commands/resume-card.ts';
+import { resumeWorkflow } from '../../workflow/drafts/resume-workflow.ts';
+import { showAnswers } from './kept-answers.tsx';
 
 /** What the user is asked about, the latest first. */
 export const unfinished: FoundDraft[] = [];
@@ -34,14 +38,19 @@ function settle(draft: FoundDraft): void {
   unfinishedChanged._notify();
 }
 
+/** What opens a draft again, and tells whether it is open. */
+const RESUME: Record<DraftKind, (draft: FoundDraft) => Promise<boolean>> = {
+  workflow: resumeWorkflow,
+  card: resumeCard,
+  shape: resumeShape,
+};
+
 /** Goes on with it where the app ended. What can't be gone on with stays, and its answers are shown. */
 export async function goOnWith(draft: FoundDraft): Promise<void> {
-  const { resumeWorkflow } = await import('../../workflow/drafts/resume-workflow.ts');
   try {
-    if (await resumeWorkflow(draft)) settle(draft);
+    if (await RESUME[draft.kind](draft)) settle(draft);
   } catch (failure) {
     logError(failure);
-    const { showAnswers } = await import('./kept-answers.tsx');
     await showAnswers(draft).catch((reason) => {
       logError(reason);
       showToast('It can’t be read now, and stays on this device.', { header: draft.title });

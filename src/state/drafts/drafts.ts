@@ -12,8 +12,11 @@ const VERSION = 1;
 /** Milliseconds until what was entered is on the device, also while the user goes on. */
 const PAUSE = 1000;
 
+/** Milliseconds after which what was stored is on the device as an edit. */
+const STORED_BY_THEN = 1000;
+
 /** What can be taken up again after the app has ended in the middle of it. */
-export type DraftKind = 'workflow';
+export type DraftKind = 'workflow' | 'card' | 'shape';
 
 /** What somebody is entering, as it is now. */
 export interface Entered {
@@ -32,8 +35,6 @@ interface KeptDraft extends Entered {
   kind: DraftKind;
   /** Milliseconds since 1970. */
   savedAt: number;
-  /** Photos and recordings by their ids: where each lies on the device, or nothing for one that is its own content. */
-  media: Record<string, string>;
 }
 
 const DRAFT = 'draft ';
@@ -76,10 +77,22 @@ function claim(id: string): Promise<boolean> {
 const PREFIX = /^(image|audio):\/\//i;
 
 const isMedia = (text: string): boolean =>
-  /^((image|audio):\/\/)?(data:(image|audio|video)\/|file:\/\/)/i.test(text.slice(0, 40));
+  /^((image|audio):\/\/)?(data:(image|audio|video)\/|(file|content):\/\/)/i.test(text.slice(0, 40));
 
-/** Addresses on the device are short; what is longer is a content. */
-const LONGEST_ADDRESS = 4096;
+/** Keeps a photo or recording with its content. Where there is no room for that, its file may outlive the app. */
+async function keepMedia(key: string, text: string): Promise<void> {
+  const isContent = text.startsWith('data:', PREFIX.exec(text)?.[0].length);
+  const content = isContent ? undefined : await contentOfMedia(text);
+  if (!content) {
+    await store.put(key, text);
+    return;
+  }
+  const prefix = PREFIX.exec(text)?.[0] ?? '';
+  await store.put(key, prefix + content).catch(async (failure) => {
+    await store.put(key, text);
+    throw failure;
+  });
+}
 
 let isWarned = false;
 
@@ -120,7 +133,10 @@ export class Draft {
   ) {
     this.id = former?.id ?? getGuid();
     this.isStored = former !== undefined;
-    if (former) offered.delete(former);
+    if (former) {
+      offered.delete(former);
+      open.add(this);
+    }
     for (const [id, text] of former?.media ?? []) {
       this.media.set(text, id);
       this.kept.add(id);
@@ -156,6 +172,12 @@ export class Draft {
     open.delete(this);
   }
 
+  /** It is being stored, or was closed. The draft stays until the device has it as an edit. */
+  end(): void {
+    this.seal();
+    setTimeout(() => this.discard(), STORED_BY_THEN);
+  }
+
   /** It has been stored, or isn't wanted any more. */
   discard(): Promise<void> {
     clearTimeout(this.timer);
@@ -178,20 +200,24 @@ export class Draft {
     return this.writing;
   }
 
-  private write(entered: Omit<KeptDraft, 'media'>): void {
-    const media = Object.fromEntries(
-      Array.from(this.media, ([text, id]) => [id, text.length > LONGEST_ADDRESS ? '' : text]),
-    );
-    const text = JSON.stringify({ ...entered, media });
+  private write(draft: KeptDraft): void {
+    const text = JSON.stringify(draft);
+    const media = [...this.media].filter(([, id]) => text.includes(`"${id}"`));
     this.then(async () => {
       if (!this.isStored) await claim(this.id);
       this.isStored = true;
-      // The texts first: there may be no room for the photos.
+      // What the user has replaced makes room.
+      const needed = new Set(media.map(([, id]) => id));
+      for (const id of this.kept) {
+        if (needed.has(id)) continue;
+        this.kept.delete(id);
+        await store.remove(mediaKey(this.id, id));
+      }
+      // Before the photos: there may be no room for them.
       await store.put(DRAFT + this.id, text);
-      for (const [location, id] of this.media) {
+      for (const [location, id] of media) {
         if (this.kept.has(id)) continue;
-        const content = await contentOfMedia(location);
-        if (content) await store.put(mediaKey(this.id, id), content);
+        await keepMedia(mediaKey(this.id, id), location);
         this.kept.add(id);
       }
     });
@@ -257,11 +283,10 @@ export class FoundDraft {
   }
 
   private async readMedia(): Promise<TextOf> {
-    for (const [id, location] of Object.entries(this.draft.media)) {
-      const content = await store.get(mediaKey(this.id, id));
-      const prefix = PREFIX.exec(location)?.[0] ?? '';
-      const text = content ? prefix + content : location;
-      if (text) this.media.set(id, text);
+    const prefix = mediaKey(this.id, '');
+    for (const key of await store.ids()) {
+      const text = key.startsWith(prefix) && (await store.get(key));
+      if (text) this.media.set(key.slice(prefix.length), text);
     }
     return (id) => this.media.get(id);
   }
