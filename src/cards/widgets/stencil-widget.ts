@@ -4,7 +4,7 @@ import { SilentEvent, StaticEvent } from '../../foundation/events/event.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getClass } from '../../foundation/util/basics.ts';
 import { debug, error, warn } from '../../foundation/util/log.ts';
-import { resolveFolderAliases } from '../../foundation/util/texts.ts';
+import { isTrue, resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { Retry, SHORT_PAUSE } from '../../platform/shell/retry.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
@@ -55,8 +55,6 @@ function keepFolds(former: Node[], next: DocumentFragment): void {
   for (const [index, fold] of drawn.entries())
     fold.classList.toggle('is-collapsed', known[index].classList.contains('is-collapsed'));
 }
-
-const isTrueText = (value: unknown) => String(value ?? '').toLowerCase() === 'true';
 
 /**
  * Draws records with a template of the data service, and keeps the drawing true while they change. A card of which
@@ -398,7 +396,7 @@ export class StencilClassWidget extends IWidget {
       showToast('This can not be done here.', { header: entry.Label });
       return;
     }
-    const isClosing = isTrueText(parameterBag(entry.Parameter).CloseWindow);
+    const isClosing = isTrue(parameterBag(entry.Parameter).CloseWindow);
     const tell = (event?: { executed?: boolean }) =>
       this.commandExecuted._notify({
         ...event,

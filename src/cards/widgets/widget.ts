@@ -7,7 +7,7 @@ import { getGuid } from '../../foundation/util/basics.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { debug } from '../../foundation/util/log.ts';
-import { resolveFolderAliases } from '../../foundation/util/texts.ts';
+import { isTrue, resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { compileScript, evaluate } from '../../platform/scripts/script-host.ts';
 import { checkEntries } from '../../platform/widgets/missing-entries.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
@@ -361,7 +361,7 @@ export class IWidget {
   private calculate(entry: CalculatedFieldEntry, expression: string, recordSet: RecordSet): void {
     const { Name, Record: path, AutoUpdate } = entry;
     const text = withParameters(expression, parameterBag(entry.Parameter));
-    const autoUpdate = AutoUpdate?.toLowerCase() === 'true';
+    const autoUpdate = isTrue(AutoUpdate);
     const targets = path ? linkedRecordSet(recordSet, path) : recordSet;
     for (const record of targets.toArray()) {
       try {
