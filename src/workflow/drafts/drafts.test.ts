@@ -10,6 +10,7 @@ import {
   type WorkflowWorld,
 } from '../../../testing/workflow-world.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { expectPendingPicture } from '../../platform/shell/pending-picture.ts';
 import { discardOpenDrafts, findDrafts, keepDraftsNow } from '../../state/drafts/drafts.ts';
 import { getCurrentState, getParents } from '../state/current-state.ts';
 import { OnFinish } from '../steps/ends.ts';
@@ -129,6 +130,28 @@ test('a nested workflow goes on too, and its parent after it', async () => {
   await vi.waitFor(async () =>
     expect(await storedRows('TITLE', 'BODY', 'APN')).toEqual([' inner ', 'outer  7']),
   );
+});
+
+test('a picture that was taken while the app ended comes to its field', async () => {
+  const command = '<Command Class="Qel.Cookbook.Commands.TakePhotoCommand" Label="Take photo"/>';
+  const fields = `<Data><Field Name="IMAGE_BODY" Type="MediaWithButton">${command}</Field></Data>`;
+  const photo = { params: { ClassName: 'InputValidator', InputValidatorPath: fields } };
+  Object.defineProperty(navigator, 'camera', { value: { getPicture() {} }, configurable: true });
+  vi.stubGlobal('Camera', { DestinationType: {}, PictureSourceType: {}, MediaType: {} });
+  await world.start(process({ photo }, ['start > photo', 'photo > end']));
+  await press('Take photo');
+  await endApp();
+  delete (navigator as any).camera;
+  vi.unstubAllGlobals();
+
+  expectPendingPicture();
+  const result = 'file:///cache/1.jpg';
+  const pendingResult = { pluginServiceName: 'Camera', pluginStatus: 'OK', result };
+  document.dispatchEvent(Object.assign(new Event('resume'), { pendingResult }));
+  await resumeWorkflow((await findDrafts())[0]);
+  const { drafts, answers } = getCurrentState()!._QEL_RUN;
+  expect(drafts.get('photo')).toEqual({ IMAGE_BODY: result });
+  expect(answers.hasAny).toBe(true);
 });
 
 test('only what was entered is kept, for its user alone, and until it is closed', async () => {

@@ -16,6 +16,8 @@ export interface KeptRun {
   answers: { hasAny: boolean; title?: string };
   /** What was typed into forms that have not ended, by their elements. */
   typed: WrittenValue;
+  /** The element and the field for which a picture was being taken. */
+  awaiting?: [element: string, field: string];
   /** The last step that asked the user something, and those before and behind it. */
   current: WrittenValue;
   undo: WrittenValue[];
@@ -77,6 +79,7 @@ function writeRun(state: WorkflowState, texts: KeptTexts, hasNested: boolean): K
     origin: writeDown({ params, label: origin.label }, texts),
     answers: { hasAny: answers.hasAny, title: answers.title },
     typed: writeDown(typed, texts),
+    ...(entered?.awaiting && { awaiting: [data.wfsID, entered.awaiting] }),
     current: writeStep(current, texts, entered?.recordSet),
     undo: steps.slice(0, -1).map((step) => writeStep(step, texts)),
     redo: redo.map((step) => writeStep(step, texts)),
@@ -104,11 +107,15 @@ function answersIn({ data }: WorkflowState): [name: string, value: unknown][] {
   );
 }
 
+/** Who takes a picture first has entered nothing yet. */
+const hasEntries = ({ data }: WorkflowState): boolean =>
+  data?._QEL_RUN.answers.hasAny === true || data?.currentCommand?.answersSoFar?.()?.awaiting !== undefined;
+
 /** The workflow with all that are nested in it; null as long as nobody has entered anything. */
 function readWorkflow(first: WorkflowRun, texts: KeptTexts): Entered | null | undefined {
   const states: WorkflowState[] = [...getParents(), StoreManager.get(WORKFLOW_PATH) ?? {}];
   if (states[0].data?._QEL_RUN !== first) return undefined;
-  if (!states.some(({ data }) => data?._QEL_RUN.answers.hasAny)) return null;
+  if (!states.some(hasEntries)) return null;
   const runs: KeptRun[] = [];
   for (const state of states.toReversed()) {
     const run = writeRun(state, texts, runs.length > 0);

@@ -1,5 +1,7 @@
+import { noteMediaLocation } from '../../edits/media/noted-locations.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
+import { takePendingPicture } from '../../platform/shell/pending-picture.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { FoundDraft } from '../../state/drafts/drafts.ts';
 import { readBack, type TextOf, type WrittenValue } from '../../state/drafts/written-values.ts';
@@ -18,6 +20,13 @@ function stateOf(kept: KeptRun, textOf: TextOf): WorkflowState {
   const { process, run } = start.makeRun(params, kept.process);
   Object.assign(run.answers, kept.answers);
   run.drafts = new Map(Object.entries(readBack(kept.typed, textOf)));
+  const picture = kept.awaiting && takePendingPicture();
+  if (kept.awaiting && picture) {
+    const [element, field] = kept.awaiting;
+    noteMediaLocation(picture);
+    run.answers.hasAny = true;
+    run.drafts.set(element, { ...run.drafts.get(element), [field]: picture });
+  }
   const stepOf = (written: WrittenValue, isWaiting = false): WorkflowData => {
     const data: WorkflowData = {
       ...process,

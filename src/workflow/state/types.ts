@@ -18,6 +18,8 @@ export interface RunningTask {
 export interface StepEntries {
   /** What was typed into its form, by the names of the fields. */
   typed?: Table;
+  /** The field that waits for a picture. */
+  awaiting?: string;
   /** The records with what was entered. */
   recordSet?: RecordSet;
 }

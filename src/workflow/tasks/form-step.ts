@@ -1,3 +1,4 @@
+import { fieldThatWaits } from '../../forms/fields/command-fields.tsx';
 import { InputValidator as Form, type FormParameters } from '../../forms/form.tsx';
 import { getFieldValues } from '../../forms/state/field-values.ts';
 import { withoutIncomplete } from '../../forms/validation/incomplete-value.ts';
@@ -135,7 +136,10 @@ export abstract class FormStep extends Base {
     const typed = Object.entries(values).filter(
       ([name, value]) => !isSameObject(value ?? '', record.val(name) ?? ''),
     );
-    return { typed: { ...this.typedBefore, ...Object.fromEntries(typed) } };
+    return {
+      typed: { ...this.typedBefore, ...Object.fromEntries(typed) },
+      awaiting: fieldThatWaits(this.surface),
+    };
   }
 
   /** What was typed is there when the user comes to the form again. */
