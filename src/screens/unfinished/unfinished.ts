@@ -1,12 +1,9 @@
-import { resumeShape } from '../../commands/drawing/resume-shape.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { confirmNatively } from '../../platform/shell/dialogs.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { type DraftKind, type FoundDraft, findDrafts } from '../../state/drafts/drafts.ts';
 import { type Entries, openEntries } from '../../state/open-entries.ts';
-import { resumeCard } from '../../surfaces/commands/resume-card.ts';
-import { resumeWorkflow } from '../../workflow/drafts/resume-workflow.ts';
 import { showAnswers } from './kept-answers.tsx';
 
 /** What the user is asked about, the latest first. */
@@ -20,8 +17,17 @@ const DISCARD = 1;
 /** Until it has been dealt with, it is asked for before a log out like all that is open. */
 const entries = new Map<FoundDraft, Entries>();
 
-/** Looks for what the user was entering when the app ended, and asks what is to become of it. */
-export async function offerDrafts(): Promise<void> {
+/** What opens a draft again, and tells whether it is open. */
+type WaysOn = Record<DraftKind, (draft: FoundDraft) => Promise<boolean>>;
+
+let waysOn: WaysOn;
+
+/**
+ * Looks for what the user was entering when the app ended, and asks what is to become of it. The ways on are handed in: the first
+ * screen would else wait for all tools, forms and workflows.
+ */
+export async function offerDrafts(ways: WaysOn): Promise<void> {
+  waysOn = ways;
   for (const draft of await findDrafts()) {
     unfinished.push(draft);
     const entry = { hasAny: true, isHidden: true, title: draft.title };
@@ -38,17 +44,10 @@ function settle(draft: FoundDraft): void {
   unfinishedChanged._notify();
 }
 
-/** What opens a draft again, and tells whether it is open. */
-const RESUME: Record<DraftKind, (draft: FoundDraft) => Promise<boolean>> = {
-  workflow: resumeWorkflow,
-  card: resumeCard,
-  shape: resumeShape,
-};
-
 /** Goes on with it where the app ended. What can't be gone on with stays, and its answers are shown. */
 export async function goOnWith(draft: FoundDraft): Promise<void> {
   try {
-    if (await RESUME[draft.kind](draft)) settle(draft);
+    if (await waysOn[draft.kind](draft)) settle(draft);
   } catch (failure) {
     logError(failure);
     await showAnswers(draft).catch((reason) => {
