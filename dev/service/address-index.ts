@@ -1,6 +1,5 @@
 import type { County } from './county/county.ts';
-import type { SeedRow } from './county/resource.ts';
-import { SEEDED_RESOURCES } from './county/tables.ts';
+import { SEEDED_RESOURCES, type SeedRow } from './county/tables.ts';
 import { normalName } from './database.ts';
 import { innerPoint, type Shape } from './shapes.ts';
 

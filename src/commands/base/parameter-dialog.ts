@@ -1,4 +1,3 @@
-import { isTrue } from '../../foundation/util/texts.ts';
 import '../../platform/look/forms.css';
 import { getFile } from '../../foundation/connection/files.ts';
 import {
@@ -142,7 +141,7 @@ function makeField(field: Element, values: Values): Field {
 
   const companion = `${name}Script`;
   if (!(companion in values)) return { elements, read: () => ({ [name]: valueOf(control) }) };
-  const isExpression = makeCheckbox(isTrue(values[companion]));
+  const isExpression = makeCheckbox(String(values[companion]).toLowerCase() === 'true');
   elements.push(labelled('Calculated from the record', isExpression));
   return {
     elements,
@@ -168,7 +167,7 @@ function makeCheckbox(isChecked: boolean): HTMLInputElement {
 function makeControl(field: Element, value: string): Control {
   switch ((memberOf(field, 'Type') ?? '').toLowerCase()) {
     case 'checkbox':
-      return makeCheckbox(isTrue(value));
+      return makeCheckbox(value.toLowerCase() === 'true');
     case 'textarea':
       return Object.assign(document.createElement('textarea'), { value });
     case 'selectmenu': {

@@ -1,5 +1,4 @@
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
-import { isTrue } from '../../foundation/util/texts.ts';
 import type { AbstractCommand } from './abstract-command.ts';
 import type { ParameterControl } from './parameter-controls.ts';
 import { ParameterDialog } from './parameter-dialog.ts';
@@ -100,7 +99,7 @@ export function enteredValue(
   standardExpression: string,
 ): string | StoredExpression {
   const text = entered[name] || '';
-  const isScript = isTrue(entered[`${name}Script`]);
+  const isScript = String(entered[`${name}Script`]).toLowerCase() === 'true';
   return isScript ? { eval: text || standardExpression } : text;
 }
 

@@ -11,17 +11,10 @@ export class CanvasPolygon extends CanvasPrimitive {
   }
 
   protected override paint(): void {
-    this.trace();
     this._setFill(this.renderingProperties);
-    this.paintPath('fill');
+    this._redraw('fill');
     this._setStroke(this.renderingProperties);
-    this.paintPath('stroke');
-  }
-
-  private paintPath(part: 'fill' | 'stroke'): void {
-    const { context } = this.canvas;
-    if (part === 'fill') context.fill(this._starts.size > 0 ? 'evenodd' : 'nonzero');
-    else context.stroke();
+    this._redraw('stroke');
   }
 
   /** Without a colour there is no visible fill, and no visible outline either unless it has a colour of its own. */
@@ -36,8 +29,10 @@ export class CanvasPolygon extends CanvasPrimitive {
 
   /** Fills or strokes the area once more, as the surface is. The outline ends at the last location. */
   _redraw(part: 'fill' | 'stroke'): void {
+    const { context } = this.canvas;
     this.trace();
-    this.paintPath(part);
-    this.canvas.context.closePath();
+    if (part === 'fill') context.fill(this._starts.size > 0 ? 'evenodd' : 'nonzero');
+    else context.stroke();
+    context.closePath();
   }
 }

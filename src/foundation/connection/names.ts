@@ -1,4 +1,6 @@
 import { publish, publishAll } from '../names/names.ts';
+import { connectionValues } from './connectivity.ts';
+import { findFile, getAllFiles, getFile, putFile } from './files.ts';
 import {
   _constructParamsDict,
   _constructUrlFromHashtable,
@@ -9,9 +11,7 @@ import {
   Exception,
   getCookie,
   setCookie,
-} from './classic-helpers.ts';
-import { connectionValues } from './connectivity.ts';
-import { findFile, getAllFiles, getFile, putFile } from './files.ts';
+} from './page-requests.ts';
 import { QueryProxy } from './query-proxy.ts';
 import { QueryProxyArcGIS } from './query-proxy-arcgis.ts';
 import { Connection } from './remote-connection.ts';

@@ -11,7 +11,6 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { within } from '../../foundation/util/within.ts';
-import { inSpareTime } from '../../platform/shell/spare-time.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { LayerMetadata } from '../../resources/metadata.ts';
 import { Resource } from '../../resources/resource.ts';
@@ -40,7 +39,6 @@ export interface Replication {
   settings: PullSettings;
   log(level: 'Info' | 'Debug' | 'Error', text: string): void;
   tellTrouble(words: string | null): void;
-  hurry(): void;
   /** Hears how far a first load is. */
   loading(table: ReplicatedTable, progress: PullProgress): void;
 }
@@ -156,7 +154,7 @@ export class TableRun {
 
   private async load(): Promise<void> {
     const { table, shared } = this;
-    table.metadata ??= await inSpareTime(() => this.requestMetadata());
+    if (!table.metadata) table.metadata = await this.requestMetadata();
     this.takeKeyField();
     const rowsBefore = this.isMade ? await shared.tables.countRows(table) : 0;
     const edits = watchEdits(table, shared.connection);

@@ -250,7 +250,9 @@ export class RecordEdits implements KnownEdits {
     this.isStale = true;
     queueMicrotask(() => {
       this.isStale = false;
-      if (this.resource) this.layer.renew();
+      if (!this.resource) return;
+      this.reference?.clearCache();
+      this.layer.redraw();
     });
   }
 

@@ -10,7 +10,7 @@ import {
   DoPostDirect,
   getCookie,
   setCookie,
-} from '../classic-helpers.ts';
+} from '../page-requests.ts';
 import { getJson } from './script-requests.ts';
 
 beforeAll(loadScriptHost);

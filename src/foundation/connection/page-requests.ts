@@ -1,6 +1,4 @@
-/**
- * What only foreign configurations call: addresses built from parameter tables, posts through a hidden form, and cookies.
- */
+/** Addresses built from parameter tables, posts through a hidden form, and cookies, for configuration-driven code. */
 import { getGuid } from '../util/basics.ts';
 
 export type ParameterTable = Record<string, any>;
