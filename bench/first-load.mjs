@@ -126,7 +126,7 @@ const show = (connection, tile) =>
 
 /** Tiles with at least so many parcels each. */
 const tiles = await page.evaluate(async (layer) => {
-  const wishes = { layer, CftId: '0', minBucketSize: 700 };
+  const wishes = { layer, CftId: '0', minBucketSize: 1000 };
   const answer = await new Promise((resolve, reject) =>
     window.Qel.Env.Connections.LOCAL.getJson('GetDD.ashx', wishes, resolve, reject),
   );

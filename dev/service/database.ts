@@ -84,6 +84,12 @@ export class Database {
       deterministic: true,
       xFunc: (_context: unknown, a: any, b: any) => (a === null || b === null ? null : a + b),
     });
+    db.createFunction({
+      name: 'small',
+      arity: 1,
+      deterministic: true,
+      xFunc: (_context: unknown, value: any) => (typeof value === 'string' ? value.toLowerCase() : value),
+    });
   }
 
   static async create(county: County): Promise<Database> {

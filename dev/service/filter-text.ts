@@ -106,10 +106,23 @@ class FilterReader {
     return this.take('word', 'not') ? `(NOT ${this.negated()})` : this.comparison();
   }
 
+  /**
+   * An operand beside others. The database passes over the case of the letters from "a" to "z" alone; where a text on the right
+   * has others, all are compared in small letters.
+   */
+  private beside(left: string, sign: string, readRight: () => string[]): string {
+    const before = this.values.length;
+    const right = readRight();
+    const hasOthers = this.values.slice(before).some((value) => /[^\0-\x7f]/.test(String(value)));
+    const written = (sql: string) => (hasOthers ? `small(${sql})` : sql);
+    const list = right.map(written).join(', ');
+    return `(${written(left)} ${sign} ${sign.endsWith('IN') ? `(${list})` : list})`;
+  }
+
   private comparison(): string {
     const left = this.sum();
     const sign = this.take('sign', '=', '==', '<>', '!=', '<', '<=', '>', '>=');
-    if (sign) return `(${left} ${sign} ${this.sum()})`;
+    if (sign) return this.beside(left, sign, () => [this.sum()]);
     if (this.take('word', 'is')) {
       const not = this.take('word', 'not') ? 'NOT ' : '';
       if (!this.take('word', 'null')) this.refuse();
@@ -117,7 +130,7 @@ class FilterReader {
       return not ? `(ifnull(${left}, '') <> '')` : `(ifnull(${left}, '') = '')`;
     }
     const not = this.take('word', 'not') ? 'NOT ' : '';
-    if (this.take('word', 'like')) return `(${left} ${not}LIKE ${this.sum()})`;
+    if (this.take('word', 'like')) return this.beside(left, `${not}LIKE`, () => [this.sum()]);
     if (this.take('word', 'between')) {
       const low = this.sum();
       if (!this.take('word', 'and')) this.refuse();
@@ -125,19 +138,19 @@ class FilterReader {
     }
     if (this.take('word', 'in')) {
       this.need('(');
-      return `(${left} ${not}IN (${this.list()}))`;
+      return this.beside(left, `${not}IN`, () => this.list());
     }
     if (not) this.refuse();
     return left;
   }
 
-  private list(): string {
+  private list(): string[] {
     const entries: string[] = [];
-    if (this.take('sign', ')')) return '';
+    if (this.take('sign', ')')) return entries;
     do entries.push(this.either());
     while (this.take('sign', ','));
     this.need(')');
-    return entries.join(', ');
+    return entries;
   }
 
   private sum(): string {
@@ -182,7 +195,7 @@ class FilterReader {
         const name =
           Object.hasOwn(FUNCTIONS, token.text.toLowerCase()) && FUNCTIONS[token.text.toLowerCase()];
         if (!name) throw new Failure(`Query text: there is no function "${token.text}"`);
-        return `${name}(${this.list()})`;
+        return `${name}(${this.list().join(', ')})`;
       }
       default:
         this.position--;

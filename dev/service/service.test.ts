@@ -72,6 +72,7 @@ describe('a query', () => {
     ["LAND_USE = 'residential' and TOTAL_VALUE > 100000", true],
     ["(SITE_ADDR + ', ' + SITE_CITY) like '%, Wren%' or APN in ('11-100-01','x')", true],
     ['len(APN) between 9 and 9 and not YEAR_BUILT is null', true],
+    ["OWNER_NAME_1 like '%BJÖRN%' and not OWNER_NAME_1 in ('x', 'björn')", true],
     ["OWNER_NAME_1 = 'O''Nobody'", false],
     ["LAND_USE NOT LIKE '%' or 1 > 2", false],
   ])('understands %s', async (query, finds) => {

@@ -75,6 +75,7 @@ describe('as SQL', () => {
         [2, '12', 3, '2', '02302'],
         [3, '', null, '', '0232'],
         [4, null, 7, null, null],
+        [6000, 'Åsa Müller-Østby', null, null, null],
       ]);
     });
   });
@@ -87,6 +88,10 @@ describe('as SQL', () => {
     ["FLOORS > 9 AND FLOORS LIKE '10'", [1]],
     ['FLOORS IS NULL AND NAME IS NULL', [3, 4]],
     ['ACRES > 1 AND NOT ID = 4', [2]],
+    ["name = 'ÅSA MÜLLER-ØSTBY' and name <> 'åsa müller'", [6000]],
+    ["NAME <> 'åsa müller-østby' AND ID > 1", [2, 3]],
+    ["NAME LIKE 'åsa%' AND NAME LIKE '%MÜLL%' AND NOT NAME LIKE 'ö%'", [6000]],
+    ["NAME IN ('x', 'åsa müller-østby')", [6000]],
     ['ID / 2.0 BETWEEN 0.4 AND 1.2 and -ID < 0', [1, 2]],
     ["_CFTID LIKE '023%' AND _CFTID NOT LIKE '0231%'", [2, 3]],
     ["len(_CFTID) = 5 OR replace(upper(NAME), 'O', '') = '''NEIL'", [1, 2]],

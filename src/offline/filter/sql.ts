@@ -2,6 +2,7 @@ import type { ServerAttribute } from '../../foundation/connection/types.ts';
 import type { SqlValue } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { declaredTypeOf } from '../tables/columns.ts';
+import { spellingsOf } from './letter-case.ts';
 import { type Filter, readFilter } from './tree.ts';
 
 /** A piece of a statement, with a value for each of its question marks. */
@@ -83,11 +84,15 @@ function isText(filter: Filter, columns: Columns): boolean {
   }
 }
 
+/** Signs of comparisons that only ask whether two values are the same. */
+const SAMENESS = ['=', '==', '<>', '!='];
+
 /** A statement takes no more values than some thousands, on old phones than 999. A longer list comes as one value. */
 const MOST_PLACES = 900;
 
-/** What stands behind IN for a list of texts. */
-export function listOfTexts(texts: readonly string[]): SqlPart {
+/** What stands behind IN for a list of texts, whatever their letter case. */
+export function listOfTexts(given: readonly string[]): SqlPart {
+  const texts = given.flatMap(spellingsOf);
   if (texts.length <= MOST_PLACES) return { sql: `(${texts.map(() => '?').join()})`, values: [...texts] };
   return { sql: '(SELECT value FROM json_each(?))', values: [JSON.stringify(texts)] };
 }
@@ -140,6 +145,11 @@ class SqlWriter {
       }
       case 'comparison': {
         const [one, other] = filter.sides;
+        const [text, operand] = one.is === 'text' ? [one, other] : [other, one];
+        if (SAMENESS.includes(filter.sign) && text.is === 'text' && spellingsOf(text.text).length > 1) {
+          const test: Filter = { is: 'in', operand, entries: [text] };
+          return this.write(filter.sign === '<>' || filter.sign === '!=' ? { is: 'not', test } : test);
+        }
         return `(${this.beside(one, other)} ${filter.sign} ${this.beside(other, one)})`;
       }
       case 'empty': {
@@ -149,9 +159,7 @@ class SqlWriter {
         return `(ifnull(${operand}, '') = '')`;
       }
       case 'like':
-        return (
-          this.bucketRange(filter) ?? `(${this.asText(filter.operand)} LIKE ${this.asText(filter.pattern)})`
-        );
+        return this.bucketRange(filter) ?? this.likeness(filter);
       case 'between': {
         const { operand, low, high } = filter;
         return `(${write(operand)} BETWEEN ${this.beside(low, operand)} AND ${this.beside(high, operand)})`;
@@ -174,6 +182,13 @@ class SqlWriter {
       case 'any':
         return joined(filter.tests.map(write), 'OR');
     }
+  }
+
+  private likeness({ operand, pattern }: Extract<Filter, { is: 'like' }>): string {
+    const patterns: Filter[] =
+      pattern.is === 'text' ? spellingsOf(pattern.text).map((text) => ({ is: 'text', text })) : [pattern];
+    const tests = patterns.map((each) => `(${this.asText(operand)} LIKE ${this.asText(each)})`);
+    return joined(tests, 'OR');
   }
 
   /** A number as it is written, not as the database would write it. */
