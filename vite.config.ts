@@ -26,6 +26,8 @@ export default defineConfig({
   },
   build: {
     target: 'es2022',
+    // What the page waits for is watched by `bundleSizes`.
+    chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
     // Configuration looks classes up by name, so the names must survive.
     rolldownOptions: { output: { keepNames: true } },
   },

@@ -8,7 +8,7 @@
  */
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
-import { newDevice, openForMeasuring } from '../tools/built-page.mjs';
+import { newDevice, openForMeasuring, whenSettled } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -24,7 +24,7 @@ const { address, close } = await openForMeasuring(values.address);
 
 async function openApp(page) {
   await page.goto(address);
-  await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 300_000 });
+  await whenSettled(page);
 }
 
 async function openBareLeaflet(page) {

@@ -1,4 +1,4 @@
-import { column, PowerSyncDatabase, Schema, Table } from '@powersync/web';
+import { column, PowerSyncDatabase, Schema, Table, WASQLiteVFS } from '@powersync/web';
 import workerAddress from '@powersync/web/bundled_worker?url';
 import type { ServerRow } from '../src/foundation/connection/types.ts';
 
@@ -26,7 +26,7 @@ export type Indexes = Record<string, string[]>;
 
 /**
  * A table of PowerSync's web client. It is given the lines that its service would send, so that it needs none. It keeps
- * its files as it does by default, in IndexedDB: in the test browser that is its quickest way.
+ * its files in the quickest of its ways.
  */
 export class RivalTable {
   private round = 0;
@@ -44,6 +44,7 @@ export class RivalTable {
         dbFilename: `${name}.db`,
         worker: startWorker,
         enableMultiTabs: false,
+        vfs: WASQLiteVFS.OPFSWriteAheadVFS,
       },
     });
   }

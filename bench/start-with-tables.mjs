@@ -7,7 +7,7 @@
  *   --runs 3
  */
 import { parseArgs } from 'node:util';
-import { newDevice, openForMeasuring } from '../tools/built-page.mjs';
+import { newDevice, openForMeasuring, whenSettled } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -16,14 +16,9 @@ const { values } = parseArgs({
     runs: { type: 'string', default: '3' },
   },
 });
-const { address, close } = await openForMeasuring();
+const { address, close, control } = await openForMeasuring();
 
-const setLine = (trouble) =>
-  fetch(new URL('service/test/set', address), {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ mend: true, ...trouble }),
-  });
+const setLine = (trouble) => control({ mend: true, ...trouble });
 
 /** A device that has been used before. */
 async function usedDevice(hasTables) {
@@ -48,8 +43,7 @@ async function usedDevice(hasTables) {
   await page.goto(address);
   await start(page);
   if (!isConfigured) throw new Error('The configuration names no tables that could be left out');
-  // The run after the first one ends when all tables are there.
-  if (hasTables) await page.evaluate(() => new Promise((done) => Qel.Core.LocalCache.syncNow(done)));
+  await whenSettled(page);
   return page;
 }
 

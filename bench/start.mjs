@@ -28,14 +28,9 @@ const [cpu, latency, line, answer, runs] = [
   values.runs,
 ].map(Number);
 
-const { address, close } = await openForMeasuring();
+const { address, close, control } = await openForMeasuring();
 
-const setAnswerTime = (delay) =>
-  fetch(new URL('service/test/set', address), {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ delay }),
-  });
+const setAnswerTime = (delay) => control({ delay });
 
 /** Slows a page down as the options say. */
 async function slowDown(page) {

@@ -13,7 +13,7 @@
  *   --address …      of a running server, in place of the built product; its county is as it is
  */
 import { parseArgs } from 'node:util';
-import { newDevice, openForMeasuring } from '../tools/built-page.mjs';
+import { newDevice, openForMeasuring, whenSettled } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -42,7 +42,7 @@ const context = await newDevice({
 });
 const page = await context.newPage();
 await page.goto(address, { timeout: 600_000 });
-await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 300_000 });
+await whenSettled(page);
 const device = await context.newCDPSession(page);
 const slowDown = (rate) => device.send('Emulation.setCPUThrottlingRate', { rate });
 const touch = (type, ...touchPoints) =>

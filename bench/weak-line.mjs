@@ -8,7 +8,7 @@
  *   --address …    of a running server, in place of the built product
  */
 import { parseArgs } from 'node:util';
-import { newDevice, openForMeasuring } from '../tools/built-page.mjs';
+import { newDevice, openForMeasuring, whenSettled } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -29,15 +29,9 @@ function random() {
 }
 const between = (from, to) => Math.round(from + random() * (to - from));
 
-const { address, close } = await openForMeasuring(values.address);
-const setTrouble = (trouble) =>
-  fetch(new URL('service/test/set', address), {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify(trouble),
-  });
+const { address, close, control } = await openForMeasuring(values.address);
 
-await setTrouble({ mend: true });
+await control({ mend: true });
 const context = await newDevice({
   viewport: { width: WIDTH, height: HEIGHT },
   deviceScaleFactor: 2,
@@ -47,15 +41,15 @@ const page = await context.newPage();
 const failures = [];
 page.on('pageerror', ({ message }) => failures.push(message));
 await page.goto(address);
-await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 300_000 });
+await whenSettled(page);
 const device = await context.newCDPSession(page);
 await device.send('Emulation.setCPUThrottlingRate', { rate: Number(values.cpu) });
 
 /** The line: there, slow, dead without the device's knowledge, or gone. */
 const LINES = [
-  () => Promise.all([context.setOffline(false), setTrouble({ mend: true })]),
-  () => setTrouble({ delay: 3000 }),
-  () => setTrouble({ offline: true }),
+  () => Promise.all([context.setOffline(false), control({ mend: true })]),
+  () => control({ delay: 3000 }),
+  () => control({ offline: true }),
   () => context.setOffline(true),
 ];
 
@@ -148,10 +142,10 @@ const findUntappable = () =>
     );
     const parcels = [answer.Response.Results.Data?.Row ?? []].flat();
     // Pixels from the map's corner.
-    const control = 0;
+    const fromCorner = 0;
     const isAt = (apn, x, y) => {
       let isFound = false;
-      const location = map.tryPixelToLocation({ x, y }, control);
+      const location = map.tryPixelToLocation({ x, y }, fromCorner);
       resourceReference.search({ map, e: { xy: { x, y }, mapEvent: { location } } }, (_question, hits) => {
         isFound = hits.some(({ record }) => record.APN === apn);
       });
@@ -161,7 +155,7 @@ const findUntappable = () =>
     const CELLS = [-4, 0, 4].flatMap((across) => [-4, 0, 4].map((down) => [across, down]));
     const missing = parcels.filter(({ APN, _X_COORD, _Y_COORD }) => {
       const middle = { latitude: Number(_Y_COORD), longitude: Number(_X_COORD) };
-      const { x, y } = map.tryLocationToPixel(middle, control);
+      const { x, y } = map.tryLocationToPixel(middle, fromCorner);
       return !CELLS.some(([across, down]) => isAt(APN, x + across, y + down));
     });
     return { parcels: parcels.length, missing: missing.length };

@@ -9,7 +9,7 @@
  */
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
-import { newDevice, openForMeasuring } from '../tools/built-page.mjs';
+import { newDevice, openForMeasuring, whenSettled } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -23,13 +23,7 @@ const PATIENCE = 70_000;
 const PARCEL = '147 Hazel Street';
 const PHOTO = fileURLToPath(new URL('../docs/app.jpg', import.meta.url));
 
-const { address, close } = await openForMeasuring(values.address);
-const control = (trouble) =>
-  fetch(new URL('service/test/set', address), {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify(trouble),
-  });
+const { address, close, control } = await openForMeasuring(values.address);
 
 await control({ mend: true, reset: true });
 const context = await newDevice({ viewport: { width: 390, height: 844 }, hasTouch: true });
@@ -42,7 +36,7 @@ const failures = [];
 page.on('pageerror', ({ message }) => failures.push(message));
 
 const button = (name) => page.getByRole('button', { name, exact: true });
-const isReady = () => page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 300_000 });
+const isReady = () => whenSettled(page);
 
 async function openParcel() {
   await page.locator('#vantu_locate_input, input[type=search], input').first().fill('');

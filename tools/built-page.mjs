@@ -3,18 +3,23 @@ import { preview } from 'vite';
 import { findChromium } from './chromium.mjs';
 import { prepareChromium, preparePackages, projectFolder, runVite } from './prepare.mjs';
 
-/** Serves the built product, with its data service, to a Chromium. `close` ends both. */
-export async function serveBuiltPage(outDir = 'dist') {
-  prepareChromium();
+async function serve(outDir) {
   const server = await preview({
     root: projectFolder,
     build: { outDir },
     preview: { port: 0, host: '127.0.0.1' },
     logLevel: 'warn',
   });
+  return { address: server.resolvedUrls.local[0], close: () => server.close() };
+}
+
+/** Serves the built product, with its data service, to a Chromium. `close` ends both. */
+export async function serveBuiltPage(outDir = 'dist') {
+  prepareChromium();
+  const server = await serve(outDir);
   const browser = await chromium.launch({ executablePath: findChromium() });
   return {
-    address: server.resolvedUrls.local[0],
+    address: server.address,
     browser,
     async close() {
       await browser.close();
@@ -23,16 +28,29 @@ export async function serveBuiltPage(outDir = 'dist') {
   };
 }
 
-/** For measurements: the app of a running server, or without an address the product as it is built now. */
-export async function openForMeasuring(address) {
-  if (address) {
-    const browser = await chromium.launch({ executablePath: findChromium() });
-    return { address, browser, close: () => browser.close() };
-  }
-  preparePackages();
+/** Serves the product as it is now, unless the address of a running server is given. */
+async function serveForMeasuring(address) {
+  if (address) return { address, close: async () => {} };
   const outDir = 'dist-preview';
   if (runVite('build', '--mode', 'preview', '--outDir', outDir) !== 0) process.exit(1);
-  return serveBuiltPage(outDir);
+  return serve(outDir);
+}
+
+/**
+ * For measurements: the address of the app. `control` asks its data service for trouble, or for an end to it; its page on
+ * testing tells which there is.
+ */
+export async function openForMeasuring(givenAddress) {
+  preparePackages();
+  prepareChromium();
+  const { address, close } = await serveForMeasuring(givenAddress);
+  const control = (wishes) =>
+    fetch(new URL('service/test/set', address), {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(wishes),
+    });
+  return { address, close, control };
 }
 
 /**
@@ -41,4 +59,12 @@ export async function openForMeasuring(address) {
  */
 export function newDevice(options) {
   return chromium.launchPersistentContext('', { executablePath: findChromium(), ...options });
+}
+
+/** Waits until the app has started and the device holds its tables, which come behind the start. */
+export async function whenSettled(page) {
+  await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 300_000 });
+  await page.waitForFunction(() => Qel.Core.LocalCache.missingTables().length === 0, null, {
+    timeout: 300_000,
+  });
 }

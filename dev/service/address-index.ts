@@ -1,5 +1,6 @@
 import type { County } from './county/county.ts';
-import { SEEDED_RESOURCES, type SeedRow } from './county/tables.ts';
+import type { SeedRow } from './county/resource.ts';
+import { SEEDED_RESOURCES } from './county/tables.ts';
 import { normalName } from './database.ts';
 import { innerPoint, type Shape } from './shapes.ts';
 

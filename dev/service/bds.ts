@@ -1,4 +1,4 @@
-import type { Field } from './county/tables.ts';
+import type { Field } from './county/resource.ts';
 import type { Row, Value } from './database.ts';
 import type { Shape } from './shapes.ts';
 

@@ -1,6 +1,7 @@
 import type { Sqlite3Static, Database as SqliteDatabase } from '@sqlite.org/sqlite-wasm';
 import type { County } from './county/county.ts';
-import { type Resource, SEEDED_RESOURCES, type SeedRow, STANDARD_FIELDS } from './county/tables.ts';
+import { type Resource, type SeedRow, STANDARD_FIELDS } from './county/resource.ts';
+import { SEEDED_RESOURCES } from './county/tables.ts';
 import { Failure } from './failure.ts';
 import { type Condition, quoted } from './filter-text.ts';
 import {

@@ -1,5 +1,4 @@
-import type { Field } from './county/tables.ts';
-import { STANDARD_FIELDS } from './county/tables.ts';
+import { type Field, STANDARD_FIELDS } from './county/resource.ts';
 import type { Database, Row, Table, Value } from './database.ts';
 import { Failure } from './failure.ts';
 import { type Condition, quoted, readFilter } from './filter-text.ts';

@@ -1,4 +1,4 @@
-import { ACCOUNT } from './county/tables.ts';
+import { ACCOUNT } from './county/names.ts';
 import { Failure } from './failure.ts';
 import type { Session, World } from './worlds.ts';
 

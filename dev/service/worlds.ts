@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type County, surveyCounty } from './county/county.ts';
-import { ACCOUNT } from './county/tables.ts';
+import { ACCOUNT } from './county/names.ts';
 import { Database } from './database.ts';
 import type { StoredMedia } from './pages/media.ts';
 import { FileStore } from './sample-files.ts';

@@ -7,6 +7,7 @@ import { Connections } from '../foundation/registries/connections.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
 import { Record } from '../records/record.ts';
 import { Resource } from '../resources/resource.ts';
+import { SurfaceContainerFactory } from '../surfaces/container-factory.ts';
 import './names.ts';
 import { SurfaceTransformerV2 } from './transformer/record-transformer.ts';
 import type { IWidget } from './widgets/widget.ts';
@@ -84,6 +85,27 @@ test('a record that could not be loaded is asked for again when the network is b
   await world.control({ offline: false });
   window.dispatchEvent(new Event('online'));
   await vi.waitFor(() => expect(text()).toContain('Land use'));
+});
+
+test('what a button of a card opens is there before the tap', async () => {
+  class Opened {
+    render(contents: HTMLElement, callback: () => void) {
+      element.append(contents);
+      callback();
+    }
+    show() {}
+  }
+  SurfaceContainerFactory.surfaceContainers.modal = Opened as any;
+  await showCard(await tappedParcel());
+  await vi.waitFor(() => expect(text()).toContain('Land use'));
+  const asked = async () => (await world.state()).requests.length;
+  for (let before = -1; before !== (await asked()); await new Promise((done) => setTimeout(done, 300))) {
+    before = await asked();
+  }
+  await world.control({ offline: true });
+  const buttons = [...element.querySelectorAll('button')];
+  buttons.find(({ textContent }) => textContent?.trim() === 'Notes')!.click();
+  await vi.waitFor(() => expect(text()).toContain('Write a note'));
 });
 
 test('a new note joins the others on the card, which stay as they are also when the parcel changes', async () => {

@@ -22,6 +22,7 @@ import { RECORD_METHODS } from './script-access.ts';
 
 /** A field whose value a script derives from other fields. */
 export interface CalculatedField {
+  script: string;
   /** The plain fields that the script reads, also those behind other calculated fields. Names may repeat. */
   baseFields: string[];
   recalculate: (record: Record) => unknown;
@@ -440,6 +441,7 @@ export class Record extends OrderedHashtable {
       field.baseFields.push(...baseFields);
     }
     this._calculatedFields.set(name, {
+      script,
       baseFields,
       recalculate: calculationOf(script),
       autoUpdate: parameters?.autoUpdate === true,

@@ -2,7 +2,7 @@ import { resolveName } from '../foundation/names/names.ts';
 import { appRegistry } from '../foundation/registries/application-objects.ts';
 import { getConnectionObject } from '../foundation/registries/connections.ts';
 import { getGuid } from '../foundation/util/basics.ts';
-import { resolveFolderAliases } from '../foundation/util/texts.ts';
+import { isTrue, resolveFolderAliases } from '../foundation/util/texts.ts';
 import { getNodeInnerXml, getXmlDom } from '../foundation/util/xml.ts';
 import { Bounds } from '../geometry/bounds.ts';
 import { readWkt } from '../geometry/texts/wkt.ts';
@@ -19,7 +19,6 @@ import {
   attribute,
   cdataElement,
   ElementIndex,
-  isTrue,
   leadingNumber,
   never,
   onlyFalse,

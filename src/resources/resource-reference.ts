@@ -23,10 +23,10 @@ import {
   serializeStyleOverrides,
 } from '../styles/symbology-texts.ts';
 import { VisibilityStates } from './layer-states.ts';
+import type { LocateParameters, LocatePosition } from './locate-request.ts';
 import { keyFieldsOf } from './metadata.ts';
 import type { MXDataResourceReference } from './mxdata-resource-reference.ts';
 import { type ProcessorClass, type ProcessorDescriptor, writeProcessors } from './processors.ts';
-import type { LocateParameters, LocatePosition } from './resource.ts';
 import { Resource } from './resource.ts';
 import { readResourceElement, resourceElementStart, writeSettings } from './resource-element.ts';
 import { meetsView, visibilityStateOf, type ZoomRange } from './visibility.ts';

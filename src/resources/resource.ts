@@ -13,12 +13,11 @@ import { ValueMap } from '../records/field-table.ts';
 import { DEFAULT_KEYFIELD } from '../records/key-delimiter.ts';
 import type { Record } from '../records/record.ts';
 import { standardResourceName, withSessionNames } from '../records/resource-names.ts';
-import { distanceBetweenPoints } from './ground-distance.ts';
+import { type LocateParameters, type LocatePosition, locateRequest } from './locate-request.ts';
 import {
   addLayerClasses,
   attributesOf,
   baseLinkOf,
-  GeometryType,
   geometryTypeOf,
   keyFieldsOf,
   type LayerMetadata,
@@ -46,23 +45,6 @@ export interface FieldDescription {
   label?: string;
   dataType?: string;
   length?: string | number;
-}
-
-/** A place on the map: pixels from the middle of the map, and degrees. */
-export interface LocatePosition {
-  pixX: number;
-  pixY: number;
-  lat: number;
-  lon: number;
-}
-
-export interface LocateParameters {
-  time?: string | null;
-  filter?: string | null;
-  inclusionGeoSource?: string | null;
-  exclusionGeoSource?: string | null;
-  transformer?: string | null;
-  [name: string]: any;
 }
 
 export type MetadataCallback = (metadata: LayerMetadata | null) => void;
@@ -473,7 +455,7 @@ export class Resource implements IStateful {
       }
       connection.getJson(
         `${connection.getDomainUrl(this.resourceName)}Identify.aspx`,
-        this.locateRequest(position, map, fields ?? [], params ?? {}),
+        locateRequest(this, position, map, fields ?? [], params ?? {}),
         (answer) => callback?.(answer),
         () => callback?.(null),
       );
@@ -483,46 +465,6 @@ export class Resource implements IStateful {
   private loadBeforeLocate(proceed: (isKnown: boolean) => void): void {
     if (this.metadata) proceed(true);
     else this.loadResourceMetadata((metadata) => proceed(metadata !== null));
-  }
-
-  private locateRequest(
-    position: LocatePosition,
-    map: any,
-    fields: string[],
-    params: LocateParameters,
-  ): RequestParameters {
-    const request: RequestParameters = {
-      dataSource: this.resourceName,
-      pixX: Math.round(position.pixX),
-      pixY: Math.round(position.pixY),
-      lat: position.lat,
-      long: position.lon,
-    };
-    if (this.useStagingFolder) request.Folder_Location = 'Staging';
-    const keyFields = this.keyFields ?? [];
-    request.keyField = keyFields.join(',');
-    const wanted = fields.includes('*')
-      ? ['*']
-      : [...new Set([...fields.filter((name) => this.fields.has(name)), ...keyFields])];
-    if (wanted.length > 0) request.fields = wanted.join(',');
-    if (params.time) request.viewInTime = params.time;
-    if (params.filter) request.query = params.filter;
-    for (const name of ['inclusionGeoSource', 'exclusionGeoSource', 'transformer']) {
-      if (params[name]) request[name] = params[name];
-    }
-    const tolerance = this.toleranceInMetres(map);
-    if (tolerance) {
-      request.bufferDist = Math.round(tolerance);
-      request.bufferUnit = '3';
-    }
-    return request;
-  }
-
-  /** Areas are hit from inside; lines and points need some room around the finger. */
-  private toleranceInMetres(map: any): number {
-    const type = this.getGeometryType();
-    if (!map || type === GeometryType.NONE || type === GeometryType.POLYGON) return 0;
-    return distanceBetweenPoints(map, 0, 0, this.LOCATE_TOLERANCE, this.LOCATE_TOLERANCE);
   }
 
   // Editing records: see `EditedRecords`, which can do it all without a map.

@@ -1,3 +1,4 @@
+import { isTrue } from '../foundation/util/texts.ts';
 import { encodeXmlAttributeValue, encodeXmlValue, NOT_IN_XML } from '../foundation/util/xml.ts';
 import type { QelMap } from '../map/object/types.ts';
 import type { ResourceReference } from './resource-reference.ts';
@@ -66,7 +67,6 @@ export function cdataElement(name: string, value: unknown, attributes = ''): str
 /** Makes a value of an element's text; undefined leaves the field as it is. */
 export type Parser = (text: string) => unknown;
 
-export const isTrue = (value: unknown) => String(value).toLowerCase() === 'true';
 const isFalse = (value: unknown) => String(value).toLowerCase() === 'false';
 
 export const asText = (text: string) => text;

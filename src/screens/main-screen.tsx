@@ -22,6 +22,8 @@ import { MapController } from './menus/map-menu.tsx';
 import { SettingMenu } from './menus/setting-menu.tsx';
 import { SearchToolbarContainer } from './search-bar/search-bar.tsx';
 import { StartupScreenContainer } from './startup-card.tsx';
+import { UnfinishedBar } from './unfinished/unfinished-bar.tsx';
+import { LoadNotice } from './unsaved-edits/load-notice.tsx';
 
 export { MODE } from '../state/branches/main-container.ts';
 
@@ -61,6 +63,7 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
           <div class="panel id-panel-main">
             <section class="panel-section order2-2 stack-1 panel-body">
               <SearchToolbarContainer />
+              <LoadNotice />
               <MapController />
               <VantuMapContainer id="qelMapDiv" />
             </section>
@@ -73,6 +76,7 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
           <LegendPanel />
           <SidePanel panelId="Property" />
           <DrawingBar />
+          <UnfinishedBar />
         </div>
         <ModalContainer isSmall={!isTablet} clear>
           {modalContents}

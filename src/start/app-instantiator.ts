@@ -20,14 +20,15 @@ import { LocalCache, type SyncResult } from '../offline/replication/local-cache.
 import { canUseDatabases } from '../platform/database/database.ts';
 import { IN_USE_ELSEWHERE } from '../platform/database/messages.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
+import { needLine } from '../platform/shell/spare-time.ts';
 import { prepareCards } from '../screens/details/prepare-cards.ts';
 import {
   type ApplicationContext,
   remoteConnectionOf,
   setupApplicationPaths,
 } from '../state/application-context.ts';
-import { closeStartupScreen } from '../state/startup-card.ts';
-import { LoadingProcess, RESTART_MESSAGE } from './loading-process.ts';
+import { closeStartupScreen, setStartupHint } from '../state/startup-card.ts';
+import { LEAST_TIME, LoadingProcess, RESTART_MESSAGE } from './loading-process.ts';
 import { fetchMenusEarly, setupAppMenu } from './menus/app-menu.ts';
 import { isServiceInReach } from './reach.ts';
 import { StartReads } from './start-reads.ts';
@@ -38,7 +39,8 @@ import {
   setupRemoteConnection,
   setupTransactions,
 } from './steps/connections.ts';
-import { findTables, setupFileCacheManager, setupSyncEngine, tellProgress } from './steps/device-data.ts';
+import { findTables, setupFileCacheManager, setupSyncEngine } from './steps/device-data.ts';
+import { setupDrafts } from './steps/drafts.ts';
 import {
   setupAppLayers,
   setupGeoLocationManager,
@@ -168,7 +170,10 @@ async function loadMap(start: Start): Promise<void> {
   await Promise.race([start.hasFiles ? within(FILES_PATIENCE, files) : files, reads.silence]);
 }
 
-/** Milliseconds for which the start waits for news of tables that the device has already. */
+/**
+ * Milliseconds for which the start waits for news of tables that the device has already. What it hasn't is loaded while the user
+ * works.
+ */
 const NEWS_PATIENCE = 3000;
 
 /** Milliseconds for which the first start waits for a line that has broken, and between two looks for it. */
@@ -193,21 +198,20 @@ async function syncData(start: Start, row: LoadingProcess): Promise<void> {
   if (map) composition?.showAhead(map);
   if (!start.hasDatabases) return;
   const hasTables = (await findTables(applicationObjects)) === 'all';
-  const endTelling = hasTables ? () => {} : tellProgress(row);
   const run = new Promise<SyncResult>((resolve) => setupSyncEngine(applicationObjects, resolve));
-  const result = await (hasTables ? within(NEWS_PATIENCE, run) : run);
-  endTelling();
+  const result = await within(hasTables ? NEWS_PATIENCE : LEAST_TIME, run);
   const failure = result && 'Error' in result ? result.Error : undefined;
   // Without the tables, the data service answers for them, and further runs bring what is missing. The first edit that is sent
   // opens a version.
-  if ((failure !== undefined || versionFailure) && !hasTables && !(await waitForService(row))) {
-    const fault = failure === undefined ? NO_VERSION : 'Your data could not be brought to this device.';
+  const isInDoubt = failure !== undefined || versionFailure !== undefined || !isSwitchedOnline();
+  if (isInDoubt && !hasTables && !(await waitForService(row))) {
+    const fault = versionFailure && !failure ? NO_VERSION : 'Your data could not be brought to this device.';
     const hasSome = (await findTables(applicationObjects)) !== 'none';
     if (!hasSome) throw new StartFault(fault, { cause: failure ?? versionFailure });
     switchOnline(false);
   }
   if (!isSwitchedOnline() || (hasTables && isUnanswered(failure))) row.shortfall = 'OFFLINE';
-  else if (failure !== undefined) row.shortfall = 'LATER';
+  else if (failure !== undefined || !(result || hasTables)) row.shortfall = 'LATER';
 }
 
 async function loadPropertyData({ applicationObjects, reads }: Start): Promise<void> {
@@ -229,6 +233,7 @@ function finish({ applicationObjects }: Start): void {
   setupAppMenu();
   prepareCards(applicationObjects);
   prepareDrawing(applicationObjects);
+  setupDrafts();
 }
 
 const STEPS: Step[] = [
@@ -250,6 +255,9 @@ function reasonOf(cause: unknown): string {
   return isUnanswered(cause) && !(cause instanceof TypeError) ? 'The data service does not answer.' : '';
 }
 
+/** Milliseconds after which the user hears that it takes its time. */
+const LONG = 20_000;
+
 /** Starts the app behind its card, one step after the other. A step that fails ends the start-up. */
 export const AppInstantiator = {
   async init(
@@ -267,6 +275,11 @@ export const AppInstantiator = {
       hasFiles: false,
       isOver: false,
     };
+    const endNeed = needLine();
+    const { dispatch } = StoreManager.getStore();
+    const hint = setTimeout(() => {
+      if (!start.hasFiles) dispatch(setStartupHint('The first time takes a while. Keep the app open.'));
+    }, LONG);
     const rows = STEPS.map(({ id, name, work }) => ({ row: new LoadingProcess(id, name), work }));
     for (const { row, work } of rows) {
       row.start();
@@ -284,6 +297,8 @@ export const AppInstantiator = {
       await new Promise<void>((resolve) => row.done(resolve));
     }
     start.isOver = true;
+    endNeed();
+    clearTimeout(hint);
     start.reads.end();
     if (!isSwitchedOnline()) {
       returnToService(applicationObjects, () => {
@@ -293,7 +308,7 @@ export const AppInstantiator = {
     }
     connection.patience = undefined;
     callback(true);
-    StoreManager.getStore().dispatch(closeStartupScreen());
+    dispatch(closeStartupScreen());
     // Tells whoever drives the page from outside that it can be used.
     document.documentElement.dataset.ready = 'true';
   },

@@ -1,5 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import { tablesAreWhole } from '../../testing/whole-tables.ts';
 import { drawingSessionOf } from '../commands/drawing/drawing-session.ts';
 import { withDrawingsLayer } from '../commands/drawing/drawings-layer.ts';
 import { EditShapeCommand } from '../commands/drawing/edit-shape.ts';
@@ -28,6 +29,7 @@ beforeAll(async () => {
   Object.assign(settings, { serviceAddress: address, dataCentreAddress: address });
   document.body.innerHTML = '<div id="root"></div>';
   await startApp();
+  await tablesAreWhole();
   map = resolveName('map')!;
 });
 
@@ -124,12 +126,11 @@ function dragCorner(pixels: number): void {
   tell('onmouseup', x + pixels, y);
 }
 
-/** The device has what was stored, and sends it again twice before it takes a refusal for the last word. */
+/** The device has what was stored, and sends it again twice within seconds before it takes a refusal for the last word. */
 const expectRefusal = () =>
-  eventually(async () => {
-    await sendEdits();
-    return bar()?.textContent;
-  }).toContain('The shape is not saved. It is still here.');
+  expect
+    .poll(() => bar()?.textContent, { timeout: 3 * SLOWEST_ANSWER })
+    .toContain('The shape is not saved. It is still here.');
 
 test('a changed shape that is given up is found as before; one that the service refuses stays in sight', async () => {
   const zoom = map.getZoom();

@@ -10,6 +10,7 @@ import { windowAddressSettings } from '../foundation/registries/window-addresses
 import { debug, error as logError } from '../foundation/util/log.ts';
 import { loadMapControl } from '../platform/map-control/map-control.ts';
 import { isOnline, watchNetwork } from '../platform/shell/network.ts';
+import { expectPendingPicture } from '../platform/shell/pending-picture.ts';
 import { standInFor } from '../platform/shell/position.ts';
 import { isShellPresent, whenDeviceReady } from '../platform/shell/runtime.ts';
 import { openLinksOutside } from '../platform/shell/windows.ts';
@@ -25,6 +26,7 @@ import { type VersionCheckResult, verifyAppVersion } from './version-check.ts';
 export async function startApp(): Promise<void> {
   debug('document ready');
   openLinksOutside();
+  expectPendingPicture();
   standInFor(settings.standIn);
   Object.assign(windowAddressSettings, settings.windowAddresses);
   const connection = new Connection(`${settings.serviceAddress}InitSession.aspx`, settings.imageHosts, {

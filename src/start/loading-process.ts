@@ -3,7 +3,7 @@ import { debug } from '../foundation/util/log.ts';
 import { addProcess, hasError, type ProcessStatus, updateProcessStatus } from '../state/startup-card.ts';
 
 /** Milliseconds for which each step can be read on the card. */
-const LEAST_TIME = 1000;
+export const LEAST_TIME = 1000;
 
 /** What the card says when nothing but a new start can help. */
 export const RESTART_MESSAGE = 'Please Try To Restart The Application';

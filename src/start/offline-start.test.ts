@@ -1,5 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import { tablesAreWhole } from '../../testing/whole-tables.ts';
 import { changeAndClose } from '../edits/operation-groups.ts';
 import { isSwitchedOnline } from '../foundation/connection/connectivity.ts';
 import { resolveName } from '../foundation/names/names.ts';
@@ -42,6 +43,7 @@ beforeAll(async () => {
     cacheDomainName: `${address}UserData/`,
   });
   await start();
+  await tablesAreWhole();
 });
 
 const ask = (page: string, params: object) =>

@@ -97,6 +97,10 @@ test(
     );
     login.click();
     await isReady(page);
+    await vi.waitFor(
+      () => expect(page.document.body.textContent).toContain('Ready for work offline'),
+      PATIENCE,
+    );
 
     await type(page, '#search-bar-input', '147 Hazel S');
     const suggestion = await vi.waitUntil(() =>

@@ -4,6 +4,7 @@ import type { IConnection } from '../foundation/connection/types.ts';
 import { getClassFromString } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { error as logError } from '../foundation/util/log.ts';
+import { isTrue } from '../foundation/util/texts.ts';
 import { getChildNodeByName, getNodeValue, getNodeXml } from '../foundation/util/xml.ts';
 
 type ConfiguredClass = new (...values: any[]) => any;
@@ -68,7 +69,7 @@ function readCommand(command: Element): CommandDefinition {
   }
   take('iconClass', childText('IconClass'));
   take('cssClass', childText('CssClass') ?? childText('cssClass'));
-  if (command.getAttribute('Disabled')?.toLowerCase() === 'true') {
+  if (isTrue(command.getAttribute('Disabled'))) {
     definition.disabled = true;
     definition.hidden = true;
   }

@@ -10,6 +10,16 @@ export const COUNTY = {
   latitude: 38.42,
 };
 
+/** The sample account: names of its folders and of the person who logs in. */
+export const ACCOUNT = {
+  id: '4107',
+  name: 'Wrenford',
+  group: 'Field',
+  login: 'ida',
+  /** Numbers of the users by their login. */
+  users: { ida: '12', noor: '13' } as Record<string, string>,
+};
+
 export const TOWN_NAMES = [
   'Wrenford',
   'Ostermere',

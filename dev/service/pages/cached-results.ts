@@ -1,4 +1,4 @@
-import type { Field } from '../county/tables.ts';
+import type { Field } from '../county/resource.ts';
 import type { Database, Table } from '../database.ts';
 import { Failure } from '../failure.ts';
 import { quoted } from '../filter-text.ts';

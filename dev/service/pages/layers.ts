@@ -1,4 +1,4 @@
-import { type Field, type Resource, STANDARD_FIELDS } from '../county/tables.ts';
+import { type Field, type Resource, STANDARD_FIELDS } from '../county/resource.ts';
 import { normalName } from '../database.ts';
 import { IMAGERY } from '../drawing/base-map.ts';
 import { Failure } from '../failure.ts';

@@ -1,6 +1,5 @@
 import { type AddressEntry, addressIndex, distance, fitOf, type Place, wordsOf } from '../address-index.ts';
-import { COUNTY } from '../county/names.ts';
-import { ACCOUNT } from '../county/tables.ts';
+import { ACCOUNT, COUNTY } from '../county/names.ts';
 import { Failure } from '../failure.ts';
 import { asText, bufferOf, shapesFrom } from '../records.ts';
 import { jsonAnswer, oneOrList, type Page, type ServiceRequest } from '../request.ts';

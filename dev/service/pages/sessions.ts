@@ -1,4 +1,4 @@
-import { ACCOUNT } from '../county/tables.ts';
+import { ACCOUNT } from '../county/names.ts';
 import { Failure } from '../failure.ts';
 import { type Answer, type Page, type ServiceRequest, success } from '../request.ts';
 import { encodeXml } from '../xml.ts';

@@ -75,7 +75,7 @@ export function escapeMarkup(text: string): string {
 }
 
 /** False, nothing, zero, not-a-number and the empty text are false; all else is true, an empty list included. */
-export function isTrue(value: unknown): boolean {
+export function isTruthy(value: unknown): boolean {
   return Boolean(value);
 }
 
@@ -276,7 +276,7 @@ registerHelper('each', ({ block, inverse }, collection) => {
 });
 
 registerHelper('with', ({ block, inverse }, value) =>
-  isTrue(value) && !(Array.isArray(value) && value.length === 0) ? block(value) : inverse(),
+  isTruthy(value) && !(Array.isArray(value) && value.length === 0) ? block(value) : inverse(),
 );
 
 registerHelper('lookup', (_call, container, name) => member(container, String(name)));

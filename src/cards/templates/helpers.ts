@@ -2,7 +2,7 @@
 import { debug } from '../../foundation/util/log.ts';
 import { compileScript } from '../../platform/scripts/script-host.ts';
 import { formatDateByMask } from './date-mask.ts';
-import { type Helper, type HelperCall, isTrue, registerHelper } from './engine.ts';
+import { type Helper, type HelperCall, isTruthy, registerHelper } from './engine.ts';
 
 const lowered = (value: unknown) => (typeof value === 'string' ? value.toLowerCase() : value);
 
@@ -87,7 +87,7 @@ function firstThatMeet({ block }: HelperCall, condition: unknown, most: unknown,
   for (const key of Object.keys(collection)) {
     if (count >= Number(most)) break;
     try {
-      if (!isTrue(meets(collection[key], key))) continue;
+      if (!isTruthy(meets(collection[key], key))) continue;
     } catch {
       continue;
     }
@@ -100,10 +100,10 @@ function firstThatMeet({ block }: HelperCall, condition: unknown, most: unknown,
 const HELPERS: Record<string, Helper> = {
   if(call, ...values) {
     if (call.named.size) return choose(call, matchesRecord(call, values));
-    return choose(call, isTrue(values[0]) && lowered(values[0]) !== 'false');
+    return choose(call, isTruthy(values[0]) && lowered(values[0]) !== 'false');
   },
   unless(call, ...values) {
-    return choose(call, !(call.named.size ? matchesRecord(call, values) : isTrue(values[0])));
+    return choose(call, !(call.named.size ? matchesRecord(call, values) : isTruthy(values[0])));
   },
   if_odd: test((value) => Number(value) % 2 === 1),
   if_eq: test((a, b) => a === b),

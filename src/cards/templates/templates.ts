@@ -1,5 +1,5 @@
 import { ApplicationObjectNames, registryOf } from '../../foundation/registries/application-objects.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { fileConnection } from '../../foundation/registries/connections.ts';
 import { debug, warn } from '../../foundation/util/log.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { compileTemplate, precompiledTemplates, type Template } from './engine.ts';
@@ -64,7 +64,7 @@ export const Templates = {
     };
     const registry = registryOf(mapName);
     const connection =
-      registry && Connections[registry.getObjectByName(ApplicationObjectNames.CONNECTION_ID)];
+      registry && fileConnection(registry.getObjectByName(ApplicationObjectNames.CONNECTION_ID) ?? '');
     if (!connection) {
       fail();
       return;

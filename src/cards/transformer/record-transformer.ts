@@ -13,7 +13,7 @@ import {
   ApplicationObjectNames,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { fileConnection } from '../../foundation/registries/connections.ts';
 import { getClass } from '../../foundation/util/basics.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { debug, error } from '../../foundation/util/log.ts';
@@ -256,7 +256,7 @@ class RecordTransformer {
     params.ConnectionId ||=
       resource.connectionId || registry.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
     params.ResourceName = dataNameOf(resource);
-    const connection: IConnection | undefined = Connections[params.ConnectionId ?? ''];
+    const connection = fileConnection(params.ConnectionId ?? '');
     if (!connection) throw new Misfit(`There is no connection "${params.ConnectionId}".`);
 
     const isPath = surfaceName.includes('/');

@@ -3,6 +3,8 @@
  * as XML and is read in its JSON form, where one entry is an object and several are a list.
  */
 import { listOf } from '../../foundation/connection/types.ts';
+import { getClassFromString } from '../../foundation/names/names.ts';
+import type { Resource } from '../../resources/resource.ts';
 
 export type OneOrMore<Entry> = Entry | Entry[];
 
@@ -97,4 +99,12 @@ export function parameterBag(
     else if (Value !== undefined) bag[Name] = read(Value);
   }
   return bag;
+}
+
+/** What the buttons of a card can do before they are tapped, so that what a tap opens is on the device by then. */
+export function preparationsOf(binding: WidgetBinding, resource: Resource): (() => void)[] {
+  return commandsOf(binding).flatMap(({ Class, Parameter }) => {
+    const Command = getClassFromString(String(Class ?? ''));
+    return Command?.prepare ? [() => Command.prepare(resource, parameterBag(Parameter))] : [];
+  });
 }

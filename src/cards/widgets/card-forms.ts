@@ -1,4 +1,5 @@
 import { keepFormer } from '../../edits/former-records.ts';
+import { isTrue } from '../../foundation/util/texts.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 
 type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
@@ -13,7 +14,7 @@ const isTick = (field: Entry) => field.type === 'checkbox';
 
 function fill(field: Entry, value: unknown): void {
   const text = String(value ?? '');
-  if (isTick(field)) (field as HTMLInputElement).checked = text.toLowerCase() === 'true';
+  if (isTick(field)) (field as HTMLInputElement).checked = isTrue(text);
   else if (field.type === 'radio') (field as HTMLInputElement).checked = field.value === text;
   else field.value = text;
 }

@@ -1,11 +1,10 @@
 import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
 import { errorMessage, isRefusal, listOf } from '../../foundation/connection/types.ts';
 import { SilentEvent, StaticEvent } from '../../foundation/events/event.ts';
-import { getClassFromString } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getClass } from '../../foundation/util/basics.ts';
 import { debug, error, warn } from '../../foundation/util/log.ts';
-import { resolveFolderAliases } from '../../foundation/util/texts.ts';
+import { isTrue, resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { Retry, SHORT_PAUSE } from '../../platform/shell/retry.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
@@ -20,16 +19,12 @@ import {
   commandsOf,
   type FieldNode,
   parameterBag,
+  preparationsOf,
   type WidgetBinding,
 } from './binding.ts';
 import { CardForms, keepCursor } from './card-forms.ts';
-import {
-  type CommandObject,
-  IWidget,
-  linkedRecordSet,
-  type WidgetCallback,
-  type WidgetParameters,
-} from './widget.ts';
+import { linkedRecordSet } from './linked-records.ts';
+import { type CommandObject, IWidget, type WidgetCallback, type WidgetParameters } from './widget.ts';
 
 /** Stands where a card should be. */
 const NOT_DRAWN = 'This can not be shown right now.';
@@ -60,8 +55,6 @@ function keepFolds(former: Node[], next: DocumentFragment): void {
   for (const [index, fold] of drawn.entries())
     fold.classList.toggle('is-collapsed', known[index].classList.contains('is-collapsed'));
 }
-
-const isTrueText = (value: unknown) => String(value ?? '').toLowerCase() === 'true';
 
 /**
  * Draws records with a template of the data service, and keeps the drawing true while they change. A card of which
@@ -343,9 +336,7 @@ export class StencilClassWidget extends IWidget {
   private prepareCommands(): void {
     const { resource } = this.params;
     if (!resource || (this.binding.onLoad && !this.params.isLoaded)) return;
-    for (const { Class, Parameter } of commandsOf(this.binding)) {
-      getClassFromString(String(Class ?? ''))?.prepare?.(resource, parameterBag(Parameter));
-    }
+    for (const prepare of preparationsOf(this.binding, resource)) prepare();
   }
 
   private drawSubWidgets(element: HTMLElement): void {
@@ -405,7 +396,7 @@ export class StencilClassWidget extends IWidget {
       showToast('This can not be done here.', { header: entry.Label });
       return;
     }
-    const isClosing = isTrueText(parameterBag(entry.Parameter).CloseWindow);
+    const isClosing = isTrue(parameterBag(entry.Parameter).CloseWindow);
     const tell = (event?: { executed?: boolean }) =>
       this.commandExecuted._notify({
         ...event,

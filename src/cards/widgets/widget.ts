@@ -7,11 +7,11 @@ import { getGuid } from '../../foundation/util/basics.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { debug } from '../../foundation/util/log.ts';
-import { resolveFolderAliases } from '../../foundation/util/texts.ts';
+import { isTrue, resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { compileScript, evaluate } from '../../platform/scripts/script-host.ts';
 import { checkEntries } from '../../platform/widgets/missing-entries.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
-import { RecordSet } from '../../records/record-set.ts';
+import type { RecordSet } from '../../records/record-set.ts';
 import type { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import type { Template } from '../templates/engine.ts';
@@ -22,6 +22,7 @@ import {
   parameterBag,
   type WidgetBinding,
 } from './binding.ts';
+import { type LinkedRecords, linkedRecordSet, sameForm, takeLinked } from './linked-records.ts';
 
 /** What all widgets of one tree share. Callers put in what they know, and widgets write down what they find out. */
 export interface WidgetParameters {
@@ -71,45 +72,6 @@ export const activeWidgets: Record<string, IWidget> = Object.create(null);
 interface ResourceChange {
   records?: DataRecord[];
   action?: string;
-}
-
-const sameForm = (one: DataRecord, other: DataRecord) =>
-  JSON.stringify(one.toJSON()) === JSON.stringify(other.toJSON());
-
-/** Whether the record has the key of a changed one, whatever its own set takes for the key. */
-const hasKeyOf = (record: DataRecord, changed: DataRecord) =>
-  changed.getCompositeKeyField().every((name) => String(record.val(name)) === String(changed.val(name)));
-
-/**
- * Puts a linked record in the place of the one with its key, or takes that away, in the links of the record above it. Whoever
- * draws that record hears of it.
- */
-function changeLink(owner: DataRecord, path: string, record: DataRecord, change: 'put' | 'remove'): void {
-  const name = path.slice(path.lastIndexOf('.') + 1);
-  const links: RecordSet | undefined = owner.getProperty('link')?.[name];
-  const former = links?.toArray().find((other) => hasKeyOf(other, record));
-  if (!name || (change === 'remove' && !former)) return;
-  const next = links ?? new RecordSet(record.getCompositeKeyField());
-  if (former && (change === 'remove' || former.getKey() !== record.getKey()))
-    next.removeRecord(former.getKey(), true);
-  if (change === 'put') next.setRecord(record, true);
-  owner.addLink(name, next);
-  // Templates ask whether there is such a link at all.
-  if (next.getCount() === 0) delete owner.getProperty('link')[name];
-}
-
-/** The records that are linked along a dotted path of link names, or the starting ones where there are none. */
-export function linkedRecordSet(start: RecordSet, path: string): RecordSet {
-  let current = start;
-  for (const name of path.split('.')) {
-    const next = new RecordSet(current.getKeyFields());
-    for (const record of current.toArray()) {
-      const linked: RecordSet | undefined = record.getProperty('link')?.[name];
-      for (const member of linked?.toArray?.() ?? []) next.setRecord(member, true);
-    }
-    current = next;
-  }
-  return current.getCount() ? current : start;
 }
 
 /**
@@ -326,7 +288,7 @@ export class IWidget {
     const shown = this.rawRecordSet ?? this.recordSet;
     if (!shown) return;
     if (action === 'Update' && !this.takeUpdate(shown, records[0])) return;
-    if (this.binding.Resource?.LinkType && this.takeLinked(shown, records, action)) {
+    if (this.binding.Resource?.LinkType && takeLinked(this.linkedIn(shown), this.binding, records, action)) {
       this.refreshCallback({ newRec: shown });
     }
   }
@@ -352,45 +314,14 @@ export class IWidget {
     return true;
   }
 
-  /**
-   * Takes in what was changed among the linked records. It goes into the links of the records above too: whoever draws them, or
-   * opens them elsewhere, finds the same there.
-   */
-  private takeLinked(shown: RecordSet, records: DataRecord[], action: string): boolean {
-    const { LinkType, FromLink, FromKey, ToKey } = this.binding.Resource!;
+  private linkedIn(shown: RecordSet): LinkedRecords {
+    const { FromLink } = this.binding.Resource!;
     const linkName = this.binding.Record ?? '';
     const parents =
       (FromLink ? (this.linkRecords[FromLink] ?? this.params.linkRecords?.[FromLink]) : undefined) ??
       (this.params.parentRecord ? [this.params.parentRecord] : shown.toArray().slice(0, 1));
-    const belongsTo = (record: DataRecord) => (parent: DataRecord) =>
-      LinkType === 'Qel.Sorbel.Links.SpatialLink' ||
-      Boolean(FromKey && ToKey && parent.val(FromKey) === record.val(ToKey));
-
     this.linkRecords[linkName] ??= [];
-    const list = this.linkRecords[linkName];
-    let isChanged = false;
-    for (const record of records) {
-      const kept = list.find((other) => hasKeyOf(other, record));
-      if (action === 'Insert') {
-        const owners = parents.filter(belongsTo(record));
-        if (owners.length === 0) continue;
-        if (!kept) list.push(record);
-        for (const owner of owners) changeLink(owner, linkName, record, 'put');
-      } else if (!kept) continue;
-      else if (action === 'Delete') {
-        list.splice(list.indexOf(kept), 1);
-        for (const parent of parents) changeLink(parent, linkName, record, 'remove');
-      } else if (sameForm(kept, record)) continue;
-      else {
-        list[list.indexOf(kept)] = record;
-        for (const owner of parents.filter(belongsTo(record))) changeLink(owner, linkName, record, 'put');
-      }
-      if (kept && kept.getKey() !== record.getKey()) shown.removeRecord(kept.getKey(), true);
-      if (action === 'Delete') shown.removeRecord(record.getKey(), true);
-      else shown.setRecord(record, true);
-      isChanged = true;
-    }
-    return isChanged;
+    return { shown, parents, list: this.linkRecords[linkName] };
   }
 
   // Calculated fields, fields, commands.
@@ -430,7 +361,7 @@ export class IWidget {
   private calculate(entry: CalculatedFieldEntry, expression: string, recordSet: RecordSet): void {
     const { Name, Record: path, AutoUpdate } = entry;
     const text = withParameters(expression, parameterBag(entry.Parameter));
-    const autoUpdate = AutoUpdate?.toLowerCase() === 'true';
+    const autoUpdate = isTrue(AutoUpdate);
     const targets = path ? linkedRecordSet(recordSet, path) : recordSet;
     for (const record of targets.toArray()) {
       try {

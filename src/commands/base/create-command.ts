@@ -9,6 +9,8 @@ export interface RunnableCommand {
   isEnabled?(): boolean;
   /** Tells how it ended, where the command has such an event. */
   commandExecuted?: QelEvent;
+  /** Tells that nothing will come of the run, where the command has such an event. */
+  cancelled?: QelEvent;
 }
 
 /**

@@ -1,3 +1,4 @@
+import { isTrue } from '../../foundation/util/texts.ts';
 import '../../platform/look/forms.css';
 import { getFile } from '../../foundation/connection/files.ts';
 import {
@@ -141,7 +142,7 @@ function makeField(field: Element, values: Values): Field {
 
   const companion = `${name}Script`;
   if (!(companion in values)) return { elements, read: () => ({ [name]: valueOf(control) }) };
-  const isExpression = makeCheckbox(String(values[companion]).toLowerCase() === 'true');
+  const isExpression = makeCheckbox(isTrue(values[companion]));
   elements.push(labelled('Calculated from the record', isExpression));
   return {
     elements,
@@ -167,7 +168,7 @@ function makeCheckbox(isChecked: boolean): HTMLInputElement {
 function makeControl(field: Element, value: string): Control {
   switch ((memberOf(field, 'Type') ?? '').toLowerCase()) {
     case 'checkbox':
-      return makeCheckbox(value.toLowerCase() === 'true');
+      return makeCheckbox(isTrue(value));
     case 'textarea':
       return Object.assign(document.createElement('textarea'), { value });
     case 'selectmenu': {

@@ -1,4 +1,5 @@
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { isTrue } from '../../foundation/util/texts.ts';
 import type { AbstractCommand } from './abstract-command.ts';
 import type { ParameterControl } from './parameter-controls.ts';
 import { ParameterDialog } from './parameter-dialog.ts';
@@ -99,7 +100,7 @@ export function enteredValue(
   standardExpression: string,
 ): string | StoredExpression {
   const text = entered[name] || '';
-  const isScript = String(entered[`${name}Script`]).toLowerCase() === 'true';
+  const isScript = isTrue(entered[`${name}Script`]);
   return isScript ? { eval: text || standardExpression } : text;
 }
 

@@ -5,6 +5,7 @@ import { error } from '../../foundation/util/log.ts';
 import { type AudioRecording, canRecordAudio, openRecording } from '../../platform/shell/audio.ts';
 import { confirmNatively } from '../../platform/shell/dialogs.ts';
 import { getTemporaryFolder } from '../../platform/shell/files.ts';
+import { mostOfScreen } from '../../platform/shell/screen.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { SurfaceContainer } from '../../surfaces/container.ts';
 import { callIfGiven, type MediaResult } from './media-result.ts';
@@ -57,11 +58,9 @@ class RecorderRun {
 
   open(): void {
     const Factory = resolveName('Qel.Toolkit.UI.Surfaces.SurfaceContainerFactory');
-    const mostOf = (length: number) => `${Math.floor(length * 0.8)}px`;
     const parameters = {
       surfaceContainerType: 'modal',
-      width: mostOf(screen.width),
-      height: mostOf(screen.height),
+      ...mostOfScreen(),
       title: TITLE,
       id: `AudioRecorder${getGuid()}`,
     };

@@ -1,11 +1,11 @@
 import { EditCommand } from '../../drawing/editing/edit-command.ts';
 import type { AddImageOverlay } from '../../drawing/tools/add-image-overlay.ts';
-import type { BaseCommand } from '../../drawing/tools/base-command.ts';
 import { CommandController } from '../../drawing/tools/command-controller.ts';
 import type { DrawCommand } from '../../drawing/tools/draw-command.ts';
 import { DrawGeometryCommand, type GeometryKind } from '../../drawing/tools/draw-geometry-command.ts';
 import { awaitDisplay, type MapLayer } from '../../drawing/tools/map-waiting.ts';
 import { SketchSymbolizer } from '../../drawing/tools/sketch-symbolizer.ts';
+import type { UndoableCommand } from '../../drawing/tools/undoable-command.ts';
 import { changeAndClose } from '../../edits/operation-groups.ts';
 import { countEdits, watchSending } from '../../edits/queue/waiting-edits.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
@@ -24,12 +24,17 @@ import * as detailPanel from '../../state/branches/detail-panel.ts';
 import { type DrawingBarButton, hideDrawingBar, showDrawingBar } from '../../state/branches/drawing-bar.ts';
 import * as legend from '../../state/branches/legend-panel.ts';
 import * as sidePanel from '../../state/branches/side-panel.ts';
+import { Draft, type Entered, type FoundDraft } from '../../state/drafts/drafts.ts';
+import { type KeptTexts, type WrittenValue, writeDown } from '../../state/drafts/written-values.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { type DrawingTools, drawingToolsOf, SHAPE_LOOKS } from './drawing-tools.ts';
 import { lengthText, measureOf, useConfiguredUnits } from './measures.ts';
 import { discardRefused, isRefused, refusedLooks, sendRefused } from './refused-shape.ts';
 
 const dispatch = (action: object) => StoreManager.getStore().dispatch(action);
+
+/** Milliseconds between two texts of the bar: nobody reads faster, and large shapes take long to measure. */
+const BAR_PACE = 100;
 
 /** What the bar says while a tool is at work. */
 interface Guide {
@@ -74,6 +79,12 @@ const KINDS: { [Name in Drawing]?: GeometryKind } = {
   measureArea: Polygon,
 };
 
+/** What is kept of a shape on the device until it is done. */
+export type KeptShape =
+  | { drawing: Drawing; corners: [x: number, y: number][] }
+  /** A stored record with its shape as it was being changed. */
+  | { record: WrittenValue };
+
 /** Where drawings go, and what shows them. */
 export interface Target {
   reference: ResourceReference;
@@ -83,11 +94,15 @@ export interface Target {
 /** The work on one map: shows the bar that goes with the tool, and stores what it has drawn. */
 class DrawingSession {
   private readonly tools: DrawingTools;
+  private drawing: Drawing = 'area';
   private guide: Guide = GUIDES.area;
+  private draft: Draft | null = null;
   /** The tool whose bar is shown. */
-  private active: BaseCommand | null = null;
+  private active: UndoableCommand | null = null;
   private mapLayer: MapLayer | null = null;
   private isUpdating = false;
+  /** When the bar got its last text. */
+  private updated = 0;
   /** A shape that the data service has refused stands on the selection set. */
   private showsRefused = false;
   /** Shapes that are kept on the device, and that the data service may still refuse. */
@@ -122,6 +137,7 @@ class DrawingSession {
   start(drawing: Drawing, target: Target | null, text?: string): void {
     const { tools } = this;
     this.clearScreen();
+    this.drawing = drawing;
     this.guide = GUIDES[drawing];
     this.mapLayer = target?.mapLayer ?? null;
     const reference = target?.reference ?? null;
@@ -149,6 +165,52 @@ class DrawingSession {
     EditCommand.execute(record, mapLayer, reference, symbolizers);
   }
 
+  /** Goes on with a path that the app has ended in the middle of. */
+  resumePath(
+    found: FoundDraft,
+    { drawing, corners }: Extract<KeptShape, { drawing: Drawing }>,
+    target: Target | null,
+  ): void {
+    this.start(drawing, target);
+    this.keepShape(found);
+    const tool = drawing.startsWith('measure') ? this.tools.measure : this.tools.shape;
+    tool.resume(corners.map(([x, y]) => new Point(x, y)));
+  }
+
+  /** Goes on with a change of the shape that is being edited now. */
+  resumeChange(found: FoundDraft, geometry: Geometry): void {
+    this.keepShape(found);
+    EditCommand.saveState();
+    const memento = EditCommand.getMemento();
+    memento.record?.val('GEOMETRY', geometry);
+    EditCommand.restoreState(memento);
+    this.updateSoon();
+  }
+
+  private keepShape(former?: FoundDraft): void {
+    this.draft = new Draft('shape', (texts) => this.readShape(texts), former);
+  }
+
+  /** What there is of the shape; null before the first corner, and for what two taps bring back. */
+  private readShape(texts: KeptTexts): Entered | null | undefined {
+    const { active, geometry, drawing, guide } = this;
+    if (!active?.isActive()) return undefined;
+    const answers = writeDown([['Shape', String(geometry ?? '')]], texts);
+    if (active === EditCommand) {
+      const record = this.tools.selectionSet.getEditRecord();
+      if (!record || !this.hasSteps) return null;
+      const content: KeptShape = { record: writeDown(record, texts) };
+      return { title: 'Changing a shape', content: content as any, answers };
+    }
+    if (!(geometry instanceof LineString) || guide.finishFrom === undefined) return null;
+    const content: KeptShape = {
+      drawing,
+      // The last point follows the pointer.
+      corners: geometry.points.slice(0, -1).map(({ x, y }) => [x, y]),
+    };
+    return { title: guide.title, content, answers };
+  }
+
   /** The map is needed whole. */
   private clearScreen(): void {
     if (!CommandController.getActiveCommand('drawing')) this.tools.selectionSet.clear();
@@ -159,28 +221,34 @@ class DrawingSession {
     dispatch(legend.close());
   }
 
-  private begin(tool: BaseCommand): void {
+  private begin(tool: UndoableCommand): void {
     // On a slow line they come while the first shape is drawn.
     useConfiguredUnits(() => this.updateSoon());
     this.active = tool;
+    this.keepShape();
     // It says so before it is ready.
     queueMicrotask(() => this.update());
   }
 
-  /** Once a frame at most, however many records change. */
+  /** Some times a second at most, however many records change and however fast a finger moves. */
   private updateSoon(): void {
     if (this.isUpdating || !this.active) return;
     this.isUpdating = true;
-    requestAnimationFrame(() => {
+    const update = () => {
       this.isUpdating = false;
+      this.updated = performance.now();
       this.update();
-    });
+    };
+    const pause = this.updated + BAR_PACE - performance.now();
+    if (pause > 0) setTimeout(update, pause);
+    else requestAnimationFrame(update);
   }
 
-  private end(tool: BaseCommand): void {
+  private end(tool: UndoableCommand): void {
     if (this.active !== tool) return;
     this.active = null;
     dispatch(hideDrawingBar());
+    this.draft?.end();
   }
 
   private get geometry(): Geometry | null {
@@ -194,6 +262,7 @@ class DrawingSession {
       this.end(active);
       return;
     }
+    this.draft?.changed();
     if (active === EditCommand) this.showEditing();
     else if (active === this.tools.plan) this.showPlan(this.tools.plan);
     else this.showDrawing(active as DrawCommand);
@@ -250,8 +319,7 @@ class DrawingSession {
 
   private undoButton(isPossible: boolean): DrawingBarButton {
     const onPress = () => {
-      const { active } = this;
-      if (active && 'settle' in active) (active as DrawCommand).settle();
+      this.active?.settle();
       OperationManager.undo();
       this.update();
     };

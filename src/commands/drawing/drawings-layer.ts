@@ -19,8 +19,12 @@ const STYLE = '$(PRODUCTION)/Styles/Drawings/Default.sld.xml';
 export const layerOf = (map: QelMap, reference: ResourceReference): MapLayer | null =>
   map.getQelLayerFromResRefOrRes(reference) as MapLayer | null;
 
-/** Calls back with the layer of drawings, which is made when it isn't there yet. Says so when that fails. */
-export function withDrawingsLayer(map: QelMap, callback: (target: Target) => void): void {
+/** Calls back with the layer of drawings, which is made when it isn't there yet. Tells the user when that fails. */
+export function withDrawingsLayer(
+  map: QelMap,
+  callback: (target: Target) => void,
+  onFailure?: () => void,
+): void {
   const endNotice = tellWhenSlow('Getting ready to draw…');
   GetOnDemandLayer(
     LAYER,
@@ -52,6 +56,7 @@ export function withDrawingsLayer(map: QelMap, callback: (target: Target) => voi
       endNotice();
       error(`The layer of drawings can not be had: ${message}`);
       showToast('Drawings need a connection the first time. Check it and try again.');
+      onFailure?.();
     },
   );
 }

@@ -6,6 +6,7 @@ import { showSplashScreen } from '../../platform/shell/screen.ts';
 import { showAlert, showConfirm } from '../../platform/widgets/alert.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { currentUser } from '../../state/application-context.ts';
+import { discardOpenDrafts } from '../../state/drafts/drafts.ts';
 import { loginToken } from '../../state/login-token.ts';
 import { mayLeaveForms } from '../../state/open-entries.ts';
 
@@ -17,6 +18,8 @@ export const editsAre = (count: number): string => (count === 1 ? '1 edit is' : 
 
 /** Forgets who the user is, with the session that would go on working on this device. */
 export async function forgetUser(): Promise<void> {
+  // The user has been asked about them. A storage that fails keeps nobody here.
+  await within(PATIENCE, discardOpenDrafts()).catch(logError);
   await forgetSession();
   await loginToken.forget();
   loginToken.askNextTime();

@@ -1,9 +1,8 @@
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { EventPriority } from '../../foundation/events/event-manager.ts';
-import { EditMemento, type IStateful } from '../../foundation/undo/mementos.ts';
+import { EditMemento } from '../../foundation/undo/mementos.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
-import type { Operation } from '../../foundation/undo/operations.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
 import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
@@ -19,10 +18,10 @@ import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { DrawType } from '../../styles/symbolizers/draw-type.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { geometryOf } from '../symbolizers/basic-symbolizer.ts';
-import { BaseCommand } from '../tools/base-command.ts';
 import { type Answer, tellFailure, tellWaiting } from '../tools/draw-command.ts';
 import { awaitDisplay, type DisplayWaiter, type MapLayer } from '../tools/map-waiting.ts';
 import { isInterrupted, showCursor } from '../tools/pointer-input.ts';
+import { UndoableCommand } from '../tools/undoable-command.ts';
 import type { SelectionSet } from './selection-set.ts';
 
 const NAME = 'EditCommand';
@@ -73,7 +72,7 @@ interface Edit {
 }
 
 /** The one tool that changes the shape of a stored record, by its handles. */
-class EditTool extends BaseCommand implements IStateful {
+class EditTool extends UndoableCommand<EditMemento> {
   linkedRecords: LinkedRecord[] | null = null;
   readonly deactivating = new QelEvent<EndRequest>();
   /** The selection set can still tell which record was edited. */
@@ -86,7 +85,6 @@ class EditTool extends BaseCommand implements IStateful {
   private selectionSet: SelectionSet | null = null;
   private edit: Edit = { mapLayer: null, former: null };
   private isUndoable = true;
-  private isRestoring = false;
   private press: PlanePoint | null = null;
   private clickTimer?: ReturnType<typeof setTimeout>;
   /** A press beside all handles. */
@@ -263,8 +261,7 @@ class EditTool extends BaseCommand implements IStateful {
       this.clearEdit(false, callback, wasActive);
       return;
     }
-    const operation = OperationManager.getCurrentOperation();
-    if (operation) while (OperationManager.endOperation(operation));
+    this.settle();
     closeOperationGroup((failure, isWaiting) => {
       const isFailed = failure !== undefined;
       if (isFailed) layer?.getResource()?.clearEdit();
@@ -283,9 +280,7 @@ class EditTool extends BaseCommand implements IStateful {
     const wasActive = this._active;
     this.stop();
     this.selectionSet?.clear();
-    const operation = OperationManager.getCurrentOperation();
-    if (operation) while (OperationManager.endOperation(operation));
-    if (OperationManager.isGroupOpen()) OperationManager.cancelOperationGroup();
+    this.cancelGroup();
     this.linkedRecords = null;
     this.giveBack();
     if (wasActive) this.deactivated._notify(this);
@@ -369,15 +364,7 @@ class EditTool extends BaseCommand implements IStateful {
 
   // Undo
 
-  getClassName(): string {
-    return NAME;
-  }
-
-  persistStateChange(): void {}
-
-  setCheckPoint(): void {}
-
-  getMemento(): EditMemento {
+  override getMemento(): EditMemento {
     const set = this.selectionSet;
     return new EditMemento(
       set?.getEditRecord()?.clone() ?? null,
@@ -389,24 +376,14 @@ class EditTool extends BaseCommand implements IStateful {
     );
   }
 
-  saveState(operation?: Operation | null): void {
-    const own = operation ?? OperationManager.beginOperation(NAME);
-    OperationManager.saveState(this.getMemento(), this);
-    OperationManager.endOperation(own);
-  }
-
-  restoreState(memento: EditMemento): EditMemento {
-    const inverse = this.getMemento();
-    this.isRestoring = true;
-    try {
-      this.setMemento(memento);
-    } finally {
-      this.isRestoring = false;
-    }
-    return inverse;
-  }
-
-  private setMemento({ active, record, mapLayer, layer, symbolizers, decorators }: EditMemento): void {
+  protected override setMemento({
+    active,
+    record,
+    mapLayer,
+    layer,
+    symbolizers,
+    decorators,
+  }: EditMemento): void {
     if (!active) {
       if (!this._active) return;
       this.clearEdit(false);

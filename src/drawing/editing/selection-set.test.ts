@@ -87,6 +87,18 @@ test('a finger that holds a corner at its edge keeps it there', () => {
   expect(world.pixelsOf(record)).toBe('40,45 100,100');
 });
 
+test('what a finger holds shows around it, also when the finger had begun to move', () => {
+  vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(1);
+  edit(new LineString([at(100, 100), at(200, 100)]), DrawType.Line);
+  notify(world.map, 'mousemove', world.event(102, 100));
+  drag(2, [100, 100], [104, 100]);
+  const [{ renderingProperty }] = set.getSymbolizers('VertexHandle2')!;
+  expect(renderingProperty.WIDTH).toBeGreaterThan(100);
+  set.setDynamicHandle(-1);
+  expect(renderingProperty.WIDTH).toBeLessThan(50);
+  vi.restoreAllMocks();
+});
+
 test('where two handles lie under a finger, the nearest corner is meant', () => {
   edit(new LineString([at(100, 100), at(120, 100), at(200, 100)]), DrawType.Line);
   const found = (x: number, y: number) => set.locate(at(x, y), { x: x - 150, y: y - 100 })?.getKey();

@@ -426,8 +426,9 @@ export class SelectionSet extends DrawnRecords {
       this.grip = { x: to.x - from.x, y: to.y - from.y };
       if (handle instanceof RotationHandle) this.holdLever();
     }
-    const isWhole = handle instanceof GeometryHandle;
-    this.hiliteHandle(handle && !isWhole ? this.recordOf(index) : null);
+    // What the pointer was on looks different once it is held.
+    this.hiliteHandle(null);
+    if (handle && !(handle instanceof GeometryHandle)) this.hiliteHandle(this.recordOf(index));
   }
 
   /**

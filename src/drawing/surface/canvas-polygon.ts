@@ -11,10 +11,17 @@ export class CanvasPolygon extends CanvasPrimitive {
   }
 
   protected override paint(): void {
+    this.trace();
     this._setFill(this.renderingProperties);
-    this._redraw('fill');
+    this.paintPath('fill');
     this._setStroke(this.renderingProperties);
-    this._redraw('stroke');
+    this.paintPath('stroke');
+  }
+
+  private paintPath(part: 'fill' | 'stroke'): void {
+    const { context } = this.canvas;
+    if (part === 'fill') context.fill(this._starts.size > 0 ? 'evenodd' : 'nonzero');
+    else context.stroke();
   }
 
   /** Without a colour there is no visible fill, and no visible outline either unless it has a colour of its own. */
@@ -29,10 +36,8 @@ export class CanvasPolygon extends CanvasPrimitive {
 
   /** Fills or strokes the area once more, as the surface is. The outline ends at the last location. */
   _redraw(part: 'fill' | 'stroke'): void {
-    const { context } = this.canvas;
     this.trace();
-    if (part === 'fill') context.fill(this._starts.size > 0 ? 'evenodd' : 'nonzero');
-    else context.stroke();
-    context.closePath();
+    this.paintPath(part);
+    this.canvas.context.closePath();
   }
 }

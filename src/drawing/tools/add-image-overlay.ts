@@ -448,16 +448,7 @@ export class AddImageOverlay extends DrawCommand {
     dialog?.remove();
 
     const isInGroup = this.savesState && OperationManager.isGroupOpen();
-    if (isInGroup && !this._drawingComplete) {
-      const wasActive = this._active;
-      super.deactivate();
-      this.cancelGroup();
-      callback?.(wasActive);
-    } else {
-      if (isInGroup && this.options.transactOnComplete) OperationManager.endOperationGroup();
-      super.deactivate(callback);
-    }
-    this.layer = null;
+    this.end(isInGroup, () => OperationManager.endOperationGroup(), callback);
   }
 
   /** Who listens stores the image, whoever ends the group. */

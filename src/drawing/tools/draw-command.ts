@@ -2,9 +2,8 @@ import { closeOperationGroup } from '../../edits/operation-groups.ts';
 import { serviceErrorOf } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { DrawingMemento, type IStateful } from '../../foundation/undo/mementos.ts';
+import { DrawingMemento } from '../../foundation/undo/mementos.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
-import type { Operation } from '../../foundation/undo/operations.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
@@ -14,8 +13,8 @@ import type { ResourceReference } from '../../resources/resource-reference.ts';
 import type { RenderingProperties, Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { KEY_FIELD } from '../editing/drawn-records.ts';
 import type { SelectionSet } from '../editing/selection-set.ts';
-import { BaseCommand } from './base-command.ts';
 import { awaitDisplay, type MapLayer } from './map-waiting.ts';
+import { UndoableCommand } from './undoable-command.ts';
 
 const CANNOT_UPDATE = '\n\n The geometry cannot be updated at this time. Please try again later.';
 
@@ -42,7 +41,7 @@ export interface ToolOptions {
  * Base of the tools that make one new record on the selection set. Each step is an operation of the group that the tool opens,
  * so that undo takes back one after the other, and a cancelled drawing all of them.
  */
-export abstract class DrawCommand extends BaseCommand implements IStateful {
+export abstract class DrawCommand extends UndoableCommand<DrawingMemento> {
   /** How the next drawing looks. A map given at construction is used itself, and not a copy. */
   readonly renderingProperties: RenderingProperties;
   /** The layer that gets the drawing. */
@@ -51,8 +50,6 @@ export abstract class DrawCommand extends BaseCommand implements IStateful {
   /** Brings the finished record. */
   readonly drawComplete = new QelEvent<Record>();
   protected _drawingComplete = false;
-  /** An undo or redo is under way, and nothing of it is saved again. */
-  protected isRestoring = false;
 
   constructor(
     name: string,
@@ -88,57 +85,14 @@ export abstract class DrawCommand extends BaseCommand implements IStateful {
     return own;
   }
 
-  // Undo
-
-  getClassName(): string {
-    return this._name!;
-  }
-
-  persistStateChange(): void {}
-
-  setCheckPoint(): void {}
-
-  getMemento(): DrawingMemento {
+  override getMemento(): DrawingMemento {
     return new DrawingMemento(this.layer, null, this._active);
-  }
-
-  protected abstract setMemento(memento: DrawingMemento): void;
-
-  restoreState(memento: DrawingMemento): DrawingMemento {
-    const inverse = this.getMemento();
-    this.isRestoring = true;
-    try {
-      this.setMemento(memento);
-    } finally {
-      this.isRestoring = false;
-    }
-    return inverse;
-  }
-
-  /** Saves the tool's state into the operation, or into one of its own, which stays open when `ends` is false. */
-  saveState(operation?: Operation | null, ends = true): Operation {
-    const own = operation ?? OperationManager.beginOperation(this._name);
-    OperationManager.saveState(this.getMemento(), this);
-    if (ends) OperationManager.endOperation(own);
-    return own;
   }
 
   protected openGroup(): void {
     // An edit that has ended may still be waiting there for its layer.
     if (this.selectionSet.getEditRecord()) this.selectionSet.clear();
     if (!OperationManager.getCurrentGroup()) OperationManager.beginOperationGroup(this._name);
-  }
-
-  /** Ends the step that is still open, so that it can be undone. */
-  settle(): void {
-    const operation = OperationManager.getCurrentOperation();
-    if (operation) while (OperationManager.endOperation(operation));
-  }
-
-  /** Takes back everything since the group began. */
-  protected cancelGroup(): void {
-    this.settle();
-    if (OperationManager.getCurrentGroup()) OperationManager.cancelOperationGroup();
   }
 
   // The end
@@ -150,6 +104,38 @@ export abstract class DrawCommand extends BaseCommand implements IStateful {
 
   /** Ends the tool. The callback hears whether it was active. */
   override deactivate(callback?: Answer): void {
+    this.leave(callback);
+  }
+
+  /**
+   * Ends the tool within its group. A complete drawing is stored where that is the tool's own part; of any other nothing is
+   * left.
+   */
+  protected end(isInGroup: boolean, store: () => void, callback?: Answer): void {
+    if (isInGroup && !this._drawingComplete) {
+      const wasActive = this._active;
+      this.leave();
+      this.cancelGroup();
+      callback?.(wasActive);
+    } else {
+      if (isInGroup && this.options.transactOnComplete) store();
+      this.leave(callback);
+    }
+    this.layer = null;
+  }
+
+  /** Ends a tool that draws lines and areas. They are complete once they are told what they are. */
+  protected endShape(mapLayer: MapLayer | null, callback?: Answer): void {
+    const record = this._record;
+    this._drawingComplete = typeof record?.val('DRAW_TYPE') === 'number';
+    const store = () => {
+      const main = this.selectionSet.getSymbolizers(record!.getKey())?.slice(0, 1) ?? [];
+      this.store(record!, main, mapLayer, () => this.drawComplete._notify(record!));
+    };
+    this.end(this.savesState && OperationManager.isGroupOpen(), store, callback);
+  }
+
+  private leave(callback?: Answer): void {
     const wasActive = this._active;
     const record = this._record;
     const isHandedOn = this._drawingComplete && this.handsOn;

@@ -227,6 +227,15 @@ export class DrawGeometryCommand extends DrawCommand {
     else this.takeShape(new LineString([place, place.getClone()]));
   }
 
+  /** Goes on with a path that was begun before, from its last corner. Each can be taken back. */
+  resume(corners: readonly Point[]): void {
+    for (const corner of corners) {
+      if (this._record) this.extend(this._record, corner);
+      else this.begin(corner);
+    }
+    this.endStep();
+  }
+
   private isNear(one: Point, other: Point): boolean {
     const tolerance = isTouchDevice() ? Math.max(this.tolerance, FINGER_TOLERANCE) : this.tolerance;
     const [from, to] = [one, other].map((point) => latLngToPixel(this.map, point));
@@ -247,8 +256,10 @@ export class DrawGeometryCommand extends DrawCommand {
       this.finish();
       return;
     }
-    if (isOnLast) return;
+    if (!isOnLast) this.extend(record, place);
+  }
 
+  private extend(record: Record, place: Point): void {
     const changed = record.clone();
     const path = (geometryOf(changed) as LineString).points;
     path[path.length - 1] = place;
@@ -344,24 +355,8 @@ export class DrawGeometryCommand extends DrawCommand {
     clearTimeout(this.stepTimer);
     this.releaseInput();
     this.phase = 'idle';
-    const record = this._record;
-    this._drawingComplete = record !== null && typeof record.val('DRAW_TYPE') === 'number';
-    const isInGroup = this.savesState && OperationManager.isGroupOpen();
-    const { mapLayer } = this;
-    if (isInGroup && !this._drawingComplete) {
-      const wasActive = this._active;
-      super.deactivate();
-      this.cancelGroup();
-      callback?.(wasActive);
-    } else {
-      if (isInGroup && record && this.options.transactOnComplete) {
-        const main = this.selectionSet.getSymbolizers(record.getKey())?.slice(0, 1) ?? [];
-        this.store(record, main, mapLayer, () => this.drawComplete._notify(record));
-      }
-      super.deactivate(callback);
-    }
+    this.endShape(this.mapLayer, callback);
     this.step = null;
-    this.layer = null;
   }
 
   // Undo

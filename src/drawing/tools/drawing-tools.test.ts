@@ -87,6 +87,19 @@ test('each corner is one step back, and what was refused for too few corners is 
   ]);
 });
 
+test('a path that was begun before goes on from its last corner, and each of its corners is one step back', () => {
+  const tool = startDrawing(Polygon);
+  world.tap(50, 50);
+  world.tap(150, 50);
+  world.tap(150, 150);
+  const { points } = world.set.getRecord(0)!.val('GEOMETRY') as LineString;
+  tool.cancel(() => {});
+  startDrawing(Polygon).resume(points.slice(0, -1));
+  expect(drawn()).toBe('50,50 150,50 150,150 150,150');
+  OperationManager.undo();
+  expect(drawn()).toBe('50,50 150,50 150,50');
+});
+
 test('a quick second tap on the last point ends a line, which has no ground', async () => {
   startDrawing(LineString);
   world.tap(50, 50);

@@ -199,24 +199,9 @@ export class FreehandDrawCommand extends DrawCommand {
 
   override deactivate(callback?: Answer): void {
     clearTimeout(this.ending);
-    const record = this._record;
-    this._drawingComplete = record !== null && typeof record.val('DRAW_TYPE') === 'number';
-    const isInGroup = this.savesState && OperationManager.isGroupOpen();
     this.releaseInput();
     this.phase = 'idle';
-    if (isInGroup && !this._drawingComplete) {
-      const wasActive = this._active;
-      super.deactivate();
-      this.cancelGroup();
-      callback?.(wasActive);
-    } else {
-      if (isInGroup && record && this.options.transactOnComplete) {
-        const main = this.selectionSet.getSymbolizers(record.getKey())?.slice(0, 1) ?? [];
-        this.store(record, main, this.mapLayer, () => this.drawComplete._notify(record));
-      }
-      super.deactivate(callback);
-    }
-    this.layer = null;
+    this.endShape(this.mapLayer, callback);
   }
 
   override getMemento(): KindMemento {

@@ -90,16 +90,7 @@ abstract class PlaceCommand extends DrawCommand {
     const { _record: record, symbolizers, mapLayer } = this;
     this._drawingComplete = record !== null && symbolizers !== null && !callback && !this.isRestoring;
     const isInGroup = !this.isRestoring && OperationManager.isGroupOpen();
-    if (isInGroup && !this._drawingComplete) {
-      const wasActive = this._active;
-      super.deactivate();
-      this.cancelGroup();
-      callback?.(wasActive);
-    } else {
-      if (isInGroup && this.options.transactOnComplete) this.store(record!, symbolizers!, mapLayer);
-      super.deactivate(callback);
-    }
-    this.layer = null;
+    this.end(isInGroup, () => this.store(record!, symbolizers!, mapLayer), callback);
     this.symbolizers = null;
   }
 

@@ -2,12 +2,12 @@ import { Bounds } from '../../geometry/bounds.ts';
 import { Circle } from '../../geometry/circle.ts';
 import { projectPath } from '../../geometry/earth/utm.ts';
 import { pathLength } from '../../geometry/plane.ts';
-import { Point } from '../../geometry/point.ts';
+import type { Point } from '../../geometry/point.ts';
 import { LineString } from '../../geometry/polyline.ts';
-import type { Geometry } from '../../geometry/types.ts';
+import type { Geometry, PlanePoint } from '../../geometry/types.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import type { Record } from '../../records/record.ts';
-import { latLngToPixel, PixelReference } from '../../resources/pixels.ts';
+import { latLngToPixel, PixelReference, pixelToLatLng } from '../../resources/pixels.ts';
 import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import { CORNER, HANDLE_SIZE, LAST_CORNER } from '../editing/handle-looks.ts';
 import type { DrawingLayer } from '../layers/drawing-layer.ts';
@@ -26,8 +26,10 @@ const LENGTH_LOOKS: RenderingProperties = {
   FONT_WEIGHT: 'bold',
   FILL_COLOR: '#12211d',
   EFFECT: '#ffffff 0 5',
-  VERTICAL_OFFSET: 0,
 };
+/** Pixels of the words with those looks, and their distance from the line. */
+const LETTER = { width: 8, height: 16 };
+const GAP = 8;
 
 /**
  * What is drawn around a path while it grows: its corners with the last one marked, the area that it will enclose, and the
@@ -106,9 +108,9 @@ export class SketchSymbolizer extends BasicSymbolizer {
       const stretch = [corners[index - 1], corners[index]];
       const [from, to] = stretch.map((corner) => latLngToPixel(map, corner));
       if (Math.hypot(to.x - from.x, to.y - from.y) < SHORTEST_LABELLED) continue;
-      const middle = new Point((stretch[0].x + stretch[1].x) / 2, (stretch[0].y + stretch[1].y) / 2);
       const _LABEL_TEXT = this.writeLength!(pathLength(projectPath(stretch)));
-      const { shape } = showShape(Label, layer, this.idOf(record, LENGTH, count), middle, {
+      const place = pixelToLatLng(map, besideStretch(from, to, _LABEL_TEXT));
+      const { shape } = showShape(Label, layer, this.idOf(record, LENGTH, count), place, {
         ...LENGTH_LOOKS,
         _LABEL_TEXT,
       });
@@ -139,6 +141,16 @@ function cornersOf(geometry: Geometry | null): Point[] {
   if (geometry instanceof LineString) return geometry.points.slice(0, -1);
   if (geometry instanceof Circle) return [geometry.getCenter()];
   return geometry instanceof Bounds && geometry.isEmpty() ? [geometry.getNorthWest()] : [];
+}
+
+/** The middle of words that stand close to a stretch: below it, or to its left where it goes up. */
+function besideStretch(from: PlanePoint, to: PlanePoint, words: string): PlanePoint {
+  const length = Math.hypot(to.x - from.x, to.y - from.y);
+  const across = { x: (from.y - to.y) / length, y: (to.x - from.x) / length };
+  const side = across.y > 0.1 || (across.y > -0.1 && across.x < 0) ? 1 : -1;
+  const room = (Math.abs(across.x) * words.length * LETTER.width + Math.abs(across.y) * LETTER.height) / 2;
+  const distance = side * (GAP + room);
+  return { x: (from.x + to.x) / 2 + across.x * distance, y: (from.y + to.y) / 2 + across.y * distance };
 }
 
 /** Nobody grabs it, so that taps and drags go to the map. */

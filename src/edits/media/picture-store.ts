@@ -1,3 +1,5 @@
+import { answerOf, whenWritten } from '../../platform/shell/indexed-db.ts';
+
 /** Contents of photos and recordings that wait to be sent, as data addresses by their ids. */
 export interface PictureStore {
   put(id: string, content: string): Promise<void>;
@@ -6,30 +8,23 @@ export interface PictureStore {
   ids(): Promise<string[]>;
 }
 
-const DATABASE = 'waiting-edits';
 const PICTURES = 'pictures';
-
-function answerOf<Result>(request: IDBRequest<Result>): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result);
-    request.onerror = () => reject(request.error);
-  });
-}
 
 /** In the browser's database, which has room for more than the text storage. */
 export class BrowserPictureStore implements PictureStore {
   private database: Promise<IDBDatabase> | undefined;
 
+  constructor(private readonly name = 'waiting-edits') {}
+
   private open(): Promise<IDBDatabase> {
-    this.database ??= new Promise<IDBDatabase>((resolve, reject) => {
-      const request = indexedDB.open(DATABASE, 1);
+    if (!this.database) {
+      const request = indexedDB.open(this.name, 1);
       request.onupgradeneeded = () => request.result.createObjectStore(PICTURES);
-      request.onsuccess = () => resolve(request.result);
-      request.onerror = () => reject(request.error);
-    }).catch((failure) => {
-      this.database = undefined;
-      throw failure;
-    });
+      this.database = answerOf(request).catch((failure) => {
+        this.database = undefined;
+        throw failure;
+      });
+    }
     return this.database;
   }
 
@@ -39,11 +34,7 @@ export class BrowserPictureStore implements PictureStore {
 
   async put(id: string, content: string): Promise<void> {
     const store = await this.store('readwrite');
-    // A full storage shows only when the transaction ends.
-    const isWritten = new Promise<void>((resolve, reject) => {
-      store.transaction.oncomplete = () => resolve();
-      store.transaction.onabort = () => reject(store.transaction.error);
-    });
+    const isWritten = whenWritten(store.transaction);
     store.put(content, id);
     await isWritten;
   }

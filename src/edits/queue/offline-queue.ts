@@ -9,7 +9,6 @@ import { within } from '../../foundation/util/within.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { type Delivery, deliver, type RowFate, troubleOf } from '../delivery.ts';
 import { type RowOutcome, tellCallbacks } from '../edit-client.ts';
-import { detachMedia, readMedia } from '../media/media.ts';
 import { BrowserPictureStore, type PictureStore } from '../media/picture-store.ts';
 import {
   insertsAsUpdates,
@@ -19,6 +18,7 @@ import {
   type TransactionRequest,
 } from '../request-rows.ts';
 import { changeIn, EditJournal, type SetAsideEdit, type StoredEdit } from './edit-journal.ts';
+import { EditPictures } from './edit-pictures.ts';
 import { EditWaits } from './edit-waits.ts';
 import { claimEdits } from './page-lock.ts';
 import { SetAsideEdits } from './set-aside.ts';
@@ -37,9 +37,6 @@ const PATIENCE = 8000;
 
 /** Milliseconds until a page that doesn't get the lock takes itself for a second window. */
 const GRACE = 300;
-
-/** Milliseconds until pictures that nobody needs are thrown away: another window may be about to write down what needs them. */
-const CLEANING_PAUSE = 10_000;
 
 const NOT_KEPT =
   'The storage of this device is full. Your last edits wait to be sent, but they are lost if you close the app before: ' +
@@ -122,7 +119,7 @@ export class OfflineQueue {
   readonly discarded = new QelEvent<StoredEdit[]>();
   private readonly journal: EditJournal;
   private readonly aside: SetAsideEdits;
-  private readonly pictures: PictureStore;
+  private readonly pictures: EditPictures;
   private readonly pauses: number[];
   private readonly patience: number;
   /** The edits of this page, and from the moment on that it holds the lock, all others on the device. */
@@ -152,7 +149,7 @@ export class OfflineQueue {
     this.connections = connections;
     this.journal = new EditJournal(storage);
     this.aside = new SetAsideEdits(this.journal);
-    this.pictures = pictures;
+    this.pictures = new EditPictures(pictures);
     this.pauses = pauses;
     this.patience = patience;
     this.owned = new Promise((resolve) => {
@@ -182,7 +179,8 @@ export class OfflineQueue {
       this.entries.push(entry);
     }
     for (const entry of this.entries) this.keep(entry);
-    this.forgetOldPictures().catch(logError);
+    const isNeeded = (id: string) => this.needsPicture(id) || this.journal.mediaIds().has(id);
+    this.pictures.forgetOld(isNeeded).catch(logError);
     if (own.size > 0) this.run();
   }
 
@@ -223,7 +221,7 @@ export class OfflineQueue {
     entry.key = this.journal.leave(entry.edit);
     if (entry.key === undefined && entry.edit.unkept) {
       // There is more room in the picture store.
-      entry.keeping = this.keepMedia(entry);
+      entry.keeping = this.keepPictures(entry);
       await entry.keeping;
       entry.keeping = undefined;
       if (!this.isOwner && !entry.edit.unkept) entry.key = this.journal.leave(entry.edit);
@@ -237,15 +235,6 @@ export class OfflineQueue {
     const { key } = entry;
     this.tellThatItWaits(entry);
     if (key !== undefined) this.entries = this.entries.filter((other) => other !== entry);
-  }
-
-  private async forgetOldPictures(): Promise<void> {
-    const ids = await this.pictures.ids();
-    if (ids.length === 0) return;
-    await pause(CLEANING_PAUSE);
-    const needed = this.journal.mediaIds();
-    const isOpen = (id: string) => needed.has(id) || this.entries.some(({ edit }) => edit.media?.[id]);
-    for (const id of ids) if (!isOpen(id)) await this.pictures.remove(id);
   }
 
   // Whose edits they are.
@@ -306,7 +295,7 @@ export class OfflineQueue {
     const edit: StoredEdit = { ...request, savedAt: this.journal.nextTime() };
     if (connection?.userId) edit.user = connection.userId;
     const entry: Entry = { ...entryOf(edit), onSuccess, onError, isTold: false };
-    if (connection?.getTransactionClient?.()?.params?.resolveLocalFileURIs) this.detachMedia(entry);
+    if (connection?.getTransactionClient?.()?.params?.resolveLocalFileURIs) this.detachPictures(entry);
 
     if (!this.isOwner) {
       this.entries.push(entry);
@@ -323,46 +312,24 @@ export class OfflineQueue {
     this.run();
   }
 
-  /** Photos are kept beside the texts, which have little room. */
-  private detachMedia(entry: Entry): void {
-    const { xml, media, contents } = detachMedia(entry.edit.xml);
-    if (Object.keys(media).length === 0) return;
-    entry.edit.media = { ...entry.edit.media, ...media };
-    if (contents.size > 0) entry.edit.unkept = { ...entry.edit.unkept, ...Object.fromEntries(contents) };
-    entry.edit.xml = xml;
-    entry.hasCopies = false;
+  private detachPictures(entry: Entry): void {
+    if (this.pictures.detach(entry.edit)) entry.hasCopies = false;
   }
 
   /** Writes down what isn't kept yet, each edit by itself: where a large one finds no room, a small one may. */
   private keep(entry: Entry): void {
     entry.key ??= this.journal.add(entry.edit);
     if (entry.keeping || !entry.edit.media || entry.hasCopies) return;
-    entry.keeping = this.keepMedia(entry).finally(() => {
+    entry.keeping = this.keepPictures(entry).finally(() => {
       entry.keeping = undefined;
       entry.hasCopies = !entry.edit.unkept;
     });
   }
 
-  /**
-   * Files are copied too: the system may empty the folder that the camera leaves them in. Until the picture store has them,
-   * photos without a file are kept with their edit: the page may end at any moment.
-   */
-  private async keepMedia(entry: Entry): Promise<void> {
-    const { edit } = entry;
-    for (const [id, source] of Object.entries(edit.media ?? {})) {
-      const content = edit.unkept?.[id];
-      if (!content && !source.address) continue;
-      try {
-        await this.pictures.put(id, content ?? (await readMedia(source)));
-      } catch (failure) {
-        logError(failure);
-        continue;
-      }
-      if (!content) continue;
-      const { [id]: _kept, ...unkept } = edit.unkept ?? {};
-      edit.unkept = Object.keys(unkept).length > 0 ? unkept : undefined;
-      if (this.isOwner) this.change(entry, edit.xml);
-    }
+  private keepPictures(entry: Entry): Promise<void> {
+    return this.pictures.keep(entry.edit, () => {
+      if (this.isOwner) this.change(entry, entry.edit.xml);
+    });
   }
 
   /** Nobody waits for a silent service for long. */
@@ -480,17 +447,11 @@ export class OfflineQueue {
     if (!requestRoot(entry.edit.xml)) {
       return this.giveUp(entry, new Error(`The edit can not be read: ${entry.edit.xml.slice(0, 60)}`));
     }
-    if (client.params.resolveLocalFileURIs) this.detachMedia(entry);
-    const delivery = await deliver(entry.edit, connection!, (id) => this.contentOf(entry.edit, id));
+    if (client.params.resolveLocalFileURIs) this.detachPictures(entry);
+    const delivery = await deliver(entry.edit, connection!, (id) => this.pictures.contentOf(entry.edit, id));
     // Meanwhile the user may have thrown the edit away.
     if (!this.entries.includes(entry)) return true;
     return 'failure' in delivery ? this.weigh(entry, delivery) : this.settle(entry, delivery);
-  }
-
-  private async contentOf({ unkept, media }: StoredEdit, id: string): Promise<string> {
-    return (
-      unkept?.[id] ?? (await this.pictures.get(id).catch(logError)) ?? (await readMedia(media?.[id] ?? {}))
-    );
   }
 
   /**
@@ -626,12 +587,12 @@ export class OfflineQueue {
     this.forgetPictures(entry.edit);
   }
 
-  private forgetPictures({ media }: StoredEdit): void {
-    const isStillNeeded = (id: string) =>
-      this.entries.some(({ edit }) => edit.media?.[id]) || this.aside.all().some((edit) => edit.media?.[id]);
-    for (const id of Object.keys(media ?? {})) {
-      if (!isStillNeeded(id)) this.pictures.remove(id).catch(logError);
-    }
+  private needsPicture(id: string): boolean {
+    return [...this.entries.map(({ edit }) => edit), ...this.aside.all()].some(({ media }) => media?.[id]);
+  }
+
+  private forgetPictures(edit: StoredEdit): void {
+    this.pictures.forget(edit, (id) => this.needsPicture(id));
   }
 
   // What the service doesn't take.

@@ -1,12 +1,11 @@
 import { listOf } from '../../foundation/connection/types.ts';
 import { getClassFromString } from '../../foundation/names/names.ts';
 import { error, warn } from '../../foundation/util/log.ts';
+import { isTrue } from '../../foundation/util/texts.ts';
 import { evaluate } from '../../platform/scripts/script-host.ts';
 import type { ValidatorEntry, ValidatorMap } from '../validation/types.ts';
 import { type ElementMembers, isRefusedName } from './element-members.ts';
 import type { DefinitionParameters, ListenerEntry } from './types.ts';
-
-const isTrue = (value: unknown) => String(value).toLowerCase() === 'true';
 
 function validatorParameters(
   validator: ElementMembers,

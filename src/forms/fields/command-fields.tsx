@@ -62,6 +62,13 @@ interface CommandButton {
   id: string;
 }
 
+/** The photo or recording that the user was asked for last, as long as there is no answer. */
+let awaited: { name: string; button: Element | null } | undefined;
+
+/** For whoever keeps a form while the user is away in the camera: the name of the field below the element that waits for a picture. */
+export const fieldThatWaits = (surface: Element): string | undefined =>
+  awaited && surface.contains(awaited.button) ? awaited.name : undefined;
+
 /** The command of a field, which is made once and lives as long as the field is shown. */
 function useCommand(
   field: FieldProps,
@@ -88,6 +95,9 @@ function useCommand(
       const value = isPlainObject(outcome) ? outcome.value : undefined;
       if (value !== undefined) taking.current(value);
     });
+    command.cancelled?.addCallback(() => {
+      awaited = undefined;
+    });
     return { command, label, id: Id || defaultId };
   }, []);
 }
@@ -110,13 +120,16 @@ interface ButtonProps {
   argumentsOf(field: FieldProps): unknown[];
   /** What the field stores of a reported value; nothing leaves it as it is. */
   read?(value: unknown): unknown;
+  /** The command brings a photo or a recording. */
+  isMedia?: boolean;
 }
 
-function RunButton({ field, kind, prefix, argumentsOf, read = (value) => value }: ButtonProps) {
+function RunButton({ field, kind, prefix, argumentsOf, read = (value) => value, isMedia }: ButtonProps) {
   const element = useRef<HTMLButtonElement>(null);
   const latest = useRef(field);
   latest.current = field;
   const take = (reported: unknown) => {
+    awaited = undefined;
     const value = read(reported);
     if (value === undefined) return;
     choose(latest.current, value);
@@ -135,6 +148,7 @@ function RunButton({ field, kind, prefix, argumentsOf, read = (value) => value }
         aria-describedby={controlAttributes(field)['aria-describedby']}
         onClick={(event) => {
           event.preventDefault();
+          if (isMedia) awaited = { name: latest.current.name, button: element.current };
           command?.exec(...argumentsOf(latest.current));
         }}
       >
@@ -193,6 +207,7 @@ function MediaWithButton(field: FieldProps) {
         prefix="textBoxButton_"
         argumentsOf={() => []}
         read={locationOf}
+        isMedia
       />
     </>
   );

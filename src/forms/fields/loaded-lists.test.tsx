@@ -115,6 +115,19 @@ test('several are chosen out of a searched list by touch and by keys, and stored
   expect(options()).toEqual([]);
 });
 
+test('a tap below an open list reaches what it was meant for, and the list closes after it', async () => {
+  const { find, surface } = showForm(
+    `${list('MultiSelect', 'Query="1=1"')}<Field Name="SEEN" Type="CheckBox" Label="Seen"/>`,
+    { record: recordOf({}) },
+  );
+  questions[0].answer(CODES);
+  await userEvent.click(find('#USE'));
+  expect(surface.querySelectorAll('[role="option"]')).toHaveLength(2);
+  await userEvent.click(find('label[for="SEEN"]'));
+  expect(find<HTMLInputElement>('#SEEN').checked).toBe(true);
+  await vi.waitFor(() => expect(surface.querySelectorAll('[role="option"]')).toHaveLength(0));
+});
+
 test('a list comes from what the running workflow holds', () => {
   const codes = JSON2RecordSet({ Response: { Results: { Data: { Row: CODES } } } })[0];
   const data = { codes, plain: { list: CODES } };

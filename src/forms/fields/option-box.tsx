@@ -1,6 +1,7 @@
 import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import './option-box.css';
+import { afterTap } from '../taps.ts';
 import { whenLeft } from './choosing.ts';
 import { announceEntry, controlAttributes } from './frame.tsx';
 import type { ListEntry } from './list-loader.ts';
@@ -41,6 +42,7 @@ export function OptionBox(props: OptionBoxProps) {
   const [active, setActive] = useState(-1);
   const [rows, setRows] = useState(ROWS);
   const input = useRef<HTMLInputElement>(null);
+  const box = useRef<HTMLDivElement>(null);
   const isEntered = useRef(false);
   const list = useRef<HTMLUListElement>(null);
   const isShown = isOpen && (options.length > 0 || Boolean(status));
@@ -73,9 +75,12 @@ export function OptionBox(props: OptionBoxProps) {
     if (!isOpen) setOpen(true);
   };
 
+  const isInUse = () => box.current?.contains(document.activeElement) === true;
+
+  // A tap takes the focus before it sets the cursor: if the list came or went in between, the cursor would land beside the field.
   const enter = () => {
     isEntered.current = true;
-    open();
+    afterTap(() => isInUse() && setOpen(true));
   };
 
   /** Typing begins a new search; it doesn't go on from what was chosen. */
@@ -128,12 +133,12 @@ export function OptionBox(props: OptionBoxProps) {
   };
 
   const leave = () => {
-    close();
+    afterTap(() => isInUse() || close());
     props.onLeave();
   };
 
   return (
-    <div class="theme-material" onFocusOut={whenLeft(leave)}>
+    <div ref={box} class="theme-material" onFocusOut={whenLeft(leave)}>
       <div class="chosen">
         {props.children}
         <input

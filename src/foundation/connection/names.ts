@@ -1,6 +1,4 @@
 import { publish, publishAll } from '../names/names.ts';
-import { connectionValues } from './connectivity.ts';
-import { findFile, getAllFiles, getFile, putFile } from './files.ts';
 import {
   _constructParamsDict,
   _constructUrlFromHashtable,
@@ -11,7 +9,9 @@ import {
   Exception,
   getCookie,
   setCookie,
-} from './page-requests.ts';
+} from './classic-helpers.ts';
+import { connectionValues } from './connectivity.ts';
+import { findFile, getAllFiles, getFile, putFile } from './files.ts';
 import { QueryProxy } from './query-proxy.ts';
 import { QueryProxyArcGIS } from './query-proxy-arcgis.ts';
 import { Connection } from './remote-connection.ts';

@@ -1,6 +1,7 @@
 import { resolveName } from '../names/names.ts';
 import { callSafely } from '../util/call-safely.ts';
 import { clone } from '../util/copies.ts';
+import { isGiven } from '../util/texts.ts';
 import { isSwitchedOnline } from './connectivity.ts';
 import { responseCache } from './response-cache.ts';
 import type {
@@ -164,7 +165,6 @@ export class QueryProxy implements IQueryProxy {
 
   protected pageOf(params: RequestParameters): string {
     const { keyvalue, keyname, geo } = normalizeParameters(params);
-    const isGiven = (value: unknown) => value != null && value !== '';
     if (isGiven(keyvalue) && isGiven(keyname)) return 'GetByKey.aspx';
     return isGiven(geo) ? 'GetByGeometry.aspx' : 'GetQuery.aspx';
   }

@@ -15,12 +15,13 @@ import {
   withoutFirstLabel,
 } from './addresses.ts';
 import { connectionValues, isDeviceOnline } from './connectivity.ts';
-import { answeredByDevice, normalizeParameters, QueryProxy } from './query-proxy.ts';
+import { encodeParameters, FORM_ENCODED, optionsOf, pageRequest, splitAddress } from './page-request.ts';
+import { answeredByDevice, QueryProxy } from './query-proxy.ts';
 import { responseCache } from './response-cache.ts';
 import { readSavedSession, saveSession } from './saved-session.ts';
 import type { SpeedCallback } from './speed-check.ts';
 import { SpeedCheck } from './speed-check.ts';
-import type { AnswerForm, TransportRequest } from './transport.ts';
+import type { TransportRequest } from './transport.ts';
 import { send } from './transport.ts';
 import type {
   AccountSetting,
@@ -37,16 +38,8 @@ import type {
 } from './types.ts';
 import { isSessionExpired, listOf, OFFLINE_MESSAGE } from './types.ts';
 
-/** The longest address that is sent as a GET request. */
-const MAX_GET_CHARACTERS_ALLOWED = 2000;
-
 /** Milliseconds. The user waits for it. */
 const SESSION_TIMEOUT = 60_000;
-
-const FORM_ENCODED = 'application/x-www-form-urlencoded; charset=UTF-8';
-
-/** Parameters that steer the transport and mean nothing to the service. */
-const TRANSPORT_PARAMETERS = new Set(['method', 'timeout', 'timeoutcountssilence', 'signal']);
 
 export interface ConnectionParameters {
   ID?: string;
@@ -61,55 +54,6 @@ type Session = Pick<ConnectionData, 'UserId' | 'Candy' | 'SessionId' | 'Login' |
 
 function domainsOf(text: unknown): string[] {
   return typeof text === 'string' ? text.split(',').filter(Boolean) : [];
-}
-
-/** Half a character, as a text cut within an emoji ends with, can't be encoded; it is replaced. */
-function encodeValue(value: unknown): string {
-  const text = String(value);
-  try {
-    return encodeURIComponent(text);
-  } catch {
-    return encodeURIComponent(text.replace(/\p{Surrogate}/gu, '\ufffd'));
-  }
-}
-
-function encodeParameters(params: RequestParameters): string {
-  return Object.entries(params)
-    .filter(([name, value]) => value != null && !TRANSPORT_PARAMETERS.has(name.toLowerCase()))
-    .map(([name, value]) => `${encodeURIComponent(name)}=${encodeValue(value)}`)
-    .join('&');
-}
-
-function splitAddress(address: string): [path: string, query: string] {
-  const mark = address.indexOf('?');
-  return mark < 0 ? [address, ''] : [address.slice(0, mark), address.slice(mark + 1)];
-}
-
-/** The parameters of a request by their names in lower case, also those that stand in its address. */
-function optionsOf(address: string, params: RequestParameters): RequestParameters {
-  return normalizeParameters({
-    ...Object.fromEntries(new URLSearchParams(splitAddress(address)[1])),
-    ...params,
-  });
-}
-
-const FILE_PAGE = /(^|\/)getfile\.aspx$/i;
-
-/** A file may hold a web page, but neither an XML file nor one that is asked for as an object. */
-function mayBeWebPage(path: string, options: RequestParameters): boolean {
-  const isObject = String(options.outputformat).toLowerCase() === 'json';
-  return FILE_PAGE.test(path) && !isObject && !/\.xml$/i.test(options.file);
-}
-
-/** A file arrives as it is unless its object is asked for; everything else is JSON unless said otherwise. */
-function answerFormOf(path: string, options: RequestParameters, outputType?: OutputType): AnswerForm {
-  if (String(outputType).toLowerCase() === 'xml') return 'document';
-  const output = String(options.output ?? outputType ?? '').toLowerCase();
-  if (output === 'bds') return 'bytes';
-  if (output === 'jsonxml') return 'text';
-  if (!FILE_PAGE.test(path)) return 'json';
-  const isObject = output === 'json' || String(options.outputformat).toLowerCase() === 'json';
-  return isObject ? 'file' : 'text';
 }
 
 /**
@@ -470,27 +414,7 @@ export class Connection implements IRemoteConnection {
     const absolute = isWebAddress(address)
       ? address
       : this.getBaseUrl() + String(address).replace(/^\/+/, '');
-    const [path, ownQuery] = splitAddress(absolute);
-    const options = optionsOf(address, params);
-    const parameters = encodeParameters(params);
-    const request = {
-      timeout: Number(options.timeout) || undefined,
-      timeoutCountsSilence: options.timeoutcountssilence === true,
-      signal: params.signal instanceof AbortSignal ? params.signal : undefined,
-      form: answerFormOf(path, options, outputType),
-      isOfService: this.ownsAddress(absolute),
-      mayBeWebPage: mayBeWebPage(path, options),
-    };
-    const post = (url: string, body: string): TransportRequest => {
-      return { ...request, method: 'POST', url: this.finalizeUrl(url), body, contentType: FORM_ENCODED };
-    };
-    if (String(options.method).toUpperCase() === 'POST') return post(absolute, parameters);
-    const read = { ...request, silence: this.patience };
-    const query = [ownQuery, parameters].filter(Boolean).join('&');
-    const url = this.finalizeUrl(query ? `${path}?${query}` : path);
-    return url.length > MAX_GET_CHARACTERS_ALLOWED
-      ? { ...read, ...post(path, query) }
-      : { ...read, method: 'GET', url };
+    return pageRequest(this, absolute, params, outputType);
   }
 
   checkConnectionStatus(params?: RequestParameters | null, callback?: SpeedCallback): void {

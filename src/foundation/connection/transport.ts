@@ -1,5 +1,6 @@
 /** The one way by which requests reach a server. */
 import { awaitRecords } from '../../platform/shell/awaited-records.ts';
+import { needLine } from '../../platform/shell/spare-time.ts';
 import { callSafely } from '../util/call-safely.ts';
 import { isDeviceOnline, isSwitchedOnline } from './connectivity.ts';
 import type { RequestError } from './types.ts';
@@ -20,6 +21,8 @@ export interface TransportRequest {
   timeout?: number;
   /** The time-out begins anew with each piece of the answer: a large one may take as long as it comes at all. */
   timeoutCountsSilence?: boolean;
+  /** Hears when the answer has begun: the rest of the time goes by the line and the answer's length. */
+  answerBegins?: () => void;
   /** Milliseconds until it fails in the same way when no answer has begun. */
   silence?: number;
   form: AnswerForm;
@@ -156,6 +159,7 @@ export async function send(request: TransportRequest): Promise<any> {
   const end = () => abort.abort();
   request.signal?.addEventListener('abort', end);
   underWay++;
+  const endNeed = needLine();
   const endAwaiting = request.form === 'bytes' ? awaitRecords() : undefined;
   try {
     request.signal?.throwIfAborted();
@@ -170,6 +174,7 @@ export async function send(request: TransportRequest): Promise<any> {
       signal: abort.signal,
     });
     clearTimeout(silenceTimer);
+    request.answerBegins?.();
     return await decode(request.timeoutCountsSilence ? watched(response, wait) : response, request);
   } catch (failure) {
     throw errorOf(failure, request, isLate);
@@ -178,6 +183,7 @@ export async function send(request: TransportRequest): Promise<any> {
     clearTimeout(silenceTimer);
     request.signal?.removeEventListener('abort', end);
     underWay--;
+    endNeed();
     endAwaiting?.();
     // Whoever gets the answer may ask for more, and comes first.
     setTimeout(doPostponed);

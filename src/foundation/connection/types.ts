@@ -9,7 +9,7 @@ import type { QelEvent } from '../events/event.ts';
 
 /**
  * Request parameters: names without regard to case; numbers and true/false values travel as texts. `signal`, an
- * `AbortSignal`, ends the request.
+ * `AbortSignal`, ends the request; `answerBegins` is called when the answer has begun.
  */
 export type RequestParameters = Record<string, any>;
 

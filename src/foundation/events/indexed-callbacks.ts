@@ -27,10 +27,6 @@ export class IndexedCallbacks<Events extends EventTable<Events>> {
     else if (position >= 0 && position < list.length) list[position] = null;
   }
 
-  hasCallbacks(eventName: EventName<Events>): boolean {
-    return this.lists.get(eventName)?.some((callback) => callback !== null) ?? false;
-  }
-
   /** Calls the callbacks of the event in order. One that fails is logged, and the next one is called. */
   notify<Name extends EventName<Events>>(eventName: Name, ...args: EventValues<Events, Name>): void {
     const list = this.lists.get(eventName);

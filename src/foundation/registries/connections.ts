@@ -47,6 +47,14 @@ export function remoteConnectionWithId(id: string): IRemoteConnection {
   return Connections[id] as IRemoteConnection;
 }
 
+/**
+ * Who gives the files of a connection. What the device keeps of the data service's own it gives at once, and it asks there for the
+ * rest, also where the records come from the service itself.
+ */
+export function fileConnection(id: string): IConnection | undefined {
+  return (id === 'MX' && Connections.LOCAL) || Connections[id];
+}
+
 /** Every registered connection with its id, in the order of registration. */
 export function registeredConnections(): [id: string, connection: IConnection][] {
   return Object.entries(Connections).filter(([, connection]) => connection != null);

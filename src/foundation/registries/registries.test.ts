@@ -4,6 +4,7 @@ import { ApplicationObjectNames, ApplicationObjects } from './application-object
 import {
   appendSessionParameters,
   Connections,
+  fileConnection,
   isOverrideHost,
   registeredConnections,
 } from './connections.ts';
@@ -44,6 +45,16 @@ test('a walk over the connections meets connections only', () => {
   Connections.connectionAdded = new QelEvent();
   expect(registeredConnections()).toEqual([['TEST', connection]]);
   expect(Object.keys(Connections)).toEqual(['TEST']);
+});
+
+test('files of the data service come by way of the device where it has data of its own', () => {
+  Connections.MX = connection as any;
+  expect(fileConnection('MX')).toBe(connection);
+  Connections.LOCAL = new ServiceConnection() as any;
+  expect(fileConnection('MX')).toBe(Connections.LOCAL);
+  expect(fileConnection('TEST')).toBe(connection);
+  delete Connections.MX;
+  delete Connections.LOCAL;
 });
 
 test('a connection is announced when it is registered and ready', () => {

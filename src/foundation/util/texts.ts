@@ -6,6 +6,12 @@ import {
 } from '../registries/application-objects.ts';
 import { getPackage } from './basics.ts';
 
+/** Whether a flag is on that may come from a configuration, where it is the word "true" in any letter case. */
+export const isTrue = (flag: unknown): boolean => String(flag).toLowerCase() === 'true';
+
+/** Whether a value says anything: an empty text counts as none. */
+export const isGiven = (value: unknown): boolean => value != null && value !== '';
+
 function samePiece(piece: string, wanted: string, caseSensitive: unknown): boolean {
   return caseSensitive ? piece === wanted : piece.toLowerCase() === wanted.toLowerCase();
 }

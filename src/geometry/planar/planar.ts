@@ -31,7 +31,6 @@ export interface PlanarGeometry {
   getCoordinates(): PlanePoint[];
   getCentroid(): PlanarGeometry & { getX(): number; getY(): number };
   getEnvelopeInternal(): { getMinX(): number; getMinY(): number; getMaxX(): number; getMaxY(): number };
-  getFactory(): PlanarFactory;
   isEmpty(): boolean;
   buffer(distance: number, quadrantSegments?: number): PlanarGeometry;
   distance(other: PlanarGeometry): number;

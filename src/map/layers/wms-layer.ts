@@ -4,9 +4,9 @@ import { registryOf } from '../../foundation/registries/application-objects.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { _populateFromJson } from '../../foundation/util/copies.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
+import { isTrue } from '../../foundation/util/texts.ts';
 import { MXDataResourceReference } from '../../resources/mxdata-resource-reference.ts';
 import { type PropertyChange, ResourceReference } from '../../resources/resource-reference.ts';
-import { isTrue } from '../../resources/settings.ts';
 import type { ZoomRange } from '../../resources/visibility.ts';
 import {
   bareStyleOf,

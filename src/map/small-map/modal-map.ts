@@ -2,6 +2,7 @@ import { QelEvent } from '../../foundation/events/event.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { error } from '../../foundation/util/log.ts';
+import { isTrue } from '../../foundation/util/texts.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import { LineString } from '../../geometry/polyline.ts';
@@ -47,7 +48,6 @@ const SURROUNDINGS = 30;
 /** The same mark as on the large map. */
 const RECORD_STYLE = { stroke: '#ffb000', radius: 8, width: 5 };
 
-const isTrue = (flag: unknown) => String(flag).toLowerCase() === 'true';
 const zoomOf = (value: unknown) => {
   const zoom = Number.parseInt(String(value), 10);
   return Number.isNaN(zoom) ? undefined : zoom;

@@ -6,7 +6,7 @@ import {
   type ServerRow,
 } from '../../foundation/connection/types.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
-import { fieldReplace, outerParts } from '../../foundation/util/texts.ts';
+import { fieldReplace, isGiven, outerParts } from '../../foundation/util/texts.ts';
 import { canonicalParameters, LocalError } from './request.ts';
 
 const KEY_LINK = 'QEL.SORBEL.LINKS.KEYLINK';
@@ -48,8 +48,6 @@ function withKeys(items: string[], keys: string[]): string {
   const fields = items.filter((item) => !isGroup(item) && !item.startsWith(OF_RELATION));
   return fields.includes('*') ? '*' : [...new Set([...fields, ...keys])].join();
 }
-
-const isGiven = (value: unknown) => value !== null && value !== undefined && value !== '';
 
 /** What a key is told by: like all texts, keys are compared without regard to letter case. */
 const keyOf = (value: unknown) => String(value).toLowerCase();

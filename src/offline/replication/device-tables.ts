@@ -80,6 +80,9 @@ export function raiseRows(
 
 /** The replicated tables in the application database, and their bookmarks. */
 export class DeviceTables {
+  /** Their first load may still be under way. */
+  private readonly dropped = new Set<string>();
+
   constructor(readonly database: Database) {}
 
   /** The bookmarks of all tables that the device has, also of those whose first load was broken off. */
@@ -100,6 +103,7 @@ export class DeviceTables {
   /** Makes the table with the index by which a version of a record is stored once, and its bookmarks. */
   async create(table: ReplicatedTable): Promise<void> {
     const { tableName, metadata } = table;
+    if (this.dropped.has(tableName)) throw new Error(`${tableName} was taken off the device.`);
     const columns = columnsOf(metadata);
     const declarations = columns.map(({ name, type }) => `${quoted(name)} ${type}`.trim());
     await inTransaction(this.database, (transaction) => {
@@ -228,6 +232,7 @@ export class DeviceTables {
   }
 
   async drop(tables: ReplicatedTable[]): Promise<void> {
+    for (const { tableName } of tables) this.dropped.add(tableName);
     await inTransaction(this.database, (transaction) => {
       for (const { tableName } of tables) {
         for (const list of [BOOKMARKS, REFUSED])

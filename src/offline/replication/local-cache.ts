@@ -57,7 +57,20 @@ type Handle = EventCallback & { eventName?: string };
 const SOON = 2000;
 
 /** Members of a table's configuration that belong to the engine. */
-const RUN_STATE = ['lastRowId', 'nextSyncId', 'metadata', 'columns', 'tableCreated', 'smallPages'];
+const RUN_STATE = [
+  'lastRowId',
+  'nextSyncId',
+  'metadata',
+  'columns',
+  'tableCreated',
+  'smallPages',
+  'fittingRows',
+];
+
+function tellEnd(callback: RunCallback, failures: TableFailure[]): void {
+  if (failures.length > 0) callSafely(callback, failures);
+  else callSafely(callback);
+}
 
 /**
  * Keeps tables of the data service on the device, and in step with it. A run sends what was written here, then brings what has
@@ -101,6 +114,10 @@ export class LocalCacheEngine {
   private callbacks: RunCallback[] = [];
   /** A run that was asked for during this one, with the callbacks for its end. */
   private next: RunCallback[] | null = null;
+  /** Nothing keeps the run under way but first loads, which may take long. */
+  private isOnlyLoading = false;
+  /** The exchange of the tables that are there, while others are loaded. */
+  private meanwhile: Promise<void> | null = null;
   private stopWatchingNetwork: (() => void) | undefined;
   private outbox: DeviceOutbox | null = null;
   private removeOutbox: (() => void) | undefined;
@@ -138,6 +155,7 @@ export class LocalCacheEngine {
     this.hasStarted = false;
     this.isRunning = false;
     this.syncRequired = false;
+    this.isOnlyLoading = false;
     this.next = null;
     this.callbacks = callback ? [callback] : [];
     this.interval = Math.max(0, Number(interval) || 0);
@@ -188,6 +206,7 @@ export class LocalCacheEngine {
     if (this.isRunning) this.next ??= [];
     if (typeof callback === 'function') (this.next ?? this.callbacks).push(callback);
     if (!this.isRunning) this.startRun();
+    else if (this.isOnlyLoading) this.runMeanwhile();
   }
 
   private startRun(): void {
@@ -216,6 +235,39 @@ export class LocalCacheEngine {
     const runs = this.runs ?? (await this.openTables());
     this.tableChangeEvents.onSyncStart._notify();
     await sendQueue();
+    const missing = runs.filter((run) => !run.isLoaded);
+    const loads = this.runAll(missing);
+    const failures = await this.runAll(runs.filter((run) => !missing.includes(run)));
+    if (missing.length === 0 || runs !== this.runs) return failures;
+    this.isOnlyLoading = true;
+    if (this.next) this.runMeanwhile();
+    else if (this.isHurried && this.interval > 0) this.runLater();
+    failures.push(...(await loads));
+    if (runs === this.runs) this.isOnlyLoading = false;
+    await this.meanwhile;
+    return failures;
+  }
+
+  /** What is saved or asked for doesn't wait until all tables have been loaded: those that are there are exchanged. */
+  private runMeanwhile(): void {
+    this.meanwhile ??= this.exchangeLoaded().finally(() => {
+      this.meanwhile = null;
+    });
+  }
+
+  private async exchangeLoaded(): Promise<void> {
+    while (this.next && this.isOnlyLoading) {
+      const callbacks = this.next;
+      this.next = null;
+      this.isHurried = false;
+      await sendQueue();
+      const failures = await this.runAll(this.runs?.filter((run) => run.isLoaded) ?? []);
+      await this.outbox?.update();
+      for (const callback of callbacks) tellEnd(callback, failures);
+    }
+  }
+
+  private async runAll(runs: TableRun[]): Promise<TableFailure[]> {
     const failures: TableFailure[] = [];
     await Promise.all(
       runs.map(async (run) => {
@@ -263,6 +315,9 @@ export class LocalCacheEngine {
       tellTrouble: (words) => {
         if (this.outbox) this.outbox.trouble = words;
       },
+      hurry: () => {
+        this.isHurried = true;
+      },
       loading: (table, progress) => this.loading._notify({ ...progress, table }),
     };
     this.runs = this.tables.map((table) => new TableRun(table, shared, bookmarks.get(table.tableName)));
@@ -309,10 +364,7 @@ export class LocalCacheEngine {
     this.tableChangeEvents.onSyncEnd._notify(
       failures.length > 0 ? { Error: failures[0].error } : { Success: success },
     );
-    for (const callback of callbacks) {
-      if (failures.length > 0) callSafely(callback, failures);
-      else callSafely(callback);
-    }
+    for (const callback of callbacks) tellEnd(callback, failures);
     if (next && !this.isRunning) this.startRun();
   }
 
@@ -346,6 +398,12 @@ export class LocalCacheEngine {
   }
 
   // Statuses.
+
+  /** Tables that the device should hold as a whole, and doesn't yet. The data service answers for them. */
+  missingTables(): ReplicatedTable[] {
+    const missing = this.runs?.filter((run) => !run.isLoaded).map(({ table }) => table) ?? this.tables;
+    return missing.filter((table) => !table.optional && !table.ignoreSyncErrors);
+  }
 
   getTableStatus(tableName: string): TableStatusLog | undefined {
     return this.logs.of(tableName);
@@ -395,7 +453,8 @@ export class LocalCacheEngine {
     this.outbox?.noteCommit();
     if (this.isHurried) return;
     this.isHurried = true;
-    if (this.timer !== undefined && !this.syncRequired) this.runLater();
+    const isBetweenRuns = this.timer !== undefined && !this.syncRequired;
+    if (isBetweenRuns || (this.isOnlyLoading && this.interval > 0)) this.runLater();
   }
 
   /** Tells whether the table has rows that are still to be sent. */

@@ -7,6 +7,7 @@ import type {
 } from '../../foundation/connection/types.ts';
 import { listOf, serviceErrorOf } from '../../foundation/connection/types.ts';
 import type { Database } from '../../platform/database/database.ts';
+import { inSpareTime } from '../../platform/shell/spare-time.ts';
 import { type AppliedChanges, applyPage } from './apply-page.ts';
 import { directionOf, type ReplicatedTable } from './replicated-table.ts';
 import type { StatusLogs } from './status-log.ts';
@@ -14,11 +15,20 @@ import type { StatusLogs } from './status-log.ts';
 /** Rows of a page. */
 const PAGE_SIZE = 500;
 
+/** Rows of the first page of a first load, before anybody knows how fast the line is. */
+const FIRST_PAGE_SIZE = 100;
+
+/** The smallest page that a thin line leads to. */
+const THIN_PAGE_SIZE = 25;
+
+/** Milliseconds for which a page of a first load should keep the line busy: the user may want it for himself meanwhile. */
+const PAGE_TIME = 1500;
+
 /** What concerns the device alone, and isn't sent with a request. */
 const OWN_KEYS = new Set([
   ...['resource', 'tableName', 'id', 'query', 'optional', 'oneWaySync', 'numRetries', 'lastRowId'],
   ...['nextSyncId', 'recordFrom', 'metadata', 'columns', 'errorReductionRate', 'minRecords', 'tableCreated'],
-  'smallPages',
+  ...['smallPages', 'fittingRows'],
 ]);
 
 /** So many pages that come at the first try say that the line is better again. */
@@ -69,16 +79,18 @@ function requestPage(
     debug: `ATTEMPTING TO PULL RECORDS FROM SERVER WHERE ${query}`,
   });
   const isEmptyLoad = isFirstLoad && directionOf(table) === 'push';
-  let size = Number(table.maxRecords ?? (isEmptyLoad ? 0 : PAGE_SIZE));
+  const fullSize = Number(table.maxRecords ?? (isEmptyLoad ? 0 : PAGE_SIZE));
+  let size = isFirstLoad ? Math.min(fullSize, table.fittingRows ?? FIRST_PAGE_SIZE) : fullSize;
   if (table.errorReductionRate && attempt > 0) {
     const smaller = Math.ceil(size * table.errorReductionRate);
     const least = typeof table.minRecords === 'number' ? table.minRecords : settings.minRecords;
     if (smaller >= least) {
-      table.smallPages ??= { fullSize: size, inARow: 0 };
+      table.smallPages ??= { fullSize, inARow: 0 };
       size = smaller;
+      table.maxRecords = size;
     }
   }
-  if (size > 0) table.maxRecords = size;
+  let begin = performance.now();
   const params = {
     ...{ showSchema: false, datasource: table.resource, recordFrom, query, method: 'POST' },
     timeout: settings.requestTimeout,
@@ -86,6 +98,9 @@ function requestPage(
     maxRecords: size,
     // A large page over a weak line takes its time; what matters is that it goes on.
     timeoutCountsSilence: true,
+    answerBegins: () => {
+      begin = performance.now();
+    },
   };
   return new Promise((resolve, reject) => {
     connection.getJson(
@@ -98,6 +113,7 @@ function requestPage(
           return;
         }
         const count = listOf(answer.Response.Results.Data?.Row).length;
+        if (isFirstLoad && count > 0) table.fittingRows = fittingRows(count, performance.now() - begin);
         const debug = `${count} RECORD${count === 1 ? '' : 'S'} PULLED FROM SERVER`;
         logs.record(table.tableName, 'PULL_END', { debug, count, json: answer });
         resolve(answer);
@@ -113,6 +129,12 @@ function requestPage(
       reject(failure);
     };
   });
+}
+
+/** How many rows of a table the line brings in the time of a page, as the last one shows. */
+function fittingRows(count: number, milliseconds: number): number {
+  const fitting = Math.round((count * PAGE_TIME) / Math.max(milliseconds, 1));
+  return Math.max(THIN_PAGE_SIZE, Math.min(fitting, count * 4));
 }
 
 /** Lets pages that failures have made smaller grow again, step by step: each takes the time of an answer. */
@@ -131,10 +153,13 @@ async function getPage(
   recordFrom: number,
   isFirstLoad: boolean,
   target: PullTarget,
+  rowsLeft: () => number,
 ): Promise<ServerResult> {
   for (let attempt = 0; ; attempt++) {
+    const request = () => requestPage(table, recordFrom, attempt, isFirstLoad, target);
     try {
-      const answer = await requestPage(table, recordFrom, attempt, isFirstLoad, target);
+      // Nobody waits for a first load, since the data service answers meanwhile. The table that is nearest to its end comes first.
+      const answer = await (isFirstLoad ? inSpareTime(request, rowsLeft) : request());
       growPages(table, attempt === 0);
       return answer.Response.Results!;
     } catch (failure) {
@@ -175,14 +200,16 @@ export async function pullVersions(
 export async function pull(table: ReplicatedTable, isFirstLoad: boolean, target: PullTarget): Promise<void> {
   const isEmptyLoad = isFirstLoad && directionOf(table) === 'push';
   const progress: PullProgress = { done: 0, total: 0 };
-  let coming: Promise<ServerResult> | null = getPage(table, table.nextSyncId ?? 1, isFirstLoad, target);
+  const askFrom = (recordFrom: number) =>
+    getPage(table, recordFrom, isFirstLoad, target, () => progress.total - progress.done);
+  let coming: Promise<ServerResult> | null = askFrom(table.nextSyncId ?? 1);
   for (let isFirst = true; coming; isFirst = false) {
     const result: ServerResult = await coming;
     const total = Number(result.totalRecords);
     if (isFirst) progress.total = total;
     if (!isFirstLoad && !(total > 0)) return;
     const next = isEmptyLoad ? undefined : result.recordNext;
-    coming = next === undefined ? null : getPage(table, Number(next), isFirstLoad, target);
+    coming = next === undefined ? null : askFrom(Number(next));
     // Its failure is met above, once this page has been stored.
     coming?.catch(() => {});
 

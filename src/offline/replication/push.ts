@@ -37,6 +37,8 @@ export interface PushTarget {
   settings: PullSettings;
   /** Hears after each push why the service has not taken everything, though it was there; null when it has. */
   tellTrouble(words: string | null): void;
+  /** Asks for the next run soon. */
+  hurry(): void;
 }
 
 interface Refusal {
@@ -55,7 +57,8 @@ const versionOf = ({ tableName }: ReplicatedTable, { _QEL_ID, _CREATEDBY, _CREAT
 /**
  * Sends the rows that were written on the device since the last push, in their order and in portions. After each portion the
  * bookmark moves: what has arrived is never sent again. Refused rows go back behind the others, and are tried again with the
- * next push. Gives how many rows were taken; fails when a portion got no answer.
+ * next push, which comes soon: the user is to hear of them while the work is still at hand. Gives how many rows were taken;
+ * fails when a portion got no answer.
  */
 export async function push(table: ReplicatedTable, target: PushTarget): Promise<number> {
   const { tables, logs } = target;
@@ -67,6 +70,7 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
   });
   let answer: unknown;
   let taken = 0;
+  let open = 0;
   let trouble: string | null = null;
   try {
     // Rows that are written meanwhile, and refused ones, stand above the last one.
@@ -76,8 +80,10 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
       answer = sent.answer;
       taken += rows.length - sent.refused.length;
       trouble = sent.refused.at(-1)?.words ?? trouble;
-      await settle(table, rows, sent.refused, target);
+      open += await settle(table, rows, sent.refused, target);
     }
+    // Where several are refused and none is taken, the fault may be the service's own, and may pass.
+    if (open > 0 && (taken > 0 || open < HOPELESS)) target.hurry();
   } catch (failure) {
     if (isUnanswered(failure)) room = LEAST_CHARACTERS;
     trouble = troubleOf(failure);
@@ -146,13 +152,16 @@ async function sendPortion(
   return { answer: second.answer, refused: [...first.refused, ...second.refused] };
 }
 
-/** Moves the bookmark behind the portion, after refused rows have got a place behind all others. */
+/**
+ * Moves the bookmark behind the portion, after refused rows have got a place behind all others. Gives how many of them will be
+ * tried again.
+ */
 async function settle(
   table: ReplicatedTable,
   rows: Row[],
   refused: Refusal[],
   target: PushTarget,
-): Promise<void> {
+): Promise<number> {
   const open: Refusal[] = [];
   const final: Refusal[] = [];
   for (const refusal of refused) {
@@ -169,10 +178,11 @@ async function settle(
     writeBookmarks(transaction, next);
   });
   table.lastRowId = next.lastRowId;
-  if (refused.length === 0) return;
+  if (refused.length === 0) return 0;
   const words = [...new Set(refused.map((refusal) => refusal.words))].join(' ');
   target.logs.record(table.tableName, 'ERROR', { debug: words, count: refused.length, json: refused });
-  if (final.length === 0) return;
+  if (final.length === 0) return open.length;
   await target.refusedRows.load();
   tellOfRefusals(final.length, final[0].words);
+  return open.length;
 }

@@ -46,6 +46,8 @@ interface RunState {
   tableCreated?: boolean;
   /** Failures have made the pages smaller: what they were before, and how many have come since at the first try. */
   smallPages?: { fullSize: number; inARow: number };
+  /** How many rows a page of the first load should have, by the speed of the line. */
+  fittingRows?: number;
 }
 
 export type Direction = 'push' | 'pull' | 'both';

@@ -15,6 +15,7 @@ import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
 import { openDatabase } from '../../platform/database/database.ts';
+import { needLine } from '../../platform/shell/spare-time.ts';
 import { Resource } from '../../resources/resource.ts';
 import { type RecordValues, TeTransaction } from '../tables/versioned-rows.ts';
 import { LocalCacheEngine, type TableFailure } from './local-cache.ts';
@@ -205,12 +206,12 @@ describe('a first load', () => {
     const settings = { numRetries: 5, errorReductionRate: 0.5, statusLogLength: 20 };
     expect(await sync(notes(settings))).toMatchObject([{ error: { Response: { Error: {} } } }]);
     expect((await pulls()).map(({ maxrecords }) => maxrecords)).toEqual([
-      '500',
-      '250',
-      '125',
-      '63',
-      '32',
-      '32',
+      '100',
+      '50',
+      '50',
+      '50',
+      '50',
+      '50',
     ]);
     expect(statuses('Notes')).toEqual(['UNLOADED', ...Array(6).fill(['PULL_START', 'ERROR']).flat()]);
   });
@@ -302,6 +303,24 @@ test('what the user saves is sent soon, not with the next run that comes by itse
   await write('Insert', newNote(1, 'New'));
   heard[0]([{ action: 'Insert', resource: NOTES, recordKeys: ['7000_1'] }]);
   await expect.poll(titlesThere, { timeout: 8000 }).toMatchObject({ '7000_1': 'New' });
+});
+
+test('while a table is loaded first, what is saved in the others is sent, and no run is waited for', async () => {
+  await sync(notes());
+  endApp();
+  await startApp();
+  const endNeed = needLine();
+  const ended = sync(notes(), { tableName: 'Addresses', resource: ADDRESSES });
+  await write('Insert', newNote(1, 'New'));
+  expect(await syncAgain()).toBeUndefined();
+  expect(await titlesThere()).toMatchObject({ '7000_1': 'New' });
+  expect(engine.missingTables()).toMatchObject([{ tableName: 'Addresses' }]);
+
+  // Whoever takes the tables off the device gets none of them back from the load that is still under way.
+  await new Promise((done) => engine.dropTable(engine.missingTables(), done));
+  endNeed();
+  expect(await ended).toMatchObject([{ table: { tableName: 'Addresses' } }]);
+  expect(await read("SELECT name FROM sqlite_master WHERE name = 'Addresses'")).toEqual([]);
 });
 
 describe('a change', () => {

@@ -11,6 +11,7 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { within } from '../../foundation/util/within.ts';
+import { inSpareTime } from '../../platform/shell/spare-time.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { LayerMetadata } from '../../resources/metadata.ts';
 import { Resource } from '../../resources/resource.ts';
@@ -39,6 +40,7 @@ export interface Replication {
   settings: PullSettings;
   log(level: 'Info' | 'Debug' | 'Error', text: string): void;
   tellTrouble(words: string | null): void;
+  hurry(): void;
   /** Hears how far a first load is. */
   loading(table: ReplicatedTable, progress: PullProgress): void;
 }
@@ -154,7 +156,7 @@ export class TableRun {
 
   private async load(): Promise<void> {
     const { table, shared } = this;
-    if (!table.metadata) table.metadata = await this.requestMetadata();
+    table.metadata ??= await inSpareTime(() => this.requestMetadata());
     this.takeKeyField();
     const rowsBefore = this.isMade ? await shared.tables.countRows(table) : 0;
     const edits = watchEdits(table, shared.connection);

@@ -1,5 +1,6 @@
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error as logError } from '../../foundation/util/log.ts';
+import { isGiven } from '../../foundation/util/texts.ts';
 import {
   type Database,
   openDatabase,
@@ -25,8 +26,6 @@ interface Search {
   condition: string;
   values: SqlValue[];
 }
-
-const isGiven = (value: unknown) => value !== null && value !== undefined && value !== '';
 
 /** A row's values for a new one, which gets a number of its own. */
 function withoutNumber({ _SEQ_ID: _number, ...values }: Row): Row {

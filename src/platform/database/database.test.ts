@@ -195,6 +195,21 @@ describe('in the browser', () => {
     expect(openDatabase('d4')).toBe(openDatabase('d4'));
   });
 
+  test('texts stay apart and whole in every script, and an empty one is no null', async () => {
+    closeDatabases();
+    const database = openDatabase('texts');
+    for (const texts of [
+      [''],
+      ['', 'Miller', ''],
+      ['Müller', '', '木', 'a', '👷'],
+      ['x'.repeat(100_000), 'é'],
+    ]) {
+      const columns = texts.map((_text, i) => `? AS "${i}"`).join();
+      const [row] = await read(database, `SELECT ${columns}`, texts);
+      expect(Object.values(row)).toEqual(texts);
+    }
+  });
+
   test('a transaction that breaks off half-way leaves nothing of it', async () => {
     const database = openDatabase('broken');
     const write = (text: string) => (transaction: Transaction) => {

@@ -3,7 +3,8 @@ import type { StoredValue } from './values.ts';
 
 const SQLITE_DONE = 101;
 const SQLITE_ROW = 100;
-const SQLITE_TRANSIENT = -1;
+/** A text stays where it is until the statement has run. */
+const SQLITE_STATIC = 0;
 const INTEGER = 1;
 const FLOAT = 2;
 const TEXT = 3;
@@ -65,19 +66,25 @@ export class Statement {
     if (values.length !== this.parameterCount) {
       throw new Error(`The statement takes ${this.parameterCount} values and got ${values.length}`);
     }
-    let textSize = 0;
-    // A character takes three bytes at most.
-    for (const value of values) if (typeof value === 'string') textSize += value.length * 3;
-    if (textSize > bufferSize) this.growBuffer(textSize);
+    let texts = '';
+    for (const value of values) if (typeof value === 'string') texts += value;
+    // A character takes three bytes at most. Even an empty text needs a place: without one it would be null.
+    if (texts.length * 3 >= bufferSize) this.growBuffer(texts.length * 3 + 1);
+    const memory = this.sqlite3.wasm.heap8u();
+    // All texts at once, since a call takes longer than a text. Each is as long as its characters, unless one of those takes
+    // several bytes.
+    const { written } = encoder.encodeInto(texts, memory.subarray(buffer, buffer + bufferSize));
+    const isPlain = written === texts.length;
     let start = buffer;
     for (let i = 0; i < values.length; i++) {
       const value = values[i];
       if (value === null) engine.sqlite3_bind_null(pointer, i + 1);
       else if (typeof value === 'string') {
-        const target = this.sqlite3.wasm.heap8u().subarray(start, buffer + bufferSize);
-        const { written } = encoder.encodeInto(value, target);
-        engine.sqlite3_bind_text(pointer, i + 1, start, written, SQLITE_TRANSIENT);
-        start += written;
+        const size = isPlain
+          ? value.length
+          : encoder.encodeInto(value, memory.subarray(start, buffer + bufferSize)).written;
+        engine.sqlite3_bind_text(pointer, i + 1, start, size, SQLITE_STATIC);
+        start += size;
       } else if ((value | 0) === value) engine.sqlite3_bind_int(pointer, i + 1, value);
       else if (Number.isSafeInteger(value)) engine.sqlite3_bind_int64(pointer, i + 1, BigInt(value));
       else engine.sqlite3_bind_double(pointer, i + 1, value);

@@ -1,3 +1,4 @@
+import { answerOf, whenWritten } from './indexed-db.ts';
 import { findPlugin, whenDeviceReady } from './runtime.ts';
 
 /** Single texts that survive restarts and never lie on the device in the clear: the login token, the session. */
@@ -41,21 +42,6 @@ async function openDeviceStorage(SecureStorage: any): Promise<ProtectedStorage> 
   };
 }
 
-function answerOf<T>(request: IDBRequest<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result);
-    request.onerror = () => reject(request.error);
-  });
-}
-
-/** Resolves only when the change is on the disk: the page may reload right after it. */
-function finish(transaction: IDBTransaction): Promise<void> {
-  return new Promise((resolve, reject) => {
-    transaction.oncomplete = () => resolve();
-    transaction.onabort = () => reject(transaction.error);
-  });
-}
-
 /** Encrypts with a key that the browser keeps and never hands out, not even to the page. */
 async function openEncryptedStorage(): Promise<ProtectedStorage> {
   const opening = indexedDB.open(STORAGE_NAME, 1);
@@ -71,7 +57,7 @@ async function openEncryptedStorage(): Promise<ProtectedStorage> {
   ]);
   // Read and write in one transaction, so that two tabs agree on one key.
   const agreeing = database.transaction('keys', 'readwrite');
-  const agreed = finish(agreeing);
+  const agreed = whenWritten(agreeing);
   const keys = agreeing.objectStore('keys');
   const known: CryptoKey | undefined = await answerOf(keys.get('secret'));
   if (!known) keys.put(made, 'secret');
@@ -81,7 +67,7 @@ async function openEncryptedStorage(): Promise<ProtectedStorage> {
   const change = (make: (texts: IDBObjectStore) => void): Promise<void> => {
     const transaction = database.transaction('texts', 'readwrite');
     make(transaction.objectStore('texts'));
-    return finish(transaction);
+    return whenWritten(transaction);
   };
   /** Binds the encrypted text to its name: under another name it can't be read. */
   const parameters = (name: string, iv: Uint8Array<ArrayBuffer>) => ({

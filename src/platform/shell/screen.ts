@@ -5,6 +5,12 @@ export function showSplashScreen(): void {
   findPlugin('navigator.splashscreen')?.show();
 }
 
+/** The size of a panel that leaves a little of what lies behind it in view. */
+export function mostOfScreen(): { width: string; height: string } {
+  const mostOf = (length: number) => `${Math.floor(length * 0.8)}px`;
+  return { width: mostOf(screen.width), height: mostOf(screen.height) };
+}
+
 /** Calls back each time the on-screen keyboard has gone; gives the function that ends it. */
 export function watchKeyboardHidden(callback: () => void): () => void {
   // One name for each generation of the keyboard plugin; a phone raises only one of them.

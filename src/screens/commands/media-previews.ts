@@ -1,4 +1,5 @@
 /** Commands that show the photo of a note, or play its recording. */
+
 import { AbstractCommand, type CommandOutcome } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
@@ -9,6 +10,7 @@ import { error } from '../../foundation/util/log.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { tellUser } from '../../platform/shell/dialogs.ts';
+import { mostOfScreen } from '../../platform/shell/screen.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
@@ -17,8 +19,6 @@ import { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { ShowInSurfaceCommand } from '../../surfaces/commands/show-in-surface.ts';
 import { loadableAddress } from '../../toolkit/stored-media.ts';
-
-const mostOf = (length: number) => `${Math.floor(length * 0.8)}px`;
 
 /** Which note is meant, and what is asked about it. */
 interface Question {
@@ -51,7 +51,7 @@ abstract class PreviewCommand extends AbstractCommand {
       TargetElementId: surfaceName + getGuid(),
       IsLoaded: 'false',
       UsePassedRecord: 'true',
-      Options: { width: mostOf(screen.width), height: mostOf(screen.height), title: `${kind} Preview` },
+      Options: { ...mostOfScreen(), title: `${kind} Preview` },
     };
   }
 

@@ -1,5 +1,6 @@
 /** Commands that get the records of a list, and show them at the side of the map. */
 
+import { prepareSurfaceOnce } from '../../cards/transformer/prepare-surface.ts';
 import { SurfaceTransformerV2 } from '../../cards/transformer/record-transformer.ts';
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
@@ -31,12 +32,6 @@ function resourceOf({ ResourceName, ConnectionId = 'MX' }: Partial<InquiryParame
 
 /** The surface that draws each record of a list. */
 const LIST_CARD = 'listcard';
-
-/** Lists look for their files in any version, unlike cards, so that those of cards would not serve them. */
-function prepareFiles(resource: Resource, surfaceName: string): void {
-  if (SurfaceTransformerV2.context)
-    SurfaceTransformerV2.getTemplates(null, resource, surfaceName, {}, () => {});
-}
 
 /** Has the binding of a surface get records, and hands them on. Nothing of the surface is shown. */
 export class InquiryCommand extends AbstractCommand<InquiryParameters> {
@@ -180,8 +175,8 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
     const resource = resourceOf(params);
     if (!resource) return;
     resource.loadResourceMetadata();
-    prepareFiles(resource, params.SurfaceName || 'cardlist');
-    prepareFiles(resource, LIST_CARD);
+    prepareSurfaceOnce(resource, params.SurfaceName || 'cardlist');
+    prepareSurfaceOnce(resource, LIST_CARD);
   }
 
   readonly commandExecuted = new SilentEvent();
@@ -234,6 +229,6 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
       followed.set(ListId, followEdits(inquiry.resource, ordered, takesNew, isOpen, display));
     });
     inquiry.exec(recordSet);
-    if (inquiry.resource) prepareFiles(inquiry.resource, LIST_CARD);
+    if (inquiry.resource) prepareSurfaceOnce(inquiry.resource, LIST_CARD);
   }
 }

@@ -1,15 +1,14 @@
 /** Commands that show a message or a finished element in a panel of its own. */
+
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
 import { SilentEvent } from '../../foundation/events/event.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
+import { mostOfScreen } from '../../platform/shell/screen.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { ShowInSurfaceCommand } from '../../surfaces/commands/show-in-surface.ts';
 import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
-
-const mostOf = (length: number) => `${Math.floor(length * 0.8)}px`;
-const sizeOfMost = () => ({ width: mostOf(screen.width), height: mostOf(screen.height) });
 
 interface InformationParameters extends CommandParameters {
   Message: string;
@@ -43,7 +42,7 @@ export class ShowInformationCommand extends AbstractCommand<InformationParameter
       TargetElementId: `Info${getGuid()}`,
       IsLoaded: 'false',
       UsePassedRecord: 'true',
-      Options: { ...sizeOfMost(), title: 'Information' },
+      Options: { ...mostOfScreen(), title: 'Information' },
       Message: '',
       MessageField: 'Message',
     };
@@ -62,7 +61,7 @@ export class ShowSurfaceCommand extends AbstractCommand {
   readonly commandExecuted = new SilentEvent();
 
   protected override getDefaultParameters(): CommandParameters {
-    return { surfaceContainerType: 'modal', ...sizeOfMost(), title: 'Information' };
+    return { surfaceContainerType: 'modal', ...mostOfScreen(), title: 'Information' };
   }
 
   override getName(): string {

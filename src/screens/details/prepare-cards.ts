@@ -1,4 +1,6 @@
 import { prepareSurface } from '../../cards/transformer/prepare-surface.ts';
+import { SurfaceTransformerV2 } from '../../cards/transformer/record-transformer.ts';
+import { preparationsOf, type WidgetBinding } from '../../cards/widgets/binding.ts';
 import { whenLineHasRoom } from '../../foundation/connection/transport.ts';
 import {
   ApplicationObjectNames,
@@ -9,6 +11,14 @@ import type { ResourceReference } from '../../resources/resource-reference.ts';
 
 /** The kind of card that the detail panel shows. */
 const SURFACE = 'summary';
+
+/** Brings the card of a resource to the device and then, one after the other, what its buttons open. */
+function prepareCard(resource: Resource): void {
+  const prepareButtons = (binding: WidgetBinding | null) => {
+    for (const prepare of binding ? preparationsOf(binding, resource) : []) whenLineHasRoom(prepare);
+  };
+  prepareSurface(resource, SURFACE, prepareButtons, SurfaceTransformerV2.context?.minVersion);
+}
 
 /**
  * Brings the cards of all records that can be tapped to the device, so that the first tap needn't wait for them. What is
@@ -22,11 +32,12 @@ export function prepareCards(applicationObjects: ObjectRegistry): void {
   for (const reference of references) {
     const resource = reference.getResource();
     resource?.loadResourceMetadata(() => {
-      if (reference.isIdentifiable()) whenLineHasRoom(() => prepareSurface(resource, SURFACE));
+      if (resource && reference.isIdentifiable()) whenLineHasRoom(() => prepareCard(resource));
     });
   }
   applicationObjects.getObjectByName(SMARTSELECTOR)?.addCallback('rlsOutlined', (recordSet) => {
     const name = recordSet.getByIndex(0)?.getResourceName() ?? '';
-    prepareSurface(Resource.getResource(name, applicationObjects.getObjectByName(CONNECTION_ID)), SURFACE);
+    const resource = Resource.getResource(name, applicationObjects.getObjectByName(CONNECTION_ID));
+    if (resource) prepareCard(resource);
   });
 }

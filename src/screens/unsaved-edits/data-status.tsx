@@ -3,7 +3,7 @@ import { useEffect, useReducer } from 'preact/hooks';
 import { countEdits, findLogin, watchSending } from '../../edits/queue/waiting-edits.ts';
 import { connected } from '../../foundation/store/connected.tsx';
 import { currentUser } from '../../state/application-context.ts';
-import { dataState, dataStateChanged } from './data-state.ts';
+import { dataState, dataStateChanged, firstLoadWords } from './data-state.ts';
 import { dayAndTime } from './day-and-time.ts';
 import { showUnsavedEdits, waitingText } from './unsaved-edits.tsx';
 
@@ -21,7 +21,7 @@ const changes = (count: number) => (count === 1 ? '1 change' : `${count} changes
 /** What matters most of all that holds. Null where nothing is kept on the device. */
 function findStatus(): Status | null {
   const { waiting, setAside } = countEdits(currentUser());
-  const { upToDate, hasFailed, progress } = dataState;
+  const { upToDate, hasFailed, firstLoad } = dataState;
   const leads = { leadsToEdits: true };
   if (setAside > 0) {
     const text = `${changes(setAside)} ${setAside === 1 ? 'was' : 'were'} not accepted`;
@@ -42,7 +42,10 @@ function findStatus(): Status | null {
       ...leads,
     };
   }
-  if (progress) return { icon: 'fa-refresh', kind: 'is-waiting', text: 'Updating', more: progress };
+  if (firstLoad && firstLoad.phase !== 'done') {
+    const icon = firstLoad.phase === 'stopped' ? 'fa-exclamation-triangle' : 'fa-refresh';
+    return { icon, kind: 'is-waiting', ...firstLoadWords(firstLoad) };
+  }
   if (hasFailed) {
     const text = upToDate
       ? `Not up to date since ${dayAndTime(upToDate).replace('Today, ', '')}`

@@ -13,6 +13,7 @@ import {
 import { getConnectionObject } from '../../foundation/registries/connections.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error } from '../../foundation/util/log.ts';
+import { isGiven } from '../../foundation/util/texts.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Point } from '../../geometry/point.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
@@ -79,8 +80,6 @@ function boxOf([xMin, yMin, xMax, yMax]: unknown[]): Bounds | undefined {
     new Point(right, bottom),
   ]);
 }
-
-const isGiven = (value: unknown) => value !== undefined && value !== null && value !== '';
 
 /** Moves the map to a located result and opens its summary. The callback hears when the summary is on the screen. */
 export function displayResult(result: DisplayableResult, callback?: (shown: any) => void): void {

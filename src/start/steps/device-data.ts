@@ -9,13 +9,10 @@ import { debug, error as logError } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { FileCacheManager } from '../../offline/kept-files/file-cache-manager.ts';
 import { LocalCache, type SyncResult } from '../../offline/replication/local-cache.ts';
-import type { PullProgress } from '../../offline/replication/pull.ts';
 import type { ReplicatedTable } from '../../offline/replication/replicated-table.ts';
 import { openDatabase } from '../../platform/database/database.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import type { AppConfigState } from '../../state/branches/config.ts';
-import { setStartupHint } from '../../state/startup-card.ts';
-import type { LoadingProcess } from '../loading-process.ts';
 import { settings } from '../settings.ts';
 
 export interface FileCacheParameters {
@@ -121,35 +118,4 @@ export function setupSyncEngine(
     onSyncEnd.removeCallback(finish);
     callback({ Success: 'No table is synced' });
   }
-}
-
-/** Milliseconds between two changes of the number on the card. */
-const PACE = 500;
-
-/** Milliseconds after which the user hears that it takes its time. */
-const LONG = 20_000;
-
-/** Says on the start-up card how far the first load of the tables is. Gives the way to end that. */
-export function tellProgress(row: LoadingProcess): () => void {
-  const { dispatch } = StoreManager.getStore();
-  const { loading } = LocalCache;
-  let last = 0;
-  const tables = new Map<string, PullProgress>();
-  const sumOf = (count: 'done' | 'total') =>
-    [...tables.values()].reduce((sum, progress) => sum + progress[count], 0).toLocaleString('en-US');
-  const tell = loading.addCallback(({ table, ...progress }) => {
-    tables.set(table.tableName, progress);
-    if (performance.now() - last < PACE) return;
-    last = performance.now();
-    row.note(`${sumOf('done')} of ${sumOf('total')} records`);
-  });
-  const hint = setTimeout(
-    () => dispatch(setStartupHint('The first time takes a while. Keep the app open.')),
-    LONG,
-  );
-  return () => {
-    loading.removeCallback(tell);
-    clearTimeout(hint);
-    dispatch(setStartupHint());
-  };
 }

@@ -250,9 +250,7 @@ export class RecordEdits implements KnownEdits {
     this.isStale = true;
     queueMicrotask(() => {
       this.isStale = false;
-      if (!this.resource) return;
-      this.reference?.clearCache();
-      this.layer.redraw();
+      if (this.resource) this.layer.renew();
     });
   }
 

@@ -46,14 +46,6 @@ const RETRY = 'Retry search.';
 /** What is drawn without a map. */
 export interface PrintView extends FixedView, PixelView {}
 
-/** What the finished parts of a layer's canvas were made of. */
-interface Drawn {
-  /** The rows by quadkey; the cache replaces a list that changes. */
-  rows: Map<string, unknown>;
-  rules: unknown;
-  overrides: unknown;
-}
-
 /** What one drawing of the view has come to. Late news of an earlier one change nothing any more. */
 interface Round {
   order: DrawingOrder;
@@ -65,13 +57,14 @@ interface Round {
   isAsked: boolean;
   /** The canvas is on show. */
   isPresented: boolean;
+  /** Records that are on show are only read anew, and stay until all have come. */
+  isRenewal: boolean;
   /** Where records are drawn as a density. */
   heat: HeatSurface | null;
   /** Where symbols get out of each other's way. */
   places: DisplayCache | null;
   /** A part of the view couldn't be had. */
   error: string | null;
-  drawn: Drawn;
 }
 
 /**
@@ -115,8 +108,9 @@ export class StreamingFeatureLayer extends WmsLayer {
   declare _work: WorkQueue;
   declare _retry: Retry;
   declare _round: Round | null;
-  declare _drawn: Drawn | null;
   /** The zoom level of what is drawn. */
+  /** The next drawing shows the same place with records that were read anew. */
+  declare _isRenewal: boolean;
   declare _drawnZoom: number;
   declare _mapHandlers: HandlerId[];
   /** What waits for the style and the description of the resource; a new wish takes the place of an old one. */
@@ -151,11 +145,8 @@ export class StreamingFeatureLayer extends WmsLayer {
     this._work = new WorkQueue(() => this._showDrawn());
     this._retry = new Retry(() => this._drawView());
     this._renderer.whenSymbolIsLost = () => this._retry.failed();
-    this._renderer.whenSymbolHasCome = () => {
-      if (this._round?.isPresented) this.overlay?.show();
-    };
     this._round = null;
-    this._drawn = null;
+    this._isRenewal = false;
     this._drawnZoom = 0;
     this._mapHandlers = [];
     this._preparation = null;
@@ -237,7 +228,7 @@ export class StreamingFeatureLayer extends WmsLayer {
     this._printCanvas = Object.assign(canvas, { context: canvas.getContext('2d')! });
     const pixel = latLongToPix(xMin, yMax, this._drawnZoom);
     const corner = { x: pixel.x - 0.5, y: pixel.y - 0.5 };
-    return { canvas: this._printCanvas, corner, zoom: this._drawnZoom, kept: null };
+    return { canvas: this._printCanvas, corner, zoom: this._drawnZoom };
   }
 
   // Edited records.
@@ -263,6 +254,13 @@ export class StreamingFeatureLayer extends WmsLayer {
   redraw(): void {
     this._round?.places?.removeLayer(this);
     if (this.overlay) this._drawView();
+  }
+
+  /** Reads the records of the present view anew. What is on show stays until all of them have come. */
+  renew(): void {
+    this._resourceReferences[0]?.clearCache();
+    this._isRenewal = true;
+    this.redraw();
   }
 
   // On the map.
@@ -313,7 +311,7 @@ export class StreamingFeatureLayer extends WmsLayer {
   _followView(): void {
     clearTimeout(this.clearTime);
     const pause = this._map?.getZoom() === this._drawnZoom ? 0 : ZOOM_SETTLED;
-    this.clearTime = setTimeout(() => this._drawView(false, true), pause);
+    this.clearTime = setTimeout(() => this._drawView(), pause);
   }
 
   override draw(): void {
@@ -333,8 +331,7 @@ export class StreamingFeatureLayer extends WmsLayer {
     if (!isInternal) this._observers.notify('onDrawStart');
   }
 
-  /** @param isMoved nothing has changed but the view, so what is drawn already may be kept */
-  _drawView(disableCacheClear?: boolean, isMoved = false): void {
+  _drawView(disableCacheClear?: boolean): void {
     clearTimeout(this.clearTime);
     this._retry.stop();
     this.displayCompleted = false;
@@ -342,7 +339,7 @@ export class StreamingFeatureLayer extends WmsLayer {
     const [first] = this._resourceReferences;
     if (!first || (!map && !this.mapView)) return;
     if (map ? first.isVisible(map) : first.visibilityPreference) {
-      this._prepare(first, () => this._drawBuckets(map, first, isMoved));
+      this._prepare(first, () => this._drawBuckets(map, first));
       return;
     }
     this._dropOverlay();
@@ -426,16 +423,7 @@ export class StreamingFeatureLayer extends WmsLayer {
     return this._appObject?.getObjectByName(this._map ? 'displayCache' : 'printDisplayCache') ?? null;
   }
 
-  /** Whether what is drawn would be drawn alike again. */
-  _isDrawnValid(reference: SFLResourceReference): boolean {
-    const { _drawn: drawn } = this;
-    if (!drawn || reference.disableServerCalls || reference.displayFilters?.length) return false;
-    if (drawn.rules !== reference._ldr || drawn.overrides !== reference.attr('styleOverrides')) return false;
-    const buckets = reference.getDataManager().getHashTable();
-    return [...drawn.rows].every(([key, rows]) => buckets[key]?.Response.Results.Data === rows);
-  }
-
-  _drawBuckets(map: QelMap | null, reference: SFLResourceReference, isMoved = false): void {
+  _drawBuckets(map: QelMap | null, reference: SFLResourceReference): void {
     this._renderer.cancel();
     this._work.clear();
     reference.attr('fields', fieldListOf(reference));
@@ -455,7 +443,7 @@ export class StreamingFeatureLayer extends WmsLayer {
     const view: ViewBox = map ? getBounds(map) : this.mapView!;
     const center = map ? getCenter(map) : new Point((view.xMin + view.xMax) / 2, (view.yMin + view.yMax) / 2);
     const order = map
-      ? this._overlayOn(map).begin(this._frameOn(map, reference), isMoved && this._isDrawnValid(reference))
+      ? this._overlayOn(map).begin(this._frameOn(map, reference))
       : this._beginPrint(this.mapView!);
     this._drawnZoom = order.zoom;
     const round: Round = {
@@ -465,12 +453,13 @@ export class StreamingFeatureLayer extends WmsLayer {
       finished: 0,
       isAsked: false,
       isPresented: false,
+      isRenewal: this._isRenewal,
       heat: reference.heatmap ? new HeatSurface(order) : null,
       places: this._placesFor(reference),
       error: null,
-      drawn: { rows: new Map(), rules: reference._ldr, overrides: reference.attr('styleOverrides') },
     };
     this._round = round;
+    this._isRenewal = false;
 
     const { keys, bounds } = this._tilesInView(view, order.zoom, reference);
     if (keys.length === 0 || this._isBeyondBoundary(view)) {
@@ -586,10 +575,7 @@ export class StreamingFeatureLayer extends WmsLayer {
 
   /** The work of drawing one bucket. */
   _drawingOf(round: Round, reference: SFLResourceReference, bucket: Bucket, cftid: string): Piece {
-    const { canvas, corner, zoom, kept } = round.order;
-    const rows = bucket.Response.Results.Data;
-    const isKept = kept !== null && this._drawn?.rows.get(cftid) === rows;
-    round.drawn.rows.set(cftid, rows);
+    const { canvas, corner, zoom } = round.order;
     const finish = () => {
       round.finished++;
       this._checkCompletion(round);
@@ -611,26 +597,21 @@ export class StreamingFeatureLayer extends WmsLayer {
     }
     let draw: (() => boolean) | undefined;
     return () => {
-      if (!draw) {
-        if (!isKept) this.overlay?.reopen();
-        const { center } = round;
-        const area = isKept ? kept : null;
-        draw = this._renderer.inParts(bucket, reference, cftid, canvas, zoom, corner, finish, center, area);
-      }
+      draw ??= this._renderer.inParts(bucket, reference, cftid, canvas, zoom, corner, finish, round.center);
       return draw();
     };
   }
 
-  /** Whatever there was to draw is drawn. A density shows only when all records are in it. */
+  /** Whatever there was to draw is drawn. A density shows only when all records are in it, and so does what is on show already. */
   _showDrawn(): void {
     const round = this._round;
     if (!round) return;
     const isWhole = this.endSignalReturned && round.handed === round.finished;
-    if (!round.isPresented && (!round.heat || isWhole)) {
+    if (!round.isPresented && (isWhole || !(round.heat || round.isRenewal))) {
       round.isPresented = true;
       round.heat?.finish();
+      this.overlay?.present();
     }
-    if (round.isPresented) this.overlay?.show();
     this._checkCompletion(round);
   }
 
@@ -648,9 +629,6 @@ export class StreamingFeatureLayer extends WmsLayer {
   _checkCompletion(round: Round): void {
     if (round !== this._round || !round.isPresented || !this.endSignalReturned) return;
     if (round.handed !== round.finished) return;
-    this.overlay?.show();
-    this.overlay?.finish(round.order);
-    this._drawn = round.drawn;
     if (!round.error) this._retry.succeeded();
     this._complete(!round.error, round.error);
   }

@@ -16,9 +16,10 @@ import { buildJsonResponse, evaluateCalculatedFields } from '../../records/answe
 import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
 import type { Record } from '../../records/record.ts';
 import type { RecordSet } from '../../records/record-set.ts';
+import type { LocatePosition } from '../../resources/locate-request.ts';
 import { latLngToPixel, PixelReference, pixelToLatLng } from '../../resources/pixels.ts';
 import { addProcessorClass, type ProcessorDescriptor } from '../../resources/processors.ts';
-import type { LocatePosition, Resource } from '../../resources/resource.ts';
+import type { Resource } from '../../resources/resource.ts';
 import type { ReferenceSetting, ResourceReference } from '../../resources/resource-reference.ts';
 import type { Bucket, BucketRow } from '../bucket-row.ts';
 import { StreamingDataManager } from '../data-manager.ts';

@@ -18,7 +18,7 @@ import { Resources, resourceKey } from '../../foundation/registries/resources.ts
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { error } from '../../foundation/util/log.ts';
-import { fieldReplace, resolveFolderAliases } from '../../foundation/util/texts.ts';
+import { fieldReplace, isTrue, resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { type Dialog, openDialog } from '../../platform/widgets/dialog.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
@@ -44,8 +44,6 @@ const GEOMETRY_TYPES: Record<string, number> = {
 
 /** The return geometry type under which a point comes of whatever is there. */
 const AS_POINT = 3;
-
-const isTrue = (flag: unknown) => String(flag).toUpperCase() === 'TRUE';
 
 interface CopyParameters extends CommandParameters {
   /** The layer that gets the new record. */

@@ -23,8 +23,10 @@ import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { Resource } from '../../resources/resource.ts';
+import type { FoundDraft } from '../../state/drafts/drafts.ts';
 import type { SurfaceContainer, SurfaceContainerParameters } from '../container.ts';
 import { SurfaceContainerFactory } from '../container-factory.ts';
+import { keepCard } from './card-drafts.ts';
 
 /** One of several contents that a container shows together. */
 export interface SubSurface {
@@ -55,6 +57,8 @@ export class ShowInSurfaceCommand extends AbstractCommand {
   declare commandExecuted: QelEvent<ShowOutcome>;
   declare surfaceClosed: QelEvent<void>;
   declare private container: SurfaceContainer | undefined;
+  /** What an earlier page could not end, and this command goes on with. */
+  declare former: FoundDraft | undefined;
 
   /** Called when its button is on show, on a card with the record's resource: what it opens is on the device before the tap. */
   static prepare(resource: Resource | null, { SurfaceName, ResourceName }: CommandParameters): void {
@@ -110,9 +114,11 @@ export class ShowInSurfaceCommand extends AbstractCommand {
       const content = document.createElement('div');
       let shown: SubSurface[] = [];
       let isClosed = false;
+      let endDrafts: (() => void)[] = [];
       container.onDisposeListener?.addCallback(() => {
         isClosed = true;
         clearTimeout(waiting);
+        for (const end of endDrafts) end();
         for (const { widget } of shown) widget.dispose();
         this.surfaceClosed._notify();
       });
@@ -133,8 +139,17 @@ export class ShowInSurfaceCommand extends AbstractCommand {
         }
         if (isOpen && parts.length === 0) container.remove();
         this.show(container, parts, isOpen);
+        endDrafts = this.keepForms(parts);
       });
     });
+  }
+
+  /** What is typed into the card outlives the app. */
+  private keepForms(parts: SubSurface[]): (() => void)[] {
+    const { params, label, former } = this;
+    const { title } = this.readOptions() as { title?: string };
+    const opening = { params, label, title: title || label || '' };
+    return parts.map(({ widget }) => keepCard(opening, widget, former));
   }
 
   private tell(executed: boolean): void {

@@ -9,6 +9,7 @@ import {
 } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { error } from '../../foundation/util/log.ts';
+import { isTrue } from '../../foundation/util/texts.ts';
 import { getNodeXml, getXmlDom } from '../../foundation/util/xml.ts';
 import { openWindow } from '../../platform/shell/windows.ts';
 import { Balloon, type BalloonOptions } from '../../platform/widgets/balloon.ts';
@@ -36,7 +37,7 @@ function readEntries(file: XMLDocument): Map<string, HelpEntry> {
     entries.set(name, {
       type: prompt.getAttribute('type')?.toLowerCase() ?? '',
       url: prompt.getAttribute('url') ?? '',
-      isDisabled: prompt.getAttribute('disabled')?.toLowerCase() === 'true',
+      isDisabled: isTrue(prompt.getAttribute('disabled')),
       markup: Array.from(prompt.childNodes, (node) => getNodeXml(node)).join(''),
     });
   }

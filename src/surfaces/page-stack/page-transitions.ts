@@ -1,3 +1,4 @@
+import { isTrue } from '../../foundation/util/texts.ts';
 import './page-transitions.css';
 import { toElements } from '../../cards/templates/markup.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
@@ -134,7 +135,7 @@ function followTrigger(trigger: Element): void {
   const former = wrapper && stackOf(wrapper).current + 1;
   const animation = trigger.getAttribute('data-animation') ?? '';
   const target = trigger.getAttribute('data-goto')?.trim();
-  const isRemoving = trigger.getAttribute('data-remove')?.toLowerCase() === 'true';
+  const isRemoving = isTrue(trigger.getAttribute('data-remove'));
   const callback = isRemoving ? () => PageTransitions.removePage(former!, wrapper) : undefined;
   if (!target) goTo(Number.NaN, animation, wrapper, callback);
   else if (/^[+-]/.test(target)) PageTransitions.movePages(target, animation, wrapper, callback);

@@ -2,7 +2,7 @@ import { getFormFile } from '../../forms/definition/form-connection.ts';
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { listOf } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { Connections, fileConnection } from '../../foundation/registries/connections.ts';
 import { ResolveAliases } from '../../foundation/util/aliases.ts';
 import { debug } from '../../foundation/util/log.ts';
 import { Resource } from '../../resources/resource.ts';
@@ -49,7 +49,7 @@ export async function prepareWorkflow({ fileName, ResourceName, ConnectionId }: 
   describe(ResourceName);
   describe(ERROR_RESOURCE);
   try {
-    const steps = stepsOf(await readProcessFile(Connections[connectionId], file), resolve);
+    const steps = stepsOf(await readProcessFile(fileConnection(connectionId)!, file), resolve);
     for (const { ResourceName: name, InputValidatorPath: form } of steps) {
       describe(name);
       if (typeof form === 'string' && form && !/^<|\$\(|^https?:/i.test(form)) {

@@ -30,24 +30,30 @@ export class RunEnd {
     private readonly label?: string,
   ) {}
 
-  finish(): void {
+  /** Calls back when nothing can be lost any more; not at all when something could not be stored. */
+  finish(onSafe: () => void): void {
     const state = { ...getCurrentState() };
     const runCommands = () => this.runCommands({ ...this.params, state });
     const queue = state._QEL_TRANSACTIONS ?? [];
     if (queue.length === 0) {
       runCommands();
       this.tell('');
+      onSafe();
       return;
     }
     const isOwnGroup = !OperationManager.getCurrentGroup();
     if (isOwnGroup) OperationManager.beginOperationGroup(this.label);
-    const telling = setTimeout(() => this.tell(WAITING), SOON);
+    const telling = setTimeout(() => {
+      this.tell(WAITING);
+      onSafe();
+    }, SOON);
     const complete = (failure?: unknown, isWaiting?: boolean) => {
       clearTimeout(telling);
       if (failure !== undefined) {
         this.tellFailure(failure);
         return;
       }
+      onSafe();
       runCommands();
       // The device's own tables take everything at once, line or no line, and count it right after this.
       queueMicrotask(() => this.tell(isWaiting || countEdits().waiting > 0 ? WAITING : SAVED));

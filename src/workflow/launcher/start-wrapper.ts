@@ -1,7 +1,7 @@
 import { errorMessage, isUnanswered } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { getClassFromString } from '../../foundation/names/names.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { Connections, fileConnection } from '../../foundation/registries/connections.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { ResolveAliases } from '../../foundation/util/aliases.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
@@ -12,10 +12,9 @@ import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
-import { askBeforeDiscarding } from '../../state/open-entries.ts';
 import { withResult } from '../process/expressions.ts';
 import { type ProcessElement, ProcessFault, readProcess, type Table } from '../process/process-file.ts';
-import { dispatch, getCurrentState, getParents, WORKFLOW_PATH } from '../state/current-state.ts';
+import { dispatch, getCurrentState, WORKFLOW_PATH } from '../state/current-state.ts';
 import type { WorkflowRun } from '../state/run.ts';
 import { isTest, testStore } from '../state/test-store.ts';
 import { isRecording, recordRun, setRecording } from '../state/trace.ts';
@@ -23,6 +22,7 @@ import type { WorkflowData, WorkflowState } from '../state/types.ts';
 import { finishWorkflow, OnFinish } from '../steps/ends.ts';
 import { Base } from '../tasks/task.ts';
 import { prepareWorkflow, readProcessFile } from './prepare.ts';
+import { askBeforeReplacing, endRunning } from './replace-running.ts';
 import { RunEnd } from './run-end.ts';
 
 /** Milliseconds for which a start waits for the description of its layer, once all else is there. */
@@ -54,8 +54,6 @@ async function whenDescribed(resource: Resource): Promise<void> {
 /** The start that the user waits for. */
 let pending: { file: string } | null = null;
 
-const inUse = (): WorkflowState[] => [...getParents(), StoreManager.get(WORKFLOW_PATH) ?? {}];
-
 /** What the start of a run has worked out. */
 interface Beginning {
   params: Table;
@@ -75,6 +73,7 @@ export class StartWrapper extends Base {
   entered: Table = {};
   private readonly commands: any[];
   private given: RecordSet | undefined;
+  private endRecording: (() => void) | undefined;
 
   /** Called when a button that starts the workflow is on show: what it needs is on the device before the tap. */
   static prepare(_resource: Resource | null, params: Table): void {
@@ -117,11 +116,8 @@ export class StartWrapper extends Base {
     }
     const load = () => this.load(beginning, file);
     const isNested = isTrue(beginning.params.isNested);
-    const answers = isNested ? [] : inUse().flatMap(({ data }) => data?._QEL_RUN?.answers ?? []);
-    askBeforeDiscarding(answers, load, {
-      when: 'another workflow takes its place',
-      onKeep: () => this.ended._notify({ isFinished: false }),
-    });
+    if (isNested) load();
+    else askBeforeReplacing(load, () => this.ended._notify({ isFinished: false }));
   }
 
   /** Expressions of a workflow that begins by itself read the records that it is started with. */
@@ -162,7 +158,7 @@ export class StartWrapper extends Base {
     try {
       const { connectionId, resource, recordSet } = beginning;
       resource?.loadResourceMetadata();
-      const process = await readProcessFile(Connections[connectionId], file);
+      const process = await readProcessFile(fileConnection(connectionId)!, file);
       if (resource && recordSet.getCount() === 0) await whenDescribed(resource);
       // The user may have started another one meanwhile.
       if (pending === start) this.run(beginning, process);
@@ -188,30 +184,14 @@ export class StartWrapper extends Base {
   /** From here on the new workflow is the one that runs. */
   private run(beginning: Beginning, element: ProcessElement): void {
     const { params, connectionId, resource, recordSet } = beginning;
-    const registry = this.context?.applicationObjects;
-    const process = readProcess(
-      element,
-      (text) => ResolveAliases(text, registry) ?? text,
-      isTest() && testStore()?.isBackend,
-    );
+    const { process, run } = this.makeRun(params, element);
     if (recordSet.getCount() === 0 && resource) {
       const record = resource.getNewRecord();
       record.val('GEOMETRY', null);
       recordSet.setRecord(record, true);
     }
     setRecording(isTrue(params.RecordMode));
-    const end = new RunEnd(params, this.context, this.commands, this.label);
-    const run: WorkflowRun = {
-      finish: () => end.finish(),
-      answers: { hasAny: Object.keys(this.entered).length > 0 },
-      drafts: new Map(),
-      stepsAlone: 0,
-      ended: (isFinished) => {
-        endRecording?.();
-        this.ended._notify({ isFinished });
-      },
-    };
-    const endRecording = isRecording() ? recordRun(run, recordSet, params.fileName) : undefined;
+    if (isRecording()) this.endRecording = recordRun(run, recordSet, params.fileName);
     this.makeRoom(params);
     OnFinish.push(run.finish);
     dispatch(this.startAction(process, { params, connectionId, resource, recordSet }, run));
@@ -220,15 +200,41 @@ export class StartWrapper extends Base {
     if (data?._QEL_RUN === run && !data.currentCommand) finishWorkflow();
   }
 
+  /** A run of the process with parameters that have been worked out, at its start or in the middle of it. */
+  makeRun(
+    params: Table,
+    element: ProcessElement,
+  ): { process: ReturnType<typeof readProcess>; run: WorkflowRun } {
+    const registry = this.context?.applicationObjects;
+    const process = readProcess(
+      element,
+      (text) => ResolveAliases(text, registry) ?? text,
+      isTest() && testStore()?.isBackend,
+    );
+    const end = new RunEnd(params, this.context, this.commands, this.label);
+    const run: WorkflowRun = {
+      finish: () => {
+        run.draft?.seal();
+        end.finish(() => run.draft?.discard());
+      },
+      answers: { hasAny: Object.keys(this.entered).length > 0 },
+      drafts: new Map(),
+      origin: { params, label: this.label, process: element },
+      stepsAlone: 0,
+      ended: (isFinished) => {
+        if (!isFinished) run.draft?.discard();
+        this.endRecording?.();
+        this.ended._notify({ isFinished });
+      },
+    };
+    return { process, run };
+  }
+
   /** Parks the workflow that runs when the new one is nested in it, and ends it otherwise. */
   private makeRoom({ isNested, isSubprocess }: Table): void {
     const running: WorkflowState = StoreManager.get(WORKFLOW_PATH) ?? {};
     if (!isTrue(isNested) || !running.data) {
-      for (const { surfaceContainer, data } of inUse()) {
-        surfaceContainer?.remove();
-        data?._QEL_RUN.ended(false);
-      }
-      OnFinish.length = 0;
+      endRunning();
       return;
     }
     // A step from which a command has started the new one is shown again afterwards.

@@ -7,6 +7,7 @@ import { chooseFlow, flowsFrom } from '../process/way.ts';
 import { makeErrorTask, makeTask, StepFailure } from './make-task.ts';
 import {
   isErrorStep,
+  isStep,
   newErrorId,
   type WorkflowBranch,
   type WorkflowData,
@@ -79,16 +80,6 @@ function toNextElement(data: WorkflowData): WorkflowData {
   if (flow) return at(data, flow[1].targetRef);
   return failed(data, 'This workflow doesn’t say how it goes on from here.');
 }
-
-/**
- * Whether the user can come back to it: it is neither a message about a failure nor the place of a nested workflow, and doesn't
- * work by itself.
- */
-const isStep = (data: WorkflowData): boolean =>
-  data.currentCommand !== null &&
-  !isErrorStep(data) &&
-  !data.subprocesses[data.wfsID] &&
-  !data.tasks[data.wfsID]?.isConsecutive;
 
 /** What a step doesn't enter. */
 const NOT_ENTERED = new Set([
@@ -184,6 +175,7 @@ function reduceWorkflow(
   const { type } = action;
   if (type === 'start') return start(state, action);
   if (type === 'clearWorkflow') return {};
+  if (type === 'resumeWorkflow') return action.running;
   if (type === 'swapWorkflow') return parents.at(-1) ?? {};
   if (!state.data || !Object.hasOwn(CHANGES, type)) return state;
   const changed = CHANGES[type](state, copyOf(state.data), action);
@@ -202,6 +194,8 @@ function reduceParents(
   switch (action.type) {
     case 'pushNewProcess':
       return running.data ? [...parents, running] : parents;
+    case 'resumeWorkflow':
+      return action.parents;
     case 'popProcessArr':
       return parents.slice(0, -1);
     case 'updateProcess':

@@ -1,4 +1,13 @@
+import type { Draft } from '../../state/drafts/drafts.ts';
 import type { SharedAnswers } from '../../state/open-entries.ts';
+import type { ProcessElement, Table } from '../process/process-file.ts';
+
+/** What a run is made from. With it, it can be made once more when the app has ended in the middle of it. */
+export interface RunOrigin {
+  params: Table;
+  label?: string;
+  process: ProcessElement;
+}
 
 /** One run of a process, from its start to its end. All states of the workflow share it. */
 export interface WorkflowRun {
@@ -8,6 +17,9 @@ export interface WorkflowRun {
   answers: SharedAnswers;
   /** What was typed into a form that the user left by going back, by the form's element. */
   drafts: Map<string, Record<string, unknown>>;
+  origin: RunOrigin;
+  /** Keeps the workflow on the device, with those that are nested in it. */
+  draft?: Draft;
   /** Steps that have worked by themselves since the user was last asked something. */
   stepsAlone: number;
   /** Told once, when the workflow is gone and its parent is there again. */

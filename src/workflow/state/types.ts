@@ -10,6 +10,18 @@ export interface RunningTask {
   end?(callback: () => void, errCallback?: () => void): void;
   /** Closes the step on the way back. */
   dispose?(callback: () => void): void;
+  /** What has been entered so far, while the step is on show. */
+  answersSoFar?(): StepEntries | undefined;
+}
+
+/** What a step holds before it has ended. */
+export interface StepEntries {
+  /** What was typed into its form, by the names of the fields. */
+  typed?: Table;
+  /** The field that waits for a picture. */
+  awaiting?: string;
+  /** The records with what was entered. */
+  recordSet?: RecordSet;
 }
 
 /** What a task has handed over when it ended; it begins with that when the user comes back to it. */
@@ -66,3 +78,13 @@ const ERROR_ID = 'TASK_ERROR_';
 export const newErrorId = (guid: string): string => ERROR_ID + guid;
 
 export const isErrorStep = ({ wfsID }: Pick<WorkflowData, 'wfsID'>): boolean => wfsID.startsWith(ERROR_ID);
+
+/**
+ * Whether the user can come back to it: it is neither a message about a failure nor the place of a nested workflow, and doesn't
+ * work by itself.
+ */
+export const isStep = (data: WorkflowData): boolean =>
+  data.currentCommand !== null &&
+  !isErrorStep(data) &&
+  !data.subprocesses[data.wfsID] &&
+  !data.tasks[data.wfsID]?.isConsecutive;

@@ -1,5 +1,6 @@
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
+import { isTrue } from '../../foundation/util/texts.ts';
 import { flowsFrom, leadsToEnd } from '../process/way.ts';
 import { dispatch, getCurrentState, getParents, WORKFLOW_PATH } from '../state/current-state.ts';
 import type { WorkflowRun } from '../state/run.ts';
@@ -19,8 +20,6 @@ const removeContainer = () => {
   const { surfaceContainer }: WorkflowState = StoreManager.get(WORKFLOW_PATH) ?? {};
   surfaceContainer?.remove();
 };
-
-const isTrue = (flag: unknown) => String(flag).toLowerCase() === 'true';
 
 /** The members of the data that the process names, as far as they hold anything. */
 function exportedFrom(data: WorkflowData): Pick<StepNotice, 'export'> {

@@ -1,3 +1,4 @@
+import { fieldThatWaits } from '../../forms/fields/command-fields.tsx';
 import { InputValidator as Form, type FormParameters } from '../../forms/form.tsx';
 import { getFieldValues } from '../../forms/state/field-values.ts';
 import { withoutIncomplete } from '../../forms/validation/incomplete-value.ts';
@@ -10,7 +11,7 @@ import { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import type { Table } from '../process/process-file.ts';
 import { getCurrentState } from '../state/current-state.ts';
-import type { TaskMemento } from '../state/types.ts';
+import type { StepEntries, TaskMemento } from '../state/types.ts';
 import { Base } from './task.ts';
 
 type Values = Table;
@@ -50,6 +51,8 @@ export abstract class FormStep extends Base {
   protected readonly surface = document.createElement('div');
   private form: Form | null = null;
   private record: DataRecord | undefined;
+  /** What the record has got of an earlier visit that did not end the step. */
+  private typedBefore: Values = {};
   /** What the step has handed over last. */
   private result: RecordSet | undefined;
 
@@ -68,7 +71,8 @@ export abstract class FormStep extends Base {
   override _execute(recordSet?: RecordSet): void {
     this.record = recordSet?.getByIndex(0) ?? recordSet?.newRecord();
     const { record, surface } = this;
-    if (record) fill(record, this.drafts?.get(this.elementId) ?? {});
+    this.typedBefore = this.drafts?.get(this.elementId) ?? {};
+    if (record) fill(record, this.typedBefore);
     this.createSurface(this._params, recordSet, undefined, this.context, this.label, () => {
       surface.replaceChildren();
       this.render(surface);
@@ -123,18 +127,26 @@ export abstract class FormStep extends Base {
     return getCurrentState()?.wfsID ?? '';
   }
 
-  /** What was typed is there when the user comes to the form again. */
-  private keepDraft(): void {
+  answersSoFar(): StepEntries | undefined {
     const { form, record } = this;
-    if (!form?.isShown || !record) return;
-    form.leaveField();
+    if (!form?.isShown || !record) return undefined;
     const values = withoutIncomplete(
       getFieldValues({ storePath: form.params.storePath, formId: form.formId }),
     );
     const typed = Object.entries(values).filter(
       ([name, value]) => !isSameObject(value ?? '', record.val(name) ?? ''),
     );
-    this.drafts?.set(this.elementId, Object.fromEntries(typed));
+    return {
+      typed: { ...this.typedBefore, ...Object.fromEntries(typed) },
+      awaiting: fieldThatWaits(this.surface),
+    };
+  }
+
+  /** What was typed is there when the user comes to the form again. */
+  private keepDraft(): void {
+    this.form?.leaveField();
+    const typed = this.answersSoFar()?.typed;
+    if (typed) this.drafts?.set(this.elementId, typed);
   }
 
   dispose(callback: () => void): void {

@@ -10,10 +10,11 @@ import { heedBackButton } from '../../panels/views/entries.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
+import { keepRunningWorkflow } from '../drafts/keep-workflow.ts';
 import type { Table } from '../process/process-file.ts';
 import { getCurrentState } from '../state/current-state.ts';
 import { Debug, isRecording } from '../state/trace.ts';
-import type { TaskMemento } from '../state/types.ts';
+import type { StepEntries, TaskMemento } from '../state/types.ts';
 import { Base } from './task.ts';
 
 /** Says which point comes next, and offers to take the last one back. */
@@ -112,6 +113,7 @@ export class ModalMap extends Base {
       this.take(geometry, recordSet, textField);
       const run = getCurrentState()?._QEL_RUN;
       if (run) run.answers.hasAny = true;
+      keepRunningWorkflow();
       heedBackButton();
       if (button) button.disabled = false;
     });
@@ -122,6 +124,10 @@ export class ModalMap extends Base {
     const record = recordSet.getByIndex(0);
     if (textField) record?.val(textField, JSON.stringify(geometryToGeoJSON(geometry).geometry));
     else record?.val('GEOMETRY', geometry);
+  }
+
+  answersSoFar(): StepEntries {
+    return { recordSet: this.recordSet };
   }
 
   end(ok: () => void): void {

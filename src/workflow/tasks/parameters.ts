@@ -1,4 +1,5 @@
 import { isPlainObject } from '../../commands/base/parameters.ts';
+import { isGiven } from '../../foundation/util/texts.ts';
 import { evalScript, firstOf, valueAt, valueOf } from '../process/expressions.ts';
 import { getCurrentState } from '../state/current-state.ts';
 
@@ -13,8 +14,6 @@ const KEYS = [
 
 /** How a parameter gets its value, and where in the workflow's data it goes when the step has ended. */
 export type ParameterObject = { [key in (typeof KEYS)[number]]?: any } & { [member: string]: any };
-
-const isGiven = (value: unknown) => value !== undefined && value !== null && value !== '';
 
 /** A copy that has its known members under their usual names, however they were written. */
 function withUsualNames(configured: object): ParameterObject {

@@ -10,7 +10,7 @@ import {
   DoPostDirect,
   getCookie,
   setCookie,
-} from '../page-requests.ts';
+} from '../classic-helpers.ts';
 import { getJson } from './script-requests.ts';
 
 beforeAll(loadScriptHost);

@@ -2,6 +2,7 @@ import * as L from 'leaflet';
 import { areRecordsAwaited } from '../../shell/awaited-records.ts';
 import { EMPTY_IMAGE } from '../../shell/empty-image.ts';
 import { Retry } from '../../shell/retry.ts';
+import { isSpareTimeUsed, needLine } from '../../shell/spare-time.ts';
 import type * as contract from '../types.ts';
 import { quadKeyOf } from './mercator.ts';
 
@@ -75,7 +76,8 @@ function sendInTurn(rank: Rank, send: () => void): void {
 
 /** The sharp ground comes tile by tile while others need the line. */
 function maySendNext(): boolean {
-  if (waiting.length === 0 || fromOwnHost >= MOST_FROM_OWN_HOST) return false;
+  const taken = fromOwnHost + (isSpareTimeUsed() ? 1 : 0);
+  if (waiting.length === 0 || taken >= MOST_FROM_OWN_HOST) return false;
   if (waiting[0].rank !== Rank.sharp || underWay[Rank.sharp] === 0) return true;
   return underWay[Rank.coarse] + underWay[Rank.lines] === 0 && !areRecordsAwaited();
 }
@@ -96,12 +98,14 @@ function count(image: HTMLImageElement, rank: Rank): void {
   const own = image.src.startsWith(`${location.origin}/`) ? 1 : 0;
   fromOwnHost += own;
   underWay[rank] += 1;
+  const endNeed = needLine();
   const ending = new AbortController();
   const end = () => {
     ending.abort();
     fromOwnHost -= own;
     underWay[rank] -= 1;
     goOnSending();
+    endNeed();
   };
   for (const name of ['load', 'error']) image.addEventListener(name, end, { signal: ending.signal });
 }

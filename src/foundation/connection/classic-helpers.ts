@@ -1,4 +1,6 @@
-/** Addresses built from parameter tables, posts through a hidden form, and cookies, for configuration-driven code. */
+/**
+ * What only foreign configurations call: addresses built from parameter tables, posts through a hidden form, and cookies.
+ */
 import { getGuid } from '../util/basics.ts';
 
 export type ParameterTable = Record<string, any>;

@@ -1,0 +1,181 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import {
+  form,
+  NOTES,
+  openWorkflowWorld,
+  process,
+  recordsOf,
+  service,
+  type WorkflowWorld,
+} from '../../../testing/workflow-world.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { expectPendingPicture } from '../../platform/shell/pending-picture.ts';
+import { discardOpenDrafts, findDrafts, keepDraftsNow } from '../../state/drafts/drafts.ts';
+import { getCurrentState, getParents } from '../state/current-state.ts';
+import { OnFinish } from '../steps/ends.ts';
+import { keepWorkflows } from './keep-workflow.ts';
+import { resumeWorkflow } from './resume-workflow.ts';
+
+let world: WorkflowWorld;
+
+async function openApp(): Promise<void> {
+  OnFinish.length = 0;
+  world = await openWorkflowWorld();
+  keepWorkflows();
+}
+
+beforeEach(async () => {
+  await discardOpenDrafts();
+  for (const draft of await findDrafts()) await draft.discard();
+  await openApp();
+});
+
+const field = (name: string) => vi.waitUntil(() => document.querySelector<HTMLInputElement>(`#${name}`));
+const enter = async (name: string, text: string) => userEvent.fill(await field(name), text);
+const press = (name: string) =>
+  vi.waitFor(() =>
+    [...document.querySelectorAll<HTMLElement>('.panel[aria-hidden=false] button, dialog button')]
+      .find((button) => button.textContent?.trim() === name || button.ariaLabel === name)!
+      .click(),
+  );
+
+/** The app ends without a word, and is opened again. Its locks go with the page, which here stays. */
+async function endApp(): Promise<void> {
+  vi.spyOn(navigator, 'locks', 'get').mockReturnValue(undefined as any);
+  keepDraftsNow();
+  await vi.waitFor(async () => expect(await findDrafts()).toHaveLength(1));
+  await openApp();
+}
+
+const storedRows = async (...names: string[]) =>
+  (await world.state()).transactions.flatMap(({ xml }: { xml: string }) =>
+    [...new DOMParser().parseFromString(xml, 'text/xml').querySelectorAll('Row')].map((row) =>
+      names.map((name) => row.getAttribute(name) ?? '').join(' '),
+    ),
+  );
+
+const twoSteps = process(
+  {
+    first: form('TITLE'),
+    second: form('BODY,APN'),
+    third: form('NOTETYPE'),
+    store: service('TransactRecord'),
+  },
+  ['start > first', 'first > second', 'second > third', 'third > store', 'store > end'],
+);
+
+test('a workflow goes on where the app has ended, with the answers of all its steps', async () => {
+  await world.start(twoSteps, { label: 'Note' }, recordsOf({ APN: '7' }));
+  await enter('TITLE', 'Fence');
+  await press('Next');
+  await enter('BODY', 'Over the');
+  await press('Next');
+  await enter('NOTETYPE', 'LATE');
+  await press('Back');
+  await enter('BODY', 'Over the line');
+  await endApp();
+
+  const [draft] = await findDrafts();
+  expect(await draft.answers()).toEqual(
+    expect.arrayContaining([
+      ['TITLE', 'Fence'],
+      ['BODY', 'Over the line'],
+    ]),
+  );
+  expect(await resumeWorkflow(draft)).toBe(true);
+  expect((await field('BODY')).value).toBe('Over the line');
+  expect((await field('APN')).value).toBe('7');
+  await press('Back');
+  expect((await field('TITLE')).value).toBe('Fence');
+  await press('Next');
+  await field('BODY');
+  await press('Next');
+  expect((await field('NOTETYPE')).value).toBe('LATE');
+  await press('Finish');
+  await vi.waitFor(async () =>
+    expect(await storedRows('TITLE', 'BODY', 'APN', 'NOTETYPE')).toEqual(['Fence Over the line 7 LATE']),
+  );
+  await vi.waitFor(async () => expect(await findDrafts()).toEqual([]));
+});
+
+test('a nested workflow goes on too, and its parent after it', async () => {
+  const inside = process({ ask: form('BODY'), store: service('TransactRecord') }, [
+    'start > ask',
+    'ask > store',
+    'store > end',
+  ]);
+  await world.start(
+    process(
+      {
+        first: form('TITLE'),
+        nested: { as: 'transaction', params: { ResourceName: NOTES }, inside },
+        last: form('APN'),
+        store: service('TransactRecord'),
+      },
+      ['start > first', 'first > nested', 'nested > last', 'last > store', 'store > end'],
+    ),
+  );
+  await enter('TITLE', 'outer');
+  await press('Next');
+  await enter('BODY', 'inner');
+  await endApp();
+
+  await resumeWorkflow((await findDrafts())[0]);
+  expect((await field('BODY')).value).toBe('inner');
+  expect(getParents()).toHaveLength(1);
+  await press('Finish');
+  await enter('APN', '7');
+  await press('Finish');
+  await vi.waitFor(async () =>
+    expect(await storedRows('TITLE', 'BODY', 'APN')).toEqual([' inner ', 'outer  7']),
+  );
+});
+
+test('a picture that was taken while the app ended comes to its field', async () => {
+  const command = '<Command Class="Qel.Cookbook.Commands.TakePhotoCommand" Label="Take photo"/>';
+  const fields = `<Data><Field Name="IMAGE_BODY" Type="MediaWithButton">${command}</Field></Data>`;
+  const photo = { params: { ClassName: 'InputValidator', InputValidatorPath: fields } };
+  Object.defineProperty(navigator, 'camera', { value: { getPicture() {} }, configurable: true });
+  vi.stubGlobal('Camera', { DestinationType: {}, PictureSourceType: {}, MediaType: {} });
+  await world.start(process({ photo }, ['start > photo', 'photo > end']));
+  await press('Take photo');
+  await endApp();
+  delete (navigator as any).camera;
+  vi.unstubAllGlobals();
+
+  expectPendingPicture();
+  const result = 'file:///cache/1.jpg';
+  const pendingResult = { pluginServiceName: 'Camera', pluginStatus: 'OK', result };
+  document.dispatchEvent(Object.assign(new Event('resume'), { pendingResult }));
+  await resumeWorkflow((await findDrafts())[0]);
+  const { drafts, answers } = getCurrentState()!._QEL_RUN;
+  expect(drafts.get('photo')).toEqual({ IMAGE_BODY: result });
+  expect(answers.hasAny).toBe(true);
+});
+
+test('only what was entered is kept, for its user alone, and until it is closed', async () => {
+  await world.start(twoSteps);
+  await field('TITLE');
+  const isKept = async () => {
+    keepDraftsNow();
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    vi.spyOn(navigator, 'locks', 'get').mockReturnValue(undefined as any);
+    const found = await findDrafts();
+    vi.restoreAllMocks();
+    return found.length > 0;
+  };
+  expect(await isKept()).toBe(false);
+  await enter('TITLE', 'Fence');
+  expect(await isKept()).toBe(true);
+  // The window that is at work on it has the lock.
+  expect(await findDrafts()).toEqual([]);
+  const { userId } = Connections.MX;
+  Connections.MX.userId = 'somebody else';
+  expect(await isKept()).toBe(false);
+  Connections.MX.userId = userId;
+  await press('Close');
+  await press('Leave');
+  await vi.waitUntil(() => !getCurrentState());
+  expect(await isKept()).toBe(false);
+});

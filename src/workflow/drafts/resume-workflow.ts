@@ -1,0 +1,77 @@
+import { noteMediaLocation } from '../../edits/media/noted-locations.ts';
+import { Qel } from '../../foundation/names/names.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import { takePendingPicture } from '../../platform/shell/pending-picture.ts';
+import { Resource } from '../../resources/resource.ts';
+import type { FoundDraft } from '../../state/drafts/drafts.ts';
+import { readBack, type TextOf, type WrittenValue } from '../../state/drafts/written-values.ts';
+import { askBeforeReplacing, endRunning } from '../launcher/replace-running.ts';
+import { StartWrapper } from '../launcher/start-wrapper.ts';
+import { dispatch } from '../state/current-state.ts';
+import { makeTask } from '../state/make-task.ts';
+import type { WorkflowData, WorkflowState } from '../state/types.ts';
+import { OnFinish } from '../steps/ends.ts';
+import { type KeptRun, type KeptWorkflow, keepWorkflow } from './keep-workflow.ts';
+
+/** Makes the run of a process once more, with all that its steps have handed over. */
+function stateOf(kept: KeptRun, textOf: TextOf): WorkflowState {
+  const { params, label } = readBack(kept.origin, textOf);
+  const start = new StartWrapper(params, Qel.CommandContext, label);
+  const { process, run } = start.makeRun(params, kept.process);
+  Object.assign(run.answers, kept.answers);
+  run.drafts = new Map(Object.entries(readBack(kept.typed, textOf)));
+  const picture = kept.awaiting && takePendingPicture();
+  if (kept.awaiting && picture) {
+    const [element, field] = kept.awaiting;
+    noteMediaLocation(picture);
+    run.answers.hasAny = true;
+    run.drafts.set(element, { ...run.drafts.get(element), [field]: picture });
+  }
+  const stepOf = (written: WrittenValue, isWaiting = false): WorkflowData => {
+    const data: WorkflowData = {
+      ...process,
+      ...readBack(written, textOf),
+      type: 'back',
+      surfaceId: `wfs-dialog-id-${getGuid()}`,
+      currentCommand: null,
+      _QEL_RUN: run,
+    };
+    if (!isWaiting) data.currentCommand = makeTask(data);
+    return data;
+  };
+  const data = stepOf(kept.current, kept.isWaiting);
+  if (params.ResourceName) {
+    Resource.getResource(params.ResourceName, data.ConnectionId)?.loadResourceMetadata();
+  }
+  return {
+    data,
+    operationManager: {
+      undo: kept.undo.map((step) => stepOf(step)),
+      redo: kept.redo.map((step) => stepOf(step)),
+    },
+    surfaceContainer: null,
+  };
+}
+
+/**
+ * Opens a workflow at the step at which the app has ended. Tells whether it runs: the user may want to keep another one that does.
+ * Fails when this app can't go on with it.
+ */
+export async function resumeWorkflow(found: FoundDraft): Promise<boolean> {
+  const { content, textOf } = await found.open();
+  const states = (content as KeptWorkflow).runs.map((run) => stateOf(run, textOf));
+  const running = states.at(-1);
+  if (!running) throw new Error('The draft holds no workflow.');
+  const mayStart = await new Promise<boolean>((resolve) =>
+    askBeforeReplacing(
+      () => resolve(true),
+      () => resolve(false),
+    ),
+  );
+  if (!mayStart) return false;
+  endRunning();
+  keepWorkflow(states[0].data!._QEL_RUN, found);
+  for (const { data } of states) OnFinish.push(data!._QEL_RUN.finish);
+  dispatch({ type: 'resumeWorkflow', running, parents: states.slice(0, -1) });
+  return true;
+}
