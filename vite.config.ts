@@ -3,12 +3,13 @@ import { phonePlugins } from './dev/phone/plugin.ts';
 import { dataService } from './dev/service/plugin.ts';
 import { bundleSizes } from './tools/bundle-sizes.ts';
 import { contentPolicy } from './tools/content-policy.ts';
+import { earlyFiles } from './tools/early-files.ts';
 import { leanIconFont } from './tools/lean-icon-font.ts';
 
 export default defineConfig({
   base: './',
   cacheDir: process.env.VITE_CACHE_DIR ?? 'node_modules/.vite',
-  plugins: [dataService(), phonePlugins(), leanIconFont(), bundleSizes(), contentPolicy()],
+  plugins: [dataService(), phonePlugins(), leanIconFont(), bundleSizes(), earlyFiles(), contentPolicy()],
   server: { port: 5180 },
   preview: { port: 5180 },
   worker: { format: 'es' },

@@ -8,19 +8,26 @@ interface Part {
   limit?: number;
 }
 
+/** What the first screen needs beside the code that logs in. */
+export const FIRST_SCREEN = ['src/start/app-setup.tsx', 'src/platform/map-control/leaflet/control.ts'];
+
 /** What the page waits for. */
 const PARTS: Record<string, Part> = {
   'First bundle, up to the login': { modules: ['src/start/main.ts'], limit: 100_000 },
   'Until the first screen': {
-    modules: ['src/start/main.ts', 'src/start/app-setup.tsx', 'src/platform/map-control/leaflet/control.ts'],
+    modules: ['src/start/main.ts', ...FIRST_SCREEN],
     limit: 1_200_000,
   },
 };
 
-type Chunk = Rolldown.OutputChunk & { viteMetadata?: { importedCss: Set<string> } };
+export type Chunk = Rolldown.OutputChunk & { viteMetadata?: { importedCss: Set<string> } };
 
 /** The chunk with all that is loaded along with it, styles too. */
-function filesWith(chunk: Chunk, bundle: Rolldown.OutputBundle, found = new Set<string>()): Set<string> {
+export function filesWith(
+  chunk: Chunk,
+  bundle: Rolldown.OutputBundle,
+  found = new Set<string>(),
+): Set<string> {
   if (found.has(chunk.fileName)) return found;
   found.add(chunk.fileName);
   for (const style of chunk.viteMetadata?.importedCss ?? []) found.add(style);

@@ -28,7 +28,7 @@ import {
   setupApplicationPaths,
 } from '../state/application-context.ts';
 import { closeStartupScreen, setStartupHint } from '../state/startup-card.ts';
-import { LEAST_TIME, LoadingProcess, RESTART_MESSAGE } from './loading-process.ts';
+import { beginSteps, type LoadingProcess, RESTART_MESSAGE, type StepId } from './loading-process.ts';
 import { fetchMenusEarly, setupAppMenu } from './menus/app-menu.ts';
 import { isServiceInReach } from './reach.ts';
 import { StartReads } from './start-reads.ts';
@@ -68,14 +68,14 @@ interface Start {
   hasFiles: boolean;
   /** This window can use the tables and files that the device keeps. */
   hasDatabases: boolean;
+  /** Ends when the data service has made sure of the user's own layers. */
+  layers: Promise<void>;
+  /** Ends when the files for work without a network have come. */
+  files: Promise<void>;
   isOver: boolean;
 }
 
-interface Step {
-  id: string;
-  name: string;
-  work: (start: Start, row: LoadingProcess) => void | Promise<void>;
-}
+type Work = (start: Start, row: LoadingProcess) => void | Promise<void>;
 
 /** What has failed, in the words of somebody who stands outside with a phone. */
 class StartFault extends Error {
@@ -112,6 +112,26 @@ const FILES_PATIENCE = 3000;
 
 const NO_VERSION = 'The app could not get ready to save your changes.';
 
+/** Opens what the device keeps, which also answers for a service that is out of reach. */
+async function openDevice(start: Start): Promise<void> {
+  const { applicationObjects, context } = start;
+  start.hasDatabases = await canUseDatabases();
+  if (start.hasDatabases) {
+    setupLocalConnection(applicationObjects, context);
+    start.hasFiles = await deviceCache.hasFiles();
+    if (!isSwitchedOnline()) return;
+    start.files = needed(
+      'The files for work without a network could not be fetched.',
+      setupFileCacheManager(applicationObjects, context),
+    );
+    start.files.catch(() => {});
+  } else if (isSwitchedOnline()) {
+    // A window beside another one works with the data service alone.
+    Connections[context.localConnectionId] = remoteConnectionOf(applicationObjects);
+  } else throw new StartFault(IN_USE_ELSEWHERE);
+}
+
+/** What needs nothing of each other goes on side by side: on a slow line each answer takes seconds. */
 async function loadMap(start: Start): Promise<void> {
   const { applicationObjects, context, reads } = start;
   start.sessionRenewed = setupRemoteConnection(applicationObjects, (isOtherUser = false) => {
@@ -120,21 +140,9 @@ async function loadMap(start: Start): Promise<void> {
     return isNew;
   });
   const hasService = isSwitchedOnline();
-  start.hasDatabases = await canUseDatabases();
-  if (start.hasDatabases) setupLocalConnection(applicationObjects, context);
-  else if (!hasService) throw new StartFault(IN_USE_ELSEWHERE);
-  // A window beside another one works with the data service alone.
-  else Connections[context.localConnectionId] = remoteConnectionOf(applicationObjects);
-  start.hasFiles = start.hasDatabases && (await deviceCache.hasFiles());
+  const device = openDevice(start);
+  if (!hasService) await device;
   searchCompositionEarly(applicationObjects, reads);
-  const files =
-    hasService && start.hasDatabases
-      ? needed(
-          'The files for work without a network could not be fetched.',
-          setupFileCacheManager(applicationObjects, context),
-        )
-      : Promise.resolve();
-  files.catch(() => {});
 
   setupMobileKeyboard();
   setupCommandEvent(context.mapName);
@@ -149,7 +157,6 @@ async function loadMap(start: Start): Promise<void> {
     'Your map could not be found.',
     answerOf<MapCompLoader>((done, fail) => setupMapComposition(applicationObjects, done, fail, reads)),
   );
-  // It needs nothing of the others, and on a slow line each answer takes seconds.
   const isSilent = reads.silence.then(() => {
     throw new Error(OFFLINE_MESSAGE);
   });
@@ -158,16 +165,16 @@ async function loadMap(start: Start): Promise<void> {
     if (!isUnanswered(failure)) throw new StartFault(NO_VERSION, { cause: failure });
     start.versionFailure = failure;
   });
-  [start.composition] = await Promise.all([composition, version, engines]);
-  await needed(
-    "The app's settings could not be read.",
-    answerOf((done, fail) => getConfig(applicationObjects, done, fail, reads)),
-  );
-  const layers = answerOf((done) => setupOnDemandLayers(applicationObjects, done));
-  fetchMenusEarly(applicationObjects);
-  await Promise.race([layers, reads.silence]);
-  // Commands read some of them on the device in any case.
-  await Promise.race([start.hasFiles ? within(FILES_PATIENCE, files) : files, reads.silence]);
+  const settings = Promise.all([composition, device]).then(async ([loader]) => {
+    start.composition = loader;
+    await needed(
+      "The app's settings could not be read.",
+      answerOf((done, fail) => getConfig(applicationObjects, done, fail, reads)),
+    );
+    fetchMenusEarly(applicationObjects);
+  });
+  await Promise.all([settings, version, engines]);
+  start.layers = answerOf((done) => setupOnDemandLayers(applicationObjects, done));
 }
 
 /**
@@ -192,26 +199,29 @@ async function waitForService(row: LoadingProcess): Promise<boolean> {
 }
 
 async function syncData(start: Start, row: LoadingProcess): Promise<void> {
-  const { applicationObjects, composition, versionFailure } = start;
+  const { applicationObjects, composition, files, layers, reads, versionFailure } = start;
   // The ground under the first view comes now, when few others need the line.
   const map = applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
   if (map) composition?.showAhead(map);
+  // Some of the tables are copies of them.
+  await Promise.race([layers, reads.silence]);
   if (!start.hasDatabases) return;
   const hasTables = (await findTables(applicationObjects)) === 'all';
   const run = new Promise<SyncResult>((resolve) => setupSyncEngine(applicationObjects, resolve));
-  const result = await within(hasTables ? NEWS_PATIENCE : LEAST_TIME, run);
-  const failure = result && 'Error' in result ? result.Error : undefined;
-  // Without the tables, the data service answers for them, and further runs bring what is missing. The first edit that is sent
-  // opens a version.
-  const isInDoubt = failure !== undefined || versionFailure !== undefined || !isSwitchedOnline();
-  if (isInDoubt && !hasTables && !(await waitForService(row))) {
-    const fault = versionFailure && !failure ? NO_VERSION : 'Your data could not be brought to this device.';
+  const result = hasTables ? await within(NEWS_PATIENCE, run) : undefined;
+  // Commands read some of them on the device in any case.
+  await Promise.race([start.hasFiles ? within(FILES_PATIENCE, files) : files, reads.silence]);
+  // Without the tables, the data service answers for them, and the first edit that is sent opens a version.
+  const isInDoubt = !hasTables && (versionFailure !== undefined || !isSwitchedOnline());
+  if (isInDoubt && !(await waitForService(row))) {
+    const fault = isSwitchedOnline() ? NO_VERSION : 'Your data could not be brought to this device.';
     const hasSome = (await findTables(applicationObjects)) !== 'none';
-    if (!hasSome) throw new StartFault(fault, { cause: failure ?? versionFailure });
+    if (!hasSome) throw new StartFault(fault, { cause: versionFailure });
     switchOnline(false);
   }
-  if (!isSwitchedOnline() || (hasTables && isUnanswered(failure))) row.shortfall = 'OFFLINE';
-  else if (failure !== undefined || !(result || hasTables)) row.shortfall = 'LATER';
+  const failure = result && 'Error' in result ? result.Error : undefined;
+  if (!isSwitchedOnline() || isUnanswered(failure)) row.shortfall = 'OFFLINE';
+  else if (failure !== undefined || !hasTables) row.shortfall = 'LATER';
 }
 
 async function loadPropertyData({ applicationObjects, reads }: Start): Promise<void> {
@@ -236,12 +246,12 @@ function finish({ applicationObjects }: Start): void {
   setupDrafts();
 }
 
-const STEPS: Step[] = [
-  { id: 'init', name: 'Loading Map', work: loadMap },
-  { id: 'sync', name: 'Syncing Your Data', work: syncData },
-  { id: 'load', name: 'Loading Property Data', work: loadPropertyData },
-  { id: 'finalize', name: 'Finalizing Setup', work: finish },
-];
+const WORK: Record<StepId, Work> = {
+  init: loadMap,
+  sync: syncData,
+  load: loadPropertyData,
+  finalize: finish,
+};
 
 /** The text of the alert: what has failed, why as far as the user can do something about it, and the way on. */
 function alertFor(failure: unknown, cause: unknown): string {
@@ -264,6 +274,7 @@ export const AppInstantiator = {
     applicationObjects: ObjectRegistry,
     params: ApplicationContext,
     callback: (isDone: true) => void,
+    rows = beginSteps(),
   ): Promise<void> {
     const connection = remoteConnectionOf(applicationObjects);
     const start: Start = {
@@ -273,6 +284,8 @@ export const AppInstantiator = {
       sessionRenewed: async () => {},
       hasDatabases: false,
       hasFiles: false,
+      files: Promise.resolve(),
+      layers: Promise.resolve(),
       isOver: false,
     };
     const endNeed = needLine();
@@ -280,11 +293,10 @@ export const AppInstantiator = {
     const hint = setTimeout(() => {
       if (!start.hasFiles) dispatch(setStartupHint('The first time takes a while. Keep the app open.'));
     }, LONG);
-    const rows = STEPS.map(({ id, name, work }) => ({ row: new LoadingProcess(id, name), work }));
-    for (const { row, work } of rows) {
-      row.start();
+    for (const row of rows) {
+      if (row !== rows[0]) row.start();
       try {
-        await work(start, row);
+        await WORK[row.id](start, row);
       } catch (failure) {
         // After a yes the app starts again, and there is nothing to alert of.
         await start.sessionRenewed();

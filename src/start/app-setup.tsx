@@ -1,3 +1,5 @@
+// Before all others, since the line is free while they run.
+import './next-file.ts';
 import { render } from 'preact';
 import { Connections } from '../foundation/registries/connections.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
@@ -9,7 +11,7 @@ import {
   REMOTE_CONNECTION_ID,
 } from '../state/application-context.ts';
 import { hasError } from '../state/startup-card.ts';
-import { RESTART_MESSAGE } from './loading-process.ts';
+import { beginSteps, RESTART_MESSAGE } from './loading-process.ts';
 import { settings } from './settings.ts';
 import { setupQelStore } from './store-tree.ts';
 
@@ -38,9 +40,10 @@ export async function vantuSetup(): Promise<void> {
     StoreManager.getStore().dispatch(hasError(true, RESTART_MESSAGE));
     return;
   }
+  const rows = beginSteps();
   try {
     const { AppInstantiator } = await loadRooms();
-    await AppInstantiator.init(applicationObjects, context, () => {});
+    await AppInstantiator.init(applicationObjects, context, () => {}, rows);
   } catch (failure) {
     logError(failure);
     const message = `A part of the app could not be loaded. ${RESTART_MESSAGE}`;

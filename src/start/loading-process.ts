@@ -3,7 +3,7 @@ import { debug } from '../foundation/util/log.ts';
 import { addProcess, hasError, type ProcessStatus, updateProcessStatus } from '../state/startup-card.ts';
 
 /** Milliseconds for which each step can be read on the card. */
-export const LEAST_TIME = 1000;
+const LEAST_TIME = 1000;
 
 /** What the card says when nothing but a new start can help. */
 export const RESTART_MESSAGE = 'Please Try To Restart The Application';
@@ -14,7 +14,7 @@ const SHORTFALLS = {
 };
 
 /** One step of the start-up, as a row of its card. */
-export class LoadingProcess {
+export class LoadingProcess<Id extends string = string> {
   private timer: ReturnType<typeof setTimeout> | undefined;
   /** Waits for the rest of the least time. */
   private waiting: (() => void) | undefined;
@@ -23,7 +23,7 @@ export class LoadingProcess {
   shortfall: keyof typeof SHORTFALLS | undefined;
 
   constructor(
-    readonly id: string,
+    readonly id: Id,
     readonly name: string,
   ) {
     StoreManager.getStore().dispatch(addProcess(id, name));
@@ -66,4 +66,21 @@ export class LoadingProcess {
   private show(status: ProcessStatus, note?: string): void {
     StoreManager.getStore().dispatch(updateProcessStatus(this.id, status, note));
   }
+}
+
+/** The steps of a start by their ids, in their order. */
+const STEPS = {
+  init: 'Loading Map',
+  sync: 'Syncing Your Data',
+  load: 'Loading Property Data',
+  finalize: 'Finalizing Setup',
+};
+
+export type StepId = keyof typeof STEPS;
+
+/** Puts the rows of all steps on the card. The first one begins at once: the code that does its work may still be on its way. */
+export function beginSteps(): LoadingProcess<StepId>[] {
+  const rows = Object.entries(STEPS).map(([id, name]) => new LoadingProcess(id as StepId, name));
+  rows[0].start();
+  return rows;
 }

@@ -17,7 +17,13 @@ export const broken: { engine: QuickJSWASMModule | null } = { engine: null };
 /** The library that the engine runs in; undefined before it is first needed. */
 let library: Awaited<ReturnType<typeof importLibrary>> | undefined;
 
-/** Left to itself, the library asks for the engine only when all its own parts have come. */
+/** Left to itself, the library asks for the engine only when all its own parts have come, and for some of these only then. */
+async function importVariant() {
+  const variant = await import('@jitl/quickjs-wasmfile-release-sync');
+  await Promise.all([variant.default.importModuleLoader(), variant.default.importFFI()]);
+  return variant;
+}
+
 async function compileEngine(): Promise<WebAssembly.Module> {
   const response = await fetch(engineAddress);
   if (!response.ok) throw new Error(`${response.status} ${response.statusText}`);
@@ -25,11 +31,7 @@ async function compileEngine(): Promise<WebAssembly.Module> {
 }
 
 function importLibrary() {
-  return Promise.all([
-    import('quickjs-emscripten-core'),
-    import('@jitl/quickjs-wasmfile-release-sync'),
-    compileEngine(),
-  ]);
+  return Promise.all([import('quickjs-emscripten-core'), importVariant(), compileEngine()]);
 }
 
 async function loadLibrary(): Promise<void> {
