@@ -6,6 +6,7 @@ import type { LayerOverlay, QelMap } from '../../map/object/types.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { HandlerId, Location } from '../../platform/map-control/types.ts';
 import { PixelReference, pixelToLatLng } from '../../resources/pixels.ts';
+import type { Area } from '../renderer/canvas-place.ts';
 import type { RecordCanvas } from '../renderer/canvas-renderer.ts';
 
 /** Pixels that are drawn beyond each edge of the map, so that a short pan meets no empty ground. */
@@ -25,7 +26,7 @@ export function frameOfMap(map: QelMap): Frame {
   return { left: -MARGIN, top: -MARGIN, width, height: map.getHeight() + 2 * MARGIN };
 }
 
-/** The ground that a canvas shows. */
+/** The ground that a picture shows. */
 interface Ground {
   northwest: Location;
   southeast: Location;
@@ -38,18 +39,35 @@ export interface DrawingOrder {
   /** The world pixel of the canvas's upper left corner at the zoom level. */
   corner: PlanePoint;
   zoom: number;
+  /** What the canvas shows already, of the view before; null on an empty one. */
+  kept: Area | null;
+}
+
+/** A part of a canvas that is drawn to its end. */
+interface Finished {
+  kept: Area;
+  corner: PlanePoint;
+  zoom: number;
 }
 
 /**
- * Floats a canvas over the map. While the view moves, the canvas stays on its ground and nothing is drawn on it. A new
- * view is drawn on a second canvas, which takes the first one's place when there is something to see.
+ * Floats what a layer has drawn over the map. A view is drawn on a canvas beside the page, which then gets a picture of it.
+ * Until there is a new one, the picture stays on its ground while the view moves: the browser has nothing to do but to shift
+ * it, where a canvas that can still be drawn on may be copied for every frame.
  */
 export class CanvasOverlay implements LayerOverlay {
   readonly element = document.createElement('div');
-  private shown = makeCanvas();
+  /** What is on show. */
+  readonly canvas = document.createElement('canvas');
+  private readonly frame = this.canvas.getContext('bitmaprenderer')!;
   private shownGround: Ground | null = null;
-  private next = makeCanvas();
-  private nextGround: Ground | null = null;
+  private drawing = makeCanvas();
+  /** The canvas of the view before. Its picture may still be on show, so drawing on it would copy all of it first. */
+  private former = makeCanvas();
+  private drawnGround: Ground | null = null;
+  private finished: Finished | null = null;
+  /** The picture that is being made; a later one takes its place. */
+  private awaited: object | null = null;
   private handlers: HandlerId[] = [];
   private isRemoved = false;
 
@@ -64,17 +82,8 @@ export class CanvasOverlay implements LayerOverlay {
     this.element.style.cssText =
       'position: absolute; left: 0; top: 0; transform-origin: 0 0; will-change: transform; pointer-events: none';
     if (zIndex != null) this.element.style.zIndex = String(zIndex);
-    for (const canvas of [this.shown, this.next]) {
-      canvas.whenPainted = () => {
-        if (canvas === this.shown) this.place();
-      };
-    }
-    this.element.append(this.shown);
-  }
-
-  /** The canvas that is on show. */
-  get canvas(): RecordCanvas {
-    return this.shown;
+    this.canvas.style.display = 'block';
+    this.element.append(this.canvas);
   }
 
   onLoad(): void {
@@ -90,32 +99,27 @@ export class CanvasOverlay implements LayerOverlay {
 
   onRemove(): void {
     this.isRemoved = true;
+    this.awaited = null;
     for (const handler of this.handlers.splice(0)) removeCallback(handler);
     this.element.remove();
     // Some phones keep the memory of a canvas for long after it is gone.
-    for (const canvas of [this.shown, this.next]) canvas.width = canvas.height = 0;
+    for (const canvas of [this.canvas, this.drawing, this.former]) canvas.width = canvas.height = 0;
   }
 
-  /** An empty canvas for what the map shows now within the frame. */
-  begin({ left, top, width, height }: Frame): DrawingOrder {
-    const { map, next } = this;
-    if (next.cssWidth === width && next.cssHeight === height && next.ratio === window.devicePixelRatio) {
-      next.context.clearRect(0, 0, next.width, next.height);
-    } else {
-      next.density = sizeCanvas(next, width, height);
-      Object.assign(next, { cssWidth: width, cssHeight: height, ratio: window.devicePixelRatio });
-    }
-    next.context.resetTransform();
-    next.context.beginPath();
-    next.cachedRenderingProperty = null;
-    next.isPainted = false;
-
+  /**
+   * A canvas for what the map shows now within the frame.
+   *
+   * @param keeps whether what was drawn for the view before still holds. It is shifted to its new place; on an empty canvas
+   *   all is drawn anew
+   */
+  begin({ left, top, width, height }: Frame, keeps = false): DrawingOrder {
+    const { map } = this;
     const zoom = map.getZoom();
     const placeOf = (x: number, y: number) => pixelToLatLng(map, { x, y }, PixelReference.Control);
     const northwest = placeOf(left, top);
     const southeast = placeOf(left + width, top + height);
     const { Location } = mapControl();
-    this.nextGround = {
+    this.drawnGround = {
       northwest: new Location(northwest.y, northwest.x),
       southeast: new Location(southeast.y, southeast.x),
       width,
@@ -123,46 +127,96 @@ export class CanvasOverlay implements LayerOverlay {
     };
     // Half a pixel is added there for rounding down.
     const pixel = latLongToPix(northwest.x, northwest.y, zoom);
-    return { canvas: next, corner: { x: pixel.x - 0.5, y: pixel.y - 0.5 }, zoom };
-  }
+    const corner = { x: pixel.x - 0.5, y: pixel.y - 0.5 };
 
-  /** Shows what was drawn since `begin`; what is drawn on that canvas later shows at once. */
-  present(): void {
-    if (!this.nextGround) return;
-    const { shown, next } = this;
-    this.shown = next;
-    this.shownGround = this.nextGround;
-    this.next = shown;
-    this.nextGround = null;
-    shown.replaceWith(next);
-    this.place();
-  }
-
-  /** Nothing is on show until the next view is. */
-  clear(): void {
-    for (const { context, width, height } of [this.shown, this.next]) {
-      context.resetTransform();
-      context.clearRect(0, 0, width, height);
-    }
-    for (const canvas of [this.shown, this.next]) {
-      canvas.cachedRenderingProperty = null;
-      canvas.isPainted = false;
-    }
+    [this.drawing, this.former] = [this.former, this.drawing];
+    const { drawing } = this;
+    empty(drawing, width, height);
+    this.finished = keeps ? this.moved(corner, zoom) : null;
+    return { canvas: drawing, corner, zoom, kept: null, ...this.finished };
   }
 
   /**
-   * Runs with every step of a moving view, so the page is neither read nor laid out. An empty canvas isn't shown: where no
-   * graphics chip helps, the browser copies each canvas on show for every frame.
+   * Takes over what is finished, to where it lies on a canvas with another corner. Symbols and labels that the edge of the
+   * canvas has cut off could not be completed.
    */
+  private moved(corner: PlanePoint, zoom: number): Finished | null {
+    const { drawing, former, finished } = this;
+    const { width, height, density = 1 } = drawing;
+    const isAlike = former.width === width && former.height === height && former.density === density;
+    if (finished?.zoom !== zoom || former.hasSymbols || !isAlike) return null;
+    const { kept: area, corner: from } = finished;
+    // By whole pixels, or it would be blurred.
+    const across = Math.round((corner.x - from.x) * density);
+    const down = Math.round((corner.y - from.y) * density);
+    const left = Math.max(area.left - across, 0);
+    const top = Math.max(area.top - down, 0);
+    const kept = {
+      left,
+      top,
+      width: Math.min(area.left + area.width - across, width) - left,
+      height: Math.min(area.top + area.height - down, height) - top,
+    };
+    if (kept.width <= 0 || kept.height <= 0) return null;
+    const size = [kept.width, kept.height] as const;
+    drawing.context.drawImage(former, left + across, top + down, ...size, left, top, ...size);
+    drawing.isPainted = former.isPainted;
+    return { kept, corner: { x: from.x + across / density, y: from.y + down / density }, zoom };
+  }
+
+  /** All of the canvas is drawn. */
+  finish({ canvas: { width, height }, corner, zoom }: DrawingOrder): void {
+    this.finished = { kept: { left: 0, top: 0, width, height }, corner, zoom };
+  }
+
+  /** From now on something is drawn where all was finished before. */
+  reopen(): void {
+    this.finished = null;
+  }
+
+  /** Shows what is drawn by now. */
+  async show(): Promise<void> {
+    const { drawing, drawnGround: ground, canvas } = this;
+    if (!ground || drawing.isShown) return;
+    drawing.isShown = true;
+    const awaited = {};
+    this.awaited = awaited;
+    const picture = drawing.isPainted ? await createImageBitmap(drawing) : null;
+    if (this.awaited !== awaited) {
+      picture?.close();
+      return;
+    }
+    if (picture) {
+      if (canvas.width !== picture.width) canvas.width = picture.width;
+      if (canvas.height !== picture.height) canvas.height = picture.height;
+      Object.assign(canvas.style, { width: drawing.style.width, height: drawing.style.height });
+    }
+    this.frame.transferFromImageBitmap(picture);
+    this.shownGround = picture && ground;
+    this.place();
+  }
+
+  /** Nothing is on show until something is drawn again. */
+  clear(): void {
+    const { drawing } = this;
+    if (drawing.cssWidth && drawing.cssHeight) empty(drawing, drawing.cssWidth, drawing.cssHeight);
+    this.finished = null;
+    this.awaited = null;
+    this.shownGround = null;
+    this.frame.transferFromImageBitmap(null);
+    this.place();
+  }
+
+  /** Runs with every step of a moving view, so the page is neither read nor laid out. */
   private place(): void {
-    const { shown, shownGround: ground, map, element } = this;
-    const isShown = ground !== null && shown.isPainted === true && this.isDrawable();
+    const { shownGround: ground, map, element } = this;
+    const isShown = ground !== null && this.isDrawable();
     element.style.display = isShown ? '' : 'none';
     if (!isShown) return;
     const northwest = map.tryLocationToPixel(ground.northwest, PixelReference.Control);
     const southeast = map.tryLocationToPixel(ground.southeast, PixelReference.Control);
     if (!northwest || !southeast) return;
-    // A canvas at rest lies exactly on the screen's pixels, else it would be blurred.
+    // A picture at rest lies exactly on the screen's pixels, else it would be blurred.
     const position = [northwest.x, northwest.y].map((pixels) => `${pixels.toFixed(2)}px`);
     const stretch = [
       (southeast.x - northwest.x) / ground.width,
@@ -172,16 +226,28 @@ export class CanvasOverlay implements LayerOverlay {
   }
 }
 
-interface OverlayCanvas extends RecordCanvas {
+interface DrawingCanvas extends RecordCanvas {
   /** The size and density that it was made for. */
   cssWidth?: number;
   cssHeight?: number;
   ratio?: number;
 }
 
-function makeCanvas(): OverlayCanvas {
+function makeCanvas(): DrawingCanvas {
   const canvas = document.createElement('canvas');
   canvas.width = canvas.height = 0;
-  canvas.style.display = 'block';
   return Object.assign(canvas, { context: canvas.getContext('2d')! });
+}
+
+/** Makes room for a new drawing of a size in pixels of the page. */
+function empty(canvas: DrawingCanvas, cssWidth: number, cssHeight: number): void {
+  const { context } = canvas;
+  const ratio = window.devicePixelRatio;
+  const isSame = canvas.cssWidth === cssWidth && canvas.cssHeight === cssHeight && canvas.ratio === ratio;
+  if (!isSame) canvas.density = sizeCanvas(canvas, cssWidth, cssHeight);
+  context.resetTransform();
+  if (isSame && canvas.isPainted) context.clearRect(0, 0, canvas.width, canvas.height);
+  context.beginPath();
+  const untouched = { cachedRenderingProperty: null, isPainted: false, isShown: false, hasSymbols: false };
+  Object.assign(canvas, { cssWidth, cssHeight, ratio, ...untouched });
 }

@@ -115,7 +115,7 @@ export class HeatSurface {
     colourHeat(image.data, colours);
     this.context.putImageData(image, 0, 0);
     const { canvas } = this.order;
-    notePaint(canvas);
+    notePaint(canvas, true);
     canvas.context.globalAlpha = this.settings!.opacity;
     canvas.context.drawImage(this.canvas, 0, 0, canvas.width, canvas.height);
     canvas.context.globalAlpha = 1;

@@ -71,18 +71,27 @@ function parcels(style = 'Chosen'): { layer: StreamingFeatureLayer; endings: End
   return { layer, endings };
 }
 
+/** What the page shows of a layer, as a canvas that can be read. */
+function pictureOf(layer: StreamingFeatureLayer): CanvasRenderingContext2D {
+  const shown = layer.getCanvas()!;
+  const copy = document.createElement('canvas');
+  Object.assign(copy, { width: shown.width, height: shown.height });
+  const context = copy.getContext('2d')!;
+  context.drawImage(shown, 0, 0);
+  return context;
+}
+
 /** The opacity on screen at a pixel of the map: 64 within a chosen parcel. */
 function opacityAt(layer: StreamingFeatureLayer, x: number, y: number): number {
   const canvas = layer.getCanvas()!;
   const box = canvas.getBoundingClientRect();
   const scale = canvas.width / box.width;
-  const { context } = layer.overlay!.canvas;
-  return context.getImageData((x - box.left) * scale, (y - box.top) * scale, 1, 1).data[3];
+  return pictureOf(layer).getImageData((x - box.left) * scale, (y - box.top) * scale, 1, 1).data[3];
 }
 
 function paintedPixels(layer: StreamingFeatureLayer): number {
-  const { context, width, height } = layer.overlay!.canvas;
-  const pixels = context.getImageData(0, 0, width, height).data;
+  const { width, height } = layer.getCanvas()!;
+  const pixels = pictureOf(layer).getImageData(0, 0, width, height).data;
   return pixels.filter((value, i) => i % 4 === 3 && value > 0).length;
 }
 
@@ -121,16 +130,51 @@ test('parcels are drawn, stay on their ground while the map moves, and answer a 
   await vi.waitFor(() => expect(opacityAt(layer, x, y)).toBe(64), PATIENCE);
 
   const requests = vi.spyOn(Connections.MX, 'getJson');
-  const drawn = layer.getCanvas();
+  const width = () => layer.getCanvas()!.getBoundingClientRect().width;
   map.setView({ zoom: 18 });
   await Promise.resolve();
-  // Half a second later the new zoom is drawn; until then the same canvas is stretched.
-  expect(layer.getCanvas()).toBe(drawn);
-  expect(drawn!.getBoundingClientRect().width).toBe(2 * (300 + 256));
+  // Half a second later the new zoom is drawn; until then the same picture is stretched.
+  expect(width()).toBe(2 * (300 + 256));
   await vi.waitFor(() => expect(endings).toHaveLength(2), PATIENCE);
-  expect(layer.getCanvas()).not.toBe(drawn);
+  expect(width()).toBe(300 + 256);
   expect(hitsAt(layer, ...middleOf(hit))[0].record).toBe(hit.record);
   expect(requests.mock.calls.filter(([page]) => !/GetDD|GetQuery/.test(String(page)))).toEqual([]);
+});
+
+test('after pans only what has come into view is drawn, and the picture is as if all were new', async () => {
+  const { layer, endings } = parcels();
+  map.addEntity(layer);
+  await vi.waitFor(() => expect(endings).toHaveLength(1), PATIENCE);
+  const vertices = vi.spyOn(CanvasRenderingContext2D.prototype, 'lineTo');
+  const endOf = async (work: () => void) => {
+    const count = endings.length;
+    vertices.mockClear();
+    work();
+    await vi.waitFor(() => expect(endings.length).toBeGreaterThan(count), PATIENCE);
+    await new Promise(requestAnimationFrame);
+    const { width, height } = layer.getCanvas()!;
+    const { data } = pictureOf(layer).getImageData(0, 0, width, height);
+    return { data, drawn: vertices.mock.calls.length };
+  };
+  const shift = (across: number, down: number) => {
+    const center = map.tryPixelToLocation({ x: 150 + across, y: 100 + down }, 0)!;
+    map.setView({ center });
+  };
+  await endOf(() => shift(30, 0));
+  // The next pan interrupts the drawing.
+  const moved = await endOf(() => {
+    shift(-20, 45);
+    setTimeout(() => shift(10, -10));
+  });
+  const fresh = await endOf(() => layer.refresh());
+  expect(moved.drawn).toBeLessThan(fresh.drawn / 2);
+  const differing = fresh.data.filter((value, i) => i % 4 === 3 && Math.abs(value - moved.data[i]) > 16);
+  expect(differing.length).toBeLessThan(fresh.data.length / 4 / 500);
+  // What has changed is never kept.
+  const [reference] = layer._resourceReferences;
+  reference.attr('filter', "LAND_USE = 'None'");
+  shift(5, 5);
+  await vi.waitFor(() => expect(layer.overlay!.element.checkVisibility()).toBe(false), PATIENCE);
 });
 
 test('once the device holds the parcels, they are drawn from there, with what has changed', async () => {

@@ -46,6 +46,14 @@ const RETRY = 'Retry search.';
 /** What is drawn without a map. */
 export interface PrintView extends FixedView, PixelView {}
 
+/** What the finished parts of a layer's canvas were made of. */
+interface Drawn {
+  /** The rows by quadkey; the cache replaces a list that changes. */
+  rows: Map<string, unknown>;
+  rules: unknown;
+  overrides: unknown;
+}
+
 /** What one drawing of the view has come to. Late news of an earlier one change nothing any more. */
 interface Round {
   order: DrawingOrder;
@@ -65,6 +73,7 @@ interface Round {
   places: DisplayCache | null;
   /** A part of the view couldn't be had. */
   error: string | null;
+  drawn: Drawn;
 }
 
 /**
@@ -108,9 +117,10 @@ export class StreamingFeatureLayer extends WmsLayer {
   declare _work: WorkQueue;
   declare _retry: Retry;
   declare _round: Round | null;
-  /** The zoom level of what is drawn. */
+  declare _drawn: Drawn | null;
   /** The next drawing shows the same place with records that were read anew. */
   declare _isRenewal: boolean;
+  /** The zoom level of what is drawn. */
   declare _drawnZoom: number;
   declare _mapHandlers: HandlerId[];
   /** What waits for the style and the description of the resource; a new wish takes the place of an old one. */
@@ -145,8 +155,12 @@ export class StreamingFeatureLayer extends WmsLayer {
     this._work = new WorkQueue(() => this._showDrawn());
     this._retry = new Retry(() => this._drawView());
     this._renderer.whenSymbolIsLost = () => this._retry.failed();
+    this._renderer.whenSymbolHasCome = () => {
+      if (this._round?.isPresented) this.overlay?.show();
+    };
     this._round = null;
     this._isRenewal = false;
+    this._drawn = null;
     this._drawnZoom = 0;
     this._mapHandlers = [];
     this._preparation = null;
@@ -228,7 +242,7 @@ export class StreamingFeatureLayer extends WmsLayer {
     this._printCanvas = Object.assign(canvas, { context: canvas.getContext('2d')! });
     const pixel = latLongToPix(xMin, yMax, this._drawnZoom);
     const corner = { x: pixel.x - 0.5, y: pixel.y - 0.5 };
-    return { canvas: this._printCanvas, corner, zoom: this._drawnZoom };
+    return { canvas: this._printCanvas, corner, zoom: this._drawnZoom, kept: null };
   }
 
   // Edited records.
@@ -311,7 +325,7 @@ export class StreamingFeatureLayer extends WmsLayer {
   _followView(): void {
     clearTimeout(this.clearTime);
     const pause = this._map?.getZoom() === this._drawnZoom ? 0 : ZOOM_SETTLED;
-    this.clearTime = setTimeout(() => this._drawView(), pause);
+    this.clearTime = setTimeout(() => this._drawView(false, true), pause);
   }
 
   override draw(): void {
@@ -331,7 +345,8 @@ export class StreamingFeatureLayer extends WmsLayer {
     if (!isInternal) this._observers.notify('onDrawStart');
   }
 
-  _drawView(disableCacheClear?: boolean): void {
+  /** @param isMoved nothing has changed but the view, so what is drawn already may be kept */
+  _drawView(disableCacheClear?: boolean, isMoved = false): void {
     clearTimeout(this.clearTime);
     this._retry.stop();
     this.displayCompleted = false;
@@ -339,7 +354,7 @@ export class StreamingFeatureLayer extends WmsLayer {
     const [first] = this._resourceReferences;
     if (!first || (!map && !this.mapView)) return;
     if (map ? first.isVisible(map) : first.visibilityPreference) {
-      this._prepare(first, () => this._drawBuckets(map, first));
+      this._prepare(first, () => this._drawBuckets(map, first, isMoved));
       return;
     }
     this._dropOverlay();
@@ -423,7 +438,16 @@ export class StreamingFeatureLayer extends WmsLayer {
     return this._appObject?.getObjectByName(this._map ? 'displayCache' : 'printDisplayCache') ?? null;
   }
 
-  _drawBuckets(map: QelMap | null, reference: SFLResourceReference): void {
+  /** Whether what is drawn would be drawn alike again. */
+  _isDrawnValid(reference: SFLResourceReference): boolean {
+    const { _drawn: drawn } = this;
+    if (!drawn || reference.disableServerCalls || reference.displayFilters?.length) return false;
+    if (drawn.rules !== reference._ldr || drawn.overrides !== reference.attr('styleOverrides')) return false;
+    const buckets = reference.getDataManager().getHashTable();
+    return [...drawn.rows].every(([key, rows]) => buckets[key]?.Response.Results.Data === rows);
+  }
+
+  _drawBuckets(map: QelMap | null, reference: SFLResourceReference, isMoved = false): void {
     this._renderer.cancel();
     this._work.clear();
     reference.attr('fields', fieldListOf(reference));
@@ -443,7 +467,7 @@ export class StreamingFeatureLayer extends WmsLayer {
     const view: ViewBox = map ? getBounds(map) : this.mapView!;
     const center = map ? getCenter(map) : new Point((view.xMin + view.xMax) / 2, (view.yMin + view.yMax) / 2);
     const order = map
-      ? this._overlayOn(map).begin(this._frameOn(map, reference))
+      ? this._overlayOn(map).begin(this._frameOn(map, reference), isMoved && this._isDrawnValid(reference))
       : this._beginPrint(this.mapView!);
     this._drawnZoom = order.zoom;
     const round: Round = {
@@ -457,6 +481,7 @@ export class StreamingFeatureLayer extends WmsLayer {
       heat: reference.heatmap ? new HeatSurface(order) : null,
       places: this._placesFor(reference),
       error: null,
+      drawn: { rows: new Map(), rules: reference._ldr, overrides: reference.attr('styleOverrides') },
     };
     this._round = round;
     this._isRenewal = false;
@@ -575,7 +600,10 @@ export class StreamingFeatureLayer extends WmsLayer {
 
   /** The work of drawing one bucket. */
   _drawingOf(round: Round, reference: SFLResourceReference, bucket: Bucket, cftid: string): Piece {
-    const { canvas, corner, zoom } = round.order;
+    const { canvas, corner, zoom, kept } = round.order;
+    const rows = bucket.Response.Results.Data;
+    const isKept = kept !== null && this._drawn?.rows.get(cftid) === rows;
+    round.drawn.rows.set(cftid, rows);
     const finish = () => {
       round.finished++;
       this._checkCompletion(round);
@@ -597,7 +625,12 @@ export class StreamingFeatureLayer extends WmsLayer {
     }
     let draw: (() => boolean) | undefined;
     return () => {
-      draw ??= this._renderer.inParts(bucket, reference, cftid, canvas, zoom, corner, finish, round.center);
+      if (!draw) {
+        if (!isKept) this.overlay?.reopen();
+        const { center } = round;
+        const area = isKept ? kept : null;
+        draw = this._renderer.inParts(bucket, reference, cftid, canvas, zoom, corner, finish, center, area);
+      }
       return draw();
     };
   }
@@ -610,8 +643,8 @@ export class StreamingFeatureLayer extends WmsLayer {
     if (!round.isPresented && (isWhole || !(round.heat || round.isRenewal))) {
       round.isPresented = true;
       round.heat?.finish();
-      this.overlay?.present();
     }
+    if (round.isPresented) this.overlay?.show();
     this._checkCompletion(round);
   }
 
@@ -629,6 +662,9 @@ export class StreamingFeatureLayer extends WmsLayer {
   _checkCompletion(round: Round): void {
     if (round !== this._round || !round.isPresented || !this.endSignalReturned) return;
     if (round.handed !== round.finished) return;
+    this.overlay?.show();
+    this.overlay?.finish(round.order);
+    this._drawn = round.drawn;
     if (!round.error) this._retry.succeeded();
     this._complete(!round.error, round.error);
   }

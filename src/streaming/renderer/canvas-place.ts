@@ -17,6 +17,14 @@ export interface CanvasPlace {
   density: number;
 }
 
+/** A part of a canvas, in its pixels. */
+export interface Area {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
 /** A canvas whose corner lies at a world pixel of a zoom level. */
 export function placeAtPixel(corner: PlanePoint, zoom: number, density: number): CanvasPlace {
   const scale = TILE_SIZE * 2 ** zoom * density;
@@ -48,9 +56,20 @@ export function toDegrees(place: CanvasPlace, x: number, y: number): PlanePoint 
   return { x: worldX * 360 - 180, y: (Math.atan(Math.sinh(mercator)) * 180) / Math.PI };
 }
 
-/** What a canvas shows, grown by so many pixels on each side, in degrees. */
-export function boxOfCanvas(place: CanvasPlace, width: number, height: number, margin = 0): Box {
-  const northwest = toDegrees(place, -margin, -margin);
-  const southeast = toDegrees(place, width + margin, height + margin);
+/** What a part of a canvas shows, grown by so many pixels on each side, in degrees. */
+export function boxOfArea(place: CanvasPlace, { left, top, width, height }: Area, margin = 0): Box {
+  const northwest = toDegrees(place, left - margin, top - margin);
+  const southeast = toDegrees(place, left + width + margin, top + height + margin);
   return { xMin: northwest.x, yMin: southeast.y, xMax: southeast.x, yMax: northwest.y };
+}
+
+/** A canvas without one part of it, as areas that don't overlap. */
+export function areasAround({ left, top, width, height }: Area, canvas: HTMLCanvasElement): Area[] {
+  const [right, bottom] = [left + width, top + height];
+  return [
+    { left: 0, top: 0, width: canvas.width, height: top },
+    { left: 0, top: bottom, width: canvas.width, height: canvas.height - bottom },
+    { left: 0, top, width: left, height },
+    { left: right, top, width: canvas.width - right, height },
+  ].filter((area) => area.width > 0 && area.height > 0);
 }

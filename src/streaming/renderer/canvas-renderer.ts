@@ -13,7 +13,15 @@ import { type RenderingProperties, Symbolizer } from '../../styles/symbolizers/s
 import { type Bucket, type BucketRow, rowsOf, shapeOf } from '../bucket-row.ts';
 import { isArea, ShapeKind, type ShapeRef } from '../flat-shapes.ts';
 import type { SFLResourceReference } from '../reference/sfl-resource-reference.ts';
-import { boxOfCanvas, type CanvasPlace, placeAtPixel, placeOfBox, toCanvas } from './canvas-place.ts';
+import {
+  type Area,
+  areasAround,
+  boxOfArea,
+  type CanvasPlace,
+  placeAtPixel,
+  placeOfBox,
+  toCanvas,
+} from './canvas-place.ts';
 import { drawImage, type ImageSize, imageSize } from './draw-image.ts';
 import { drawLabel } from './draw-label.ts';
 import { cachedImgPath, getContour, getStart } from './image-outline.ts';
@@ -31,8 +39,10 @@ export interface RecordCanvas extends HTMLCanvasElement {
   run?: Run;
   /** Something is drawn on it. */
   isPainted?: boolean;
-  /** Told of the first record that is drawn on an empty canvas. */
-  whenPainted?: () => void;
+  /** The page shows all that is drawn on it. */
+  isShown?: boolean;
+  /** Symbols or labels are drawn on it, which reach beyond the ground of their records. */
+  hasSymbols?: boolean;
 }
 
 /** Records that become one path. */
@@ -42,6 +52,8 @@ interface Run {
   /** Nothing shines through, so that it looks the same in several pieces. */
   isOpaque: boolean;
   length: number;
+  /** Nothing is painted beyond it. */
+  clip: Path2D | null;
 }
 
 /** A view without a map. */
@@ -61,6 +73,7 @@ interface Job {
   place: CanvasPlace;
   /** What of the ground is painted; records beyond it are skipped. */
   shown: Box;
+  clip: Path2D | null;
   symbolizers: RowSymbolizers;
   /** Rows are only looked up where processors, filters or edits have made records of them. */
   hasRecords?: boolean;
@@ -129,6 +142,8 @@ export class CanvasRenderer {
 
   /** A symbol couldn't be loaded. It is asked for again at the next drawing. */
   whenSymbolIsLost?: () => void;
+  /** Records are drawn that had to wait for their symbol. */
+  whenSymbolHasCome?: () => void;
   private map: QelMap | null = null;
   private mapHandler?: HandlerId;
   private applicationObjects: ObjectRegistry | null = null;
@@ -136,7 +151,10 @@ export class CanvasRenderer {
   private readonly jobs: Job[] = [];
   private timer?: ReturnType<typeof setInterval>;
   private round = 0;
-  private readonly waiting = new WaitingSymbols(() => this.whenSymbolIsLost?.());
+  private readonly waiting = new WaitingSymbols(
+    () => this.whenSymbolHasCome?.(),
+    () => this.whenSymbolIsLost?.(),
+  );
 
   /** Follows the map, or with null none any more. */
   setMapObj(map: QelMap | null): void {
@@ -195,6 +213,7 @@ export class CanvasRenderer {
   /**
    * Draws the records of a bucket a few at a time. In between, the canvas may hold a path that isn't painted yet.
    *
+   * @param kept the canvas shows the bucket there already
    * @returns draws the next few, and answers whether there are more
    */
   inParts(
@@ -206,8 +225,18 @@ export class CanvasRenderer {
     corner: PlanePoint,
     callback: WhenDrawn,
     center: PlanePoint,
+    kept?: Area | null,
   ): () => boolean {
-    const rows = rowsOf(json);
+    let rows = rowsOf(json);
+    const missing = kept ? areasAround(kept, canvas) : null;
+    if (missing) {
+      const place = placeAtPixel(corner, zoom, canvas.density ?? 1);
+      const boxes = missing.map((area) => boxOfArea(place, area, MARGIN * place.density));
+      rows = rows.filter((row) => {
+        const shape = shapeOf(row);
+        return shape && boxes.some((box) => meetsBox(shape, box));
+      });
+    }
     if (rows.length === 0) {
       return () => {
         this.flush(canvas);
@@ -216,6 +245,10 @@ export class CanvasRenderer {
       };
     }
     const job = this.jobOf(rows, resourceReference, cftid, canvas, zoom, corner, callback, center);
+    if (missing) {
+      job.clip = new Path2D();
+      for (const { left, top, width, height } of missing) job.clip.rect(left, top, width, height);
+    }
     let from = 0;
     return () => {
       // A view that begins to move cancels what waits, but not what its canvas still lacks.
@@ -247,7 +280,12 @@ export class CanvasRenderer {
       cftid,
       canvas,
       place,
-      shown: boxOfCanvas(place, canvas.width, canvas.height, MARGIN * place.density),
+      shown: boxOfArea(
+        place,
+        { left: 0, top: 0, width: canvas.width, height: canvas.height },
+        MARGIN * place.density,
+      ),
+      clip: null,
       symbolizers: new RowSymbolizers(resourceReference, overridesOf(resourceReference)),
       count: rows.length,
       round: this.round,
@@ -359,7 +397,7 @@ export class CanvasRenderer {
       if (canvas.cachedRenderingProperty !== properties) {
         this.flush(canvas);
         canvas.cachedRenderingProperty = properties;
-        canvas.run = beginRun(canvas.context, properties, place.density, hasParts);
+        canvas.run = beginRun(canvas.context, properties, place.density, hasParts, job.clip);
       }
       const run = canvas.run!;
       if (properties.ANGLE && !hasParts) traceTurned(canvas.context, shape, place, properties);
@@ -367,7 +405,7 @@ export class CanvasRenderer {
       run.length++;
       notePaint(canvas);
       if (run.isOpaque && run.length >= LONGEST_PATH) {
-        paintPath(canvas.context, properties);
+        paintPath(canvas.context, properties, run.clip);
         run.length = 0;
       }
     }
@@ -378,7 +416,7 @@ export class CanvasRenderer {
   flush(canvas: RecordCanvas): void {
     const { context, cachedRenderingProperty: properties } = canvas;
     if (!properties) return;
-    paintPath(context, properties);
+    paintPath(context, properties, canvas.run?.clip);
     context.setLineDash([]);
     context.resetTransform();
     context.globalAlpha = 1;
@@ -394,7 +432,7 @@ export class CanvasRenderer {
       anchor: anchorOf(row, shape),
       centre: centreOf(shape),
     };
-    notePaint(job.canvas);
+    notePaint(job.canvas, true);
     row.RENDERING_PROPS = drawLabel(job.canvas.context, job.place, properties, text);
     this.finish(job, row, true);
   }
@@ -439,7 +477,7 @@ export class CanvasRenderer {
         : anchorOf(row, shape);
     const pixel = toCanvas(place, anchor.x, anchor.y);
     const size = imageSize(symbolizer.renderingProperty, image, groundSize(shape, place));
-    notePaint(canvas);
+    notePaint(canvas, true);
     drawImage(canvas.context, place.density, symbolizer, image, size, pixel, isPoint);
   }
 }
@@ -457,18 +495,27 @@ function groundSize({ shapes, index }: ShapeRef, place: CanvasPlace): ImageSize 
 }
 
 /** Fills and outlines the path, and begins the next one. */
-function paintPath(context: CanvasRenderingContext2D, properties: RenderingProperties): void {
-  const { FILL_COLOR, STROKE_COLOR, IMAGE, SIZE } = properties;
+function paintPath(
+  context: CanvasRenderingContext2D,
+  { FILL_COLOR, STROKE_COLOR, IMAGE, SIZE }: RenderingProperties,
+  clip?: Path2D | null,
+): void {
+  if (clip) {
+    context.save();
+    context.resetTransform();
+    context.clip(clip);
+  }
   if (visibleColour(FILL_COLOR) && !IMAGE) context.fill();
   if (visibleColour(STROKE_COLOR) && wholeNumber(SIZE)) context.stroke();
+  if (clip) context.restore();
   context.beginPath();
 }
 
-/** Whoever draws on a layer's canvas says so: an empty one isn't shown. */
-export function notePaint(canvas: RecordCanvas): void {
-  if (canvas.isPainted) return;
+/** Whoever draws on a layer's canvas says so: only then the page gets a new picture of it. */
+export function notePaint(canvas: RecordCanvas, isSymbol = false): void {
   canvas.isPainted = true;
-  canvas.whenPainted?.();
+  canvas.isShown = false;
+  canvas.hasSymbols ||= isSymbol;
 }
 
 const isOpaque = (colour: unknown) => !visibleColour(colour) || /^#(ff)?[\da-f]{6}$/i.test(String(colour));
@@ -479,6 +526,7 @@ function beginRun(
   properties: RenderingProperties,
   density: number,
   hasParts: boolean,
+  clip: Path2D | null,
 ): Run {
   const { FILL_COLOR, STROKE_COLOR, SIZE, STROKE_DASHARRAY } = properties;
   const stroke = typeof STROKE_COLOR === 'string' && hasParts ? `#${STROKE_COLOR.slice(-6)}` : STROKE_COLOR;
@@ -496,6 +544,7 @@ function beginRun(
     isJoined: width >= WIDE_LINE * density,
     isOpaque: isOpaque(FILL_COLOR) && isOpaque(stroke),
     length: 0,
+    clip,
   };
 }
 

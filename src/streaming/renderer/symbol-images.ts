@@ -143,7 +143,10 @@ export class WaitingSymbols {
   private readonly lists = new Map<string, Waiting[]>();
 
   /** @param whenLost a symbol couldn't be had; it is asked for again when somebody wants it */
-  constructor(private readonly whenLost: () => void) {}
+  constructor(
+    private readonly whenDrawn: () => void,
+    private readonly whenLost: () => void,
+  ) {}
 
   /** Nobody waits any more. What is on its way is kept for the next who want it. */
   cancel(): void {
@@ -164,6 +167,7 @@ export class WaitingSymbols {
       (image) => {
         this.lists.delete(key);
         for (const { draw } of list.reverse()) draw(image);
+        this.whenDrawn();
       },
       (failure) => {
         error(failure);
