@@ -120,11 +120,11 @@ test('a new note joins the others on the card, which stay as they are also when 
   for (const [name, value] of Object.entries({ _QEL_ID: 'new', APN, TITLE: 'Gate is open' }))
     note.val(name, value);
   Resource.getResource(NOTES, 'MX')!.recordChanged._notify({ records: [note], action: 'Insert' });
-  await vi.waitFor(() => expect(text()).toContain('Gate is open'));
+  await vi.waitFor(() => expect(element.querySelector('.note')?.textContent).toContain('Gate is open'));
   widget.recordSet.getByIndex(0)!.val('OWNER_NAME_1', 'Nobody');
   await vi.waitFor(() => expect(text()).toContain('Nobody'));
   expect(text()).toContain('Gate is open');
-  expect(element.querySelector('.note')).toBe(former);
+  expect([...element.querySelectorAll('.note')].indexOf(former!)).toBe(1);
 });
 
 test('a new, a changed and a deleted note are known to the parcel itself, which is drawn anew', async () => {

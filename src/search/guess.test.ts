@@ -17,6 +17,7 @@ test.each([
   ['', false],
   ['fenn', true],
   ['139 oak row', true],
+  ['13 oak', true],
   ['polygon', true],
 ])('"%s" has led to 137 Oak Row only by a guess: %s', (typed, expected) => {
   expect(isGuess(typed, oakRow)).toBe(expected);

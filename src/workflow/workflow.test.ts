@@ -10,6 +10,7 @@ import {
   type WorkflowWorld,
 } from '../../testing/workflow-world.ts';
 import { addOutbox } from '../edits/queue/waiting-edits.ts';
+import { switchOnline } from '../foundation/connection/connectivity.ts';
 import { QelEvent } from '../foundation/events/event.ts';
 import { publish } from '../foundation/names/names.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
@@ -258,7 +259,12 @@ test('a failed step says so, leads back, and is tried again', async () => {
   expect(buttons()).toEqual(['Back']);
   press('Back');
   await enter('APN', '11-114-18');
-  await world.control({ offline: true });
+  await world.control({ delay: 2000 });
+  press('Next');
+  await vi.waitFor(() => expect(buttons()).toEqual(['Back']));
+  press('Back');
+  expect((await field('APN')).value).toBe('11-114-18');
+  await world.control({ mend: true, offline: true });
   press('Next');
   await vi.waitFor(() =>
     expect(document.querySelector('.panel-loading')?.textContent).toMatch('There is no connection'),
@@ -267,6 +273,24 @@ test('a failed step says so, leads back, and is tried again', async () => {
   await world.control({ mend: true });
   expect(await vi.waitUntil(() => document.querySelector('#BODY'), 10_000)).toBeTruthy();
   expect(getCurrentState()?.found.getByIndex(0).val('APN')).toBe('11-114-18');
+});
+
+test('on a slow line the panel opens at once, and whoever closes it has not waited for the workflow', async () => {
+  const { fileName } = await world.putProcess(process({ ask: form('TITLE') }, ['start > ask', 'ask > end']));
+  await world.control({ delay: 600 });
+  const start = new StartWrapper({ fileName, ResourceName: NOTES }, null, 'Photo');
+  const ended = vi.fn();
+  start.ended.addCallback(ended);
+  start.exec();
+  const panel = await vi.waitUntil(() => document.querySelector('.panel'));
+  expect(panel.textContent).toMatch(/Photo.*Loading/);
+  panel.querySelector<HTMLElement>('[aria-label=Close]')!.click();
+  expect(ended.mock.calls.map(([{ isFinished }]) => isFinished)).toEqual([false]);
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect([getCurrentState(), document.querySelector('.panel')]).toEqual([null, null]);
+  start.exec();
+  await field('TITLE');
+  expect(document.querySelectorAll('.panel')).toHaveLength(1);
 });
 
 test('a command may start a workflow within a step, which is as it was afterwards', async () => {
@@ -473,12 +497,15 @@ test('without a network a workflow ends like any other; its photo is on the serv
   expect(done).toHaveBeenCalledOnce();
 });
 
-test('what only the device has as yet is said to be sent later', async () => {
+test.each([
+  ['with a network only that all is saved', true, /saved\.$/],
+  ['without one also that it will be sent', false, /saved, and sent when/],
+])('of what only the device has as yet, the notice says %s', async (_when, isOn, words) => {
   const removeOutbox = addOutbox({
     countWaiting: () => 1,
     listWaiting: async () => [],
     listUnaccepted: () => [],
-    send: async () => false,
+    send: async () => true,
     retry: () => {},
     discard: () => {},
     changed: new QelEvent<void>(),
@@ -487,10 +514,12 @@ test('what only the device has as yet is said to be sent later', async () => {
   const content = process(steps, ['start > ask', 'ask > store', 'store > end']);
   await world.start(content, { showConfirmation: 'true' });
   await enter('TITLE', 'On the device');
+  switchOnline(isOn);
   press('Finish');
   const notice = await vi.waitUntil(() => document.querySelector('.toast.is-done'));
   removeOutbox();
-  expect(notice.textContent).toMatch(/saved, and sent when/);
+  switchOnline(true);
+  expect(notice.textContent).toMatch(words);
 });
 
 test('a step in a modal makes room for another one, and comes back', async () => {

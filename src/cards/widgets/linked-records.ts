@@ -10,6 +10,14 @@ export const sameForm = (one: DataRecord, other: DataRecord) =>
 const hasKeyOf = (record: DataRecord, changed: DataRecord) =>
   changed.getCompositeKeyField().every((name) => String(record.val(name)) === String(changed.val(name)));
 
+/** A changed record keeps its place. One that was just made stands first, where whoever made it looks for it. */
+function put(record: DataRecord, set: RecordSet): void {
+  const isNew = !set.getRecord(record.getKey());
+  const others = isNew ? set.toArray() : [];
+  if (isNew) set.clear();
+  for (const member of [record, ...others]) set.setRecord(member, true);
+}
+
 /**
  * Puts a linked record in the place of the one with its key, or takes that away, in the links of the record above it. Whoever
  * draws that record hears of it.
@@ -22,7 +30,7 @@ function changeLink(owner: DataRecord, path: string, record: DataRecord, change:
   const next = links ?? new RecordSet(record.getCompositeKeyField());
   if (former && (change === 'remove' || former.getKey() !== record.getKey()))
     next.removeRecord(former.getKey(), true);
-  if (change === 'put') next.setRecord(record, true);
+  if (change === 'put') put(record, next);
   owner.addLink(name, next);
   // Templates ask whether there is such a link at all.
   if (next.getCount() === 0) delete owner.getProperty('link')[name];
@@ -72,7 +80,7 @@ export function takeLinked(
     if (action === 'Insert') {
       const owners = parents.filter(belongsTo(record));
       if (owners.length === 0) continue;
-      if (!kept) list.push(record);
+      if (!kept) list.unshift(record);
       for (const owner of owners) changeLink(owner, linkName, record, 'put');
     } else if (!kept) continue;
     else if (action === 'Delete') {
@@ -85,7 +93,7 @@ export function takeLinked(
     }
     if (kept && kept.getKey() !== record.getKey()) shown.removeRecord(kept.getKey(), true);
     if (action === 'Delete') shown.removeRecord(record.getKey(), true);
-    else shown.setRecord(record, true);
+    else put(record, shown);
     isChanged = true;
   }
   return isChanged;

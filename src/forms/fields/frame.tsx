@@ -62,7 +62,7 @@ export function controlAttributes(field: FieldProps) {
   const isWrong = showsError(field);
   const told = [
     helptext && helpIdOf(id),
-    touched && warning && warningIdOf(id),
+    touched && warning && !isWrong && warningIdOf(id),
     isWrong && errorIdOf(id),
   ].filter(Boolean);
   return {

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { connect, parametersOf, SampleConnection } from '../../../testing/sample-map.ts';
+import { Point } from '../../geometry/point.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
 import './names.ts';
-import { ModalMap, type ModalMapBinding } from './modal-map.ts';
+import { ModalMap, type ModalMapBinding, type SmallBaseMap } from './modal-map.ts';
 
 let element: HTMLElement;
 let map: ModalMap;
@@ -23,7 +24,7 @@ afterEach(() => {
   map.dispose();
 });
 
-function show(geometry: string, binding: ModalMapBinding): Promise<unknown> {
+function show(geometry: string, binding: ModalMapBinding): Promise<SmallBaseMap> {
   const record = new Record('_QEL_ID', 'Acct/Parcels');
   record.val('GEOMETRY', readWkt(geometry));
   const recordSet = new RecordSet(['_QEL_ID']);
@@ -69,6 +70,18 @@ test.each([true, 'TRUE', false])(
     expect(element.querySelectorAll('.small-map-pin')).toHaveLength(1);
   },
 );
+
+test('a pin for a place that nobody has chosen yet comes with the first tap', async () => {
+  const shown = await show('POINT EMPTY', { PushpinIsDraggable: true });
+  shown.setView(new Point(-98.13, 38.42), new Point(-98.12, 38.43));
+  const pins = () => element.querySelectorAll('.small-map-pin').length;
+  expect(pins()).toBe(0);
+  for (const clientX of [50, 90]) {
+    const at = { bubbles: true, clientX, clientY: 60 };
+    element.querySelector('.leaflet-pane')!.dispatchEvent(new MouseEvent('click', at));
+    expect(pins()).toBe(1);
+  }
+});
 
 test.each([
   ['POLYGON((-98.121 38.42,-98.119 38.42,-98.119 38.422,-98.121 38.42))', 3],

@@ -168,8 +168,10 @@ export class ModalMap {
       else if (!isMovable) map.addPin(geometry!.getPoints()[0]);
     }
     if (!isMovable) return;
-    const place = geometries[0]?.getCenter() ?? (largeMap && getBounds(largeMap).getCenter());
-    if (place) map.addPin(place, ({ x, y }) => this.onDrawingChangedHandler._notify(new Point(x, y)));
+    // A pin in the middle of the map would look as if the place were chosen.
+    map.addMovablePin(geometries[0]?.getCenter() ?? undefined, ({ x, y }) =>
+      this.onDrawingChangedHandler._notify(new Point(x, y)),
+    );
   }
 
   /** What the record has already is drawn on. Holes and further parts would be lost: such a shape is shown and can be replaced. */

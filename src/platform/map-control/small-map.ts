@@ -78,8 +78,9 @@ export interface SmallMap {
   addFeatures(style: FeatureStyle): FeatureGroup;
   addTiles(tiles: TilePictures): void;
   addPictures(pictures: ViewPictures): void;
-  /** Without `moved` the pin stays where it is; with it, the user drags it or taps where it is to go. */
-  addPin(place: MapPlace, moved?: (place: MapPlace) => void): void;
+  addPin(place: MapPlace): void;
+  /** The user drags the pin, or taps where it is to go. Without a place there is none before the first tap. */
+  addMovablePin(place: MapPlace | undefined, moved: (place: MapPlace) => void): void;
   /** Each tap sets a point, and each point can be dragged. */
   addSketch(options: SketchOptions): Sketch;
   dispose(): void;

@@ -2,6 +2,8 @@ import './search-bar.css';
 import { Component, createRef } from 'preact';
 import { connected } from '../../foundation/store/connected.tsx';
 import { memo } from '../../foundation/store/memo.tsx';
+import { isGuess } from '../../search/guess.ts';
+import { tellGuess } from '../../search/notices.ts';
 import {
   disableSearch,
   enableSearch,
@@ -165,13 +167,23 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
     this.props.selectSearchItem(entry);
   };
 
+  /** Enter takes the suggestion that is what was typed. Where none is, the first one comes closest, and the user hears of it. */
+  private chooseFor(typed: string): void {
+    const { lines } = this;
+    const meant = lines.find((entry) => !isGuess(typed, { text: textOf(entry) }));
+    this.choose(meant ?? lines[0]);
+    if (!meant) tellGuess(typed, textOf(lines[0]));
+  }
+
   /** Stands above the box, so that whoever listens to the box itself still finds there what was typed. */
   private takeKey = (event: KeyboardEvent) => {
     const { lines } = this;
     if (event.target !== this.input.current || event.isComposing || !lines.length) return;
     const { active } = this.state;
     if (event.key === 'Enter' || event.keyCode === 13) {
-      if (!this.props.apnFilter) this.choose(lines[active] ?? lines[0]);
+      if (this.props.apnFilter) return;
+      if (lines[active]) this.choose(lines[active]);
+      else this.chooseFor(this.input.current!.value);
     } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
       event.preventDefault();
       const step = event.key === 'ArrowDown' ? 1 : -1;

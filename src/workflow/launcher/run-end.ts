@@ -1,6 +1,7 @@
 import { TransactRecord } from '../../commands/field/transact-record.ts';
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
 import { countEdits } from '../../edits/queue/waiting-edits.ts';
+import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
@@ -15,8 +16,20 @@ import type { QueuedTransaction } from '../state/types.ts';
 /** Milliseconds after which the user hears that all is saved, though the data service has yet to answer. */
 const SOON = 1000;
 
-const SAVED = 'Your answers are saved.';
-const WAITING = 'Your answers are saved, and sent when there is a connection.';
+/** What has become of the answers. A process with a message of its own has said already that they are saved. */
+function wordsFor(isWaiting: boolean, hasMessage: boolean): string {
+  if (hasMessage) return isWaiting ? 'It will be sent when there is a connection.' : '';
+  return isWaiting
+    ? 'Your answers are saved, and sent when there is a connection.'
+    : 'Your answers are saved.';
+}
+
+let endNotice = () => {};
+
+/** Another workflow begins: its first fields would be hidden under what was said at the end of the last one. */
+export function endRunNotice(): void {
+  endNotice();
+}
 
 /** Stores what the steps of one run have queued, runs the commands that follow, and tells the user how it ended. */
 export class RunEnd {
@@ -37,14 +50,14 @@ export class RunEnd {
     const queue = state._QEL_TRANSACTIONS ?? [];
     if (queue.length === 0) {
       runCommands();
-      this.tell('');
+      this.tell();
       onSafe();
       return;
     }
     const isOwnGroup = !OperationManager.getCurrentGroup();
     if (isOwnGroup) OperationManager.beginOperationGroup(this.label);
     const telling = setTimeout(() => {
-      this.tell(WAITING);
+      this.tell(true);
       onSafe();
     }, SOON);
     const complete = (failure?: unknown, isWaiting?: boolean) => {
@@ -55,8 +68,8 @@ export class RunEnd {
       }
       onSafe();
       runCommands();
-      // The device's own tables take everything at once, line or no line, and count it right after this.
-      queueMicrotask(() => this.tell(isWaiting || countEdits().waiting > 0 ? WAITING : SAVED));
+      // The device's own tables take everything at once, line or no line, count it right after this, and send it soon.
+      queueMicrotask(() => this.tell(isWaiting || (countEdits().waiting > 0 && !isDeviceOnline())));
     };
     this.store(queue, (failure) => {
       if (!isOwnGroup) complete(failure);
@@ -89,11 +102,13 @@ export class RunEnd {
     }
   }
 
-  private tell(text: string): void {
+  /** Without records that were stored there is nothing to say of them. */
+  private tell(isWaiting?: boolean): void {
     const { showConfirmation, finishMessage } = this.params;
     if (this.isTold || !showConfirmation) return;
     this.isTold = true;
-    showToast(text, { header: finishMessage || 'Workflow Completed!', isDone: true });
+    const text = isWaiting === undefined ? '' : wordsFor(isWaiting, Boolean(finishMessage));
+    endNotice = showToast(text, { header: finishMessage || 'Workflow Completed!', isDone: true });
   }
 
   private tellFailure(failure: unknown): void {

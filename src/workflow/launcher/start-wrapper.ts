@@ -21,9 +21,10 @@ import { isRecording, recordRun, setRecording } from '../state/trace.ts';
 import type { WorkflowData, WorkflowState } from '../state/types.ts';
 import { finishWorkflow, OnFinish } from '../steps/ends.ts';
 import { Base } from '../tasks/task.ts';
+import { showOpening } from './opening-panel.ts';
 import { prepareWorkflow, readProcessFile } from './prepare.ts';
 import { askBeforeReplacing, endRunning } from './replace-running.ts';
-import { RunEnd } from './run-end.ts';
+import { endRunNotice, RunEnd } from './run-end.ts';
 
 /** Milliseconds for which a start waits for the description of its layer, once all else is there. */
 const PATIENCE = 4000;
@@ -154,7 +155,15 @@ export class StartWrapper extends Base {
   private async load(beginning: Beginning, file: string): Promise<void> {
     const start = { file };
     pending = start;
-    const endNotice = tellWhenSlow('It will open in a moment.', this.label);
+    const giveUp = () => {
+      if (pending !== start) return;
+      pending = null;
+      this.ended._notify({ isFinished: false });
+    };
+    // The step from which the user starts another workflow stays on show until that is there.
+    const endNotice = getCurrentState()
+      ? tellWhenSlow('It will open in a moment.', this.label)
+      : showOpening(this.label, giveUp);
     try {
       const { connectionId, resource, recordSet } = beginning;
       resource?.loadResourceMetadata();
@@ -193,6 +202,7 @@ export class StartWrapper extends Base {
     setRecording(isTrue(params.RecordMode));
     if (isRecording()) this.endRecording = recordRun(run, recordSet, params.fileName);
     this.makeRoom(params);
+    if (!isTrue(params.isNested)) endRunNotice();
     OnFinish.push(run.finish);
     dispatch(this.startAction(process, { params, connectionId, resource, recordSet }, run));
     // Where nothing is to be done, nobody else would end it.

@@ -8,6 +8,8 @@ import { type Outcome, ServiceTask } from './service-task.ts';
 /** Puts the answer to a query in the place of a record set of the workflow. */
 export class QueryWrapper extends ServiceTask {
   protected override readonly surfaceName = 'ServiceTask_QueryWrapper';
+  /** The line may be slow, or gone. */
+  protected override readonly canBeLeft = true;
   private retry: Retry | null = null;
 
   protected override work(recordSet: RecordSet | undefined, report: (outcome: Outcome) => void): void {

@@ -64,6 +64,8 @@ export abstract class Base implements RunningTask {
   /** The parameters as they are configured. Each run works them out anew. */
   protected configured: Table;
   private records: RecordSet | undefined;
+  /** For a step that works by itself: going back while it works does no harm. */
+  protected readonly canBeLeft: boolean = false;
   /** What the user was told last about a step that waits. */
   private waitingText = '';
   private container: SurfaceContainer | null = null;
@@ -278,10 +280,10 @@ export abstract class Base implements RunningTask {
     this.goOnAlone();
   }
 
-  /** Says that something is on its way. With a text there is a way back, since it may take long. */
+  /** Says that something is on its way. */
   private showWaiting(element: HTMLElement, text?: string): void {
     const data = getCurrentState();
-    if (text && data && this.canGoBack) this.baseButtons = [backButton('', 'Back')];
+    if (this.canBeLeft && data && this.canGoBack) this.baseButtons = [backButton('', 'Back')];
     this.makeContainer(this._params);
     const { container } = this;
     container?.render(element, () => container.show());

@@ -102,11 +102,29 @@ export class LeafletSmallMap implements SmallMap {
     this.pictures.push(new ViewPicture(this.map, pictures));
   }
 
-  addPin({ x, y }: MapPlace, moved?: (place: MapPlace) => void): void {
+  addPin(place: MapPlace): void {
+    this.makePin(place, { interactive: false });
+  }
+
+  addMovablePin(place: MapPlace | undefined, moved: (place: MapPlace) => void): void {
+    const tell = ({ lng, lat }: L.LatLng) => moved({ x: lng, y: lat });
+    const make = (first: MapPlace) => {
+      const made = this.makePin(first, { draggable: true });
+      made.on('dragend', () => tell(made.getLatLng()));
+      return made;
+    };
+    let pin = place && make(place);
+    this.map.on('click', ({ latlng }) => {
+      pin ??= make({ x: latlng.lng, y: latlng.lat });
+      pin.setLatLng(latlng);
+      tell(latlng);
+    });
+  }
+
+  private makePin({ x, y }: MapPlace, options: L.MarkerOptions): L.Marker {
     const [width, height] = PIN_SIZE;
-    const pin = L.marker([y, x], {
-      draggable: moved !== undefined,
-      interactive: moved !== undefined,
+    return L.marker([y, x], {
+      ...options,
       keyboard: false,
       icon: L.divIcon({
         className: 'small-map-pin',
@@ -115,16 +133,6 @@ export class LeafletSmallMap implements SmallMap {
         iconAnchor: [width / 2, height],
       }),
     }).addTo(this.map);
-    if (!moved) return;
-    const tell = () => {
-      const { lng, lat } = pin.getLatLng();
-      moved({ x: lng, y: lat });
-    };
-    pin.on('dragend', tell);
-    this.map.on('click', ({ latlng }) => {
-      pin.setLatLng(latlng);
-      tell();
-    });
   }
 
   addSketch(options: SketchOptions): Sketch {
