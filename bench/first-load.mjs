@@ -96,13 +96,9 @@ await page.waitForFunction(
   null,
   { timeout: 120_000 },
 );
-await page.evaluate(() => {
-  // The run after the first one ends when all tables are there.
-  window.Qel.Core.LocalCache.syncNow(() => {
-    window.isLoaded = true;
-  });
-});
-const loading = await watch(pan, () => page.evaluate(() => window.isLoaded === true));
+const loading = await watch(pan, () =>
+  page.evaluate(() => window.Qel.Core.LocalCache.missingTables().length === 0),
+);
 await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 300_000 });
 const atRest = await watch(pan, (_turn, time) => time > REST);
 
