@@ -234,6 +234,7 @@ async function loadPropertyData({ applicationObjects, reads }: Start): Promise<v
   setupSurfaceTransformers(applicationObjects);
   applicationObjects.getObjectByName(ApplicationObjectNames.MAP_VIEW)?.init();
   await needed('Your map could not be loaded.', loaded);
+  prepareCards(applicationObjects);
 }
 
 function finish({ applicationObjects }: Start): void {
@@ -241,7 +242,6 @@ function finish({ applicationObjects }: Start): void {
   setupCssToggler();
   setupGeoLocationManager();
   setupAppMenu();
-  prepareCards(applicationObjects);
   prepareDrawing(applicationObjects);
   setupDrafts();
 }

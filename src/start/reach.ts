@@ -4,8 +4,8 @@ import { settings } from './settings.ts';
 /** Milliseconds of silence after which a start goes on with what the device holds. */
 export const SILENCE = 5000;
 
-/** Milliseconds before the second try: one lost packet says nothing. */
-const PAUSE = 500;
+/** Milliseconds before the second try: whoever has just changed from one network to another is not offline. */
+const PAUSE = 100;
 
 /** Whether the data service answers anything at all. */
 export async function isServiceInReach(): Promise<boolean> {

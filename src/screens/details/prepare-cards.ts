@@ -29,10 +29,15 @@ export function prepareCards(applicationObjects: ObjectRegistry): void {
   const references = (applicationObjects.getObjectByName(MAP)?.qelLayers ?? [])
     .flatMap((layer) => layer.getResourceReferences() as ResourceReference[])
     .filter((reference) => reference.identifiablePreference);
+  // The first one is what most people tap as soon as they see the map.
+  let prepare = (work: () => void) => {
+    prepare = whenLineHasRoom;
+    work();
+  };
   for (const reference of references) {
     const resource = reference.getResource();
     resource?.loadResourceMetadata(() => {
-      if (resource && reference.isIdentifiable()) whenLineHasRoom(() => prepareCard(resource));
+      if (resource && reference.isIdentifiable()) prepare(() => prepareCard(resource));
     });
   }
   applicationObjects.getObjectByName(SMARTSELECTOR)?.addCallback('rlsOutlined', (recordSet) => {

@@ -54,6 +54,12 @@ function Placeholder({ recordSet }: Pick<CardProperties, 'recordSet'>) {
             <h2 class="id-summary-name">{name}</h2>
             <p class="id-summary-address">{place.join(', ')}</p>
           </div>
+          <div class="card-outline" aria-hidden="true">
+            <i />
+            <i />
+            <i />
+            <i />
+          </div>
         </li>
       </ul>
     </div>
