@@ -68,6 +68,8 @@ const showParcels = (atZoom) =>
     });
     window.town ??= map.getCenter();
     map.setView({ center: window.town, zoom: wanted });
+    // It may be there already.
+    window.parcels.refresh();
     await isDrawn;
     const buckets = Object.values(reference.getDataManager().getRenderedBuckets());
     return buckets.reduce((sum, bucket) => sum + Number(bucket.Response.Results.totalRecords), 0);
@@ -163,13 +165,14 @@ const parcelPlaces = () =>
       Math.abs(x - left - width / 2) < width * 0.3 && Math.abs(y - top - height * 0.35) < height * 0.15;
     const free = places.filter(isFree);
     return Array.from({ length: wanted }, (_, i) => free[Math.floor((i * free.length) / wanted)]);
-  }, SAMPLES);
+  }, 5 * SAMPLES);
 
-/** Milliseconds from a tap until the frame that shows the outline of the parcel. */
+/** Milliseconds from a tap until the frame that shows the outline of the parcel; null when something else lies on it. */
 async function outline(place) {
   await page.evaluate(() => {
     const layer = window.map.qelLayers.find(({ id }) => id === 'HiliteParcels');
     window.outlined = new Promise((resolve) => {
+      setTimeout(resolve, 3000, null);
       layer.addCallback('onDisplayComplete', () => {
         if (layer.getCanvas()) requestAnimationFrame(() => setTimeout(() => resolve(performance.now())));
       });
@@ -177,9 +180,12 @@ async function outline(place) {
   });
   await touch('touchStart', place);
   await touch('touchEnd');
-  const time = await page.evaluate(async () => (await window.outlined) - window.gestures.at(-1).end);
+  const time = await page.evaluate(async () => {
+    const end = await window.outlined;
+    return end && Math.round(end - window.gestures.at(-1).end);
+  });
   await page.waitForTimeout(1000);
-  return Math.round(time);
+  return time;
 }
 
 /** What the page holds once everything that can go is gone. */
@@ -258,7 +264,12 @@ if (Number(values.moves)) {
   await page.waitForTimeout(1000);
   await slowDown(Number(values.cpu));
   const places = await parcelPlaces();
-  const outlined = await times((i) => outline(places[i]));
+  const outlined = await times(async () => {
+    for (;;) {
+      const time = await outline(places.shift());
+      if (time !== null) return time;
+    }
+  });
   await page.evaluate((wanted) => {
     window.map.removeEntity(window.parcels);
     window.map.setView({ zoom: wanted });
