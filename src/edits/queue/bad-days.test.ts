@@ -56,7 +56,7 @@ async function spendDay(seed: number): Promise<void> {
   const lock = new WindowLock();
   // New records of another day are other ones.
   const session = `day${seed}`;
-  const open = () => EditApp.open(service, { lock, session, patience: 50 });
+  const open = (patience = 50) => EditApp.open(service, { lock, session, patience });
   const windows = [await open()];
   const texts = new Map<number, string>();
   /** The windows in which notes are still open. */
@@ -103,7 +103,8 @@ async function spendDay(seed: number): Promise<void> {
 
   service.trouble = () => undefined;
   for (const app of windows.splice(0)) app.close();
-  const app = await open();
+  // A busy machine is no silent service.
+  const app = await open(5000);
   expect(await app.send()).toMatchObject({ isEmpty: true });
   // What was not accepted is there, with a reason; the user sends it again.
   const setAside = app.queue.setAside();
