@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import type { Record } from '../records/record.ts';
+import { BrowserPictureStore } from './media/picture-store.ts';
 
 const PARCELS = 'Wrenford.Public.Property/Parcels';
 const NOTES = 'Wrenford.ida/Notes';
@@ -26,6 +27,8 @@ let world: TestWorld;
 
 beforeEach(async () => {
   localStorage.clear();
+  const copies = new BrowserPictureStore('waiting-edit-copies');
+  for (const id of await copies.ids()) await copies.remove(id);
   world = await openWorld();
 });
 

@@ -7,6 +7,7 @@ import { awaitDisplay, type MapLayer } from '../../drawing/tools/map-waiting.ts'
 import { SketchSymbolizer } from '../../drawing/tools/sketch-symbolizer.ts';
 import type { UndoableCommand } from '../../drawing/tools/undoable-command.ts';
 import { changeAndClose } from '../../edits/operation-groups.ts';
+import { newRecord } from '../../edits/queue/stored-records.ts';
 import { countEdits, watchSending } from '../../edits/queue/waiting-edits.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
@@ -334,6 +335,7 @@ class DrawingSession {
 
   private keep(tool: DrawCommand, record: DataRecord): void {
     const { layer } = tool;
+    if (layer) this.draft?.willBe([newRecord(record, layer.getResourceName(), layer.connectionId)]);
     const { selectionSet } = this.tools;
     const drawn = selectionSet.getSymbolizers(record.getKey()) ?? [];
     const symbolizers = drawn.filter((symbolizer) => !(symbolizer instanceof SketchSymbolizer));

@@ -4,6 +4,7 @@ import { EditApp } from '../../../testing/edit-app.ts';
 import { EditService, type Trouble } from '../../../testing/edit-service.ts';
 import { noteMediaLocation } from '../media/noted-locations.ts';
 import { BrowserPictureStore } from '../media/picture-store.ts';
+import { EditCopies } from './edit-copies.ts';
 
 let service: EditService;
 let app: EditApp;
@@ -43,6 +44,26 @@ test('edits made out of reach survive a new start and go out in order, once each
   expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
   expect(service.written).toEqual(['Insert s_1', 'Insert s_2']);
   expect(await app.addNote(3)).toBe('1 of 1 written');
+});
+
+test('what local storage has lost with the app goes out all the same, and once', async () => {
+  const copies = () => new EditCopies(new BrowserPictureStore('copies'), Number.POSITIVE_INFINITY);
+  app = await app.restart({ copies: copies() });
+  await app.addNote(1);
+  service.trouble = () => 'cut before';
+  await Promise.all([app.addNote(2), app.addNote(3)]);
+  await app.queue.whenKept();
+  const [former] = Object.entries(localStorage).filter(([, text]) => text.includes('_RECSEQ=\\"2'));
+  localStorage.clear();
+  localStorage.setItem(...former);
+  localStorage.setItem('tqEnd', '9');
+  app = await app.restart({ copies: copies() });
+  await vi.waitUntil(() => app.queue.waitingEdits().length === 2);
+  mend();
+  await app.send();
+  expect(service.written).toEqual(['Insert s_1', 'Insert s_2', 'Insert s_3']);
+  await app.queue.whenKept();
+  expect(await new BrowserPictureStore('copies').ids()).toEqual([]);
 });
 
 test('a new edit takes those along that waited, though its owner hears at once that it waits', async () => {

@@ -17,6 +17,7 @@ import {
   shareRecords,
   type TransactionRequest,
 } from '../request-rows.ts';
+import { copyIdOf, EditCopies } from './edit-copies.ts';
 import { changeIn, EditJournal, type SetAsideEdit, type StoredEdit } from './edit-journal.ts';
 import { EditPictures } from './edit-pictures.ts';
 import { EditWaits } from './edit-waits.ts';
@@ -96,6 +97,7 @@ export interface OfflineQueueOptions {
   connections?: { [id: string]: any };
   storage?: Storage;
   pictures?: PictureStore;
+  copies?: EditCopies;
   /** Calls back once this page may change what is kept. */
   claim?: (granted: () => void) => void;
   /** Hears of each item that another window has written or removed. */
@@ -120,6 +122,7 @@ export class OfflineQueue {
   private readonly journal: EditJournal;
   private readonly aside: SetAsideEdits;
   private readonly pictures: EditPictures;
+  private readonly copies: EditCopies;
   private readonly pauses: number[];
   private readonly patience: number;
   /** The edits of this page, and from the moment on that it holds the lock, all others on the device. */
@@ -141,6 +144,7 @@ export class OfflineQueue {
     connections = Connections,
     storage = pageStorage(),
     pictures = new BrowserPictureStore(),
+    copies = new EditCopies(new BrowserPictureStore('waiting-edit-copies')),
     claim = claimEdits,
     watchOthers = watchStorage,
     pauses = PAUSES,
@@ -150,6 +154,7 @@ export class OfflineQueue {
     this.journal = new EditJournal(storage);
     this.aside = new SetAsideEdits(this.journal);
     this.pictures = new EditPictures(pictures);
+    this.copies = copies;
     this.pauses = pauses;
     this.patience = patience;
     this.owned = new Promise((resolve) => {
@@ -182,6 +187,29 @@ export class OfflineQueue {
     const isNeeded = (id: string) => this.needsPicture(id) || this.journal.mediaIds().has(id);
     this.pictures.forgetOld(isNeeded).catch(logError);
     if (own.size > 0) this.run();
+    this.takeLost().catch(logError);
+  }
+
+  /** Takes up what an earlier page has saved, and local storage has lost with it. */
+  private async takeLost(): Promise<void> {
+    const known = this.allKept();
+    const saved = await this.copies.ofEarlierPages();
+    const ids = new Set([...known, ...this.allKept()].map(copyIdOf));
+    const lost = saved.filter((edit) => !ids.has(copyIdOf(edit)));
+    if (lost.length === 0) return;
+    this.takeUp(lost.map((edit) => entryOf(edit)));
+    this.run();
+  }
+
+  /** All that is on the device for the data service. */
+  private allKept(): StoredEdit[] {
+    return [...this.entries.map(({ edit }) => edit), ...this.aside.all()];
+  }
+
+  /** Resolves when all that was saved so far outlives the app. */
+  async whenKept(): Promise<void> {
+    await Promise.all(this.entries.map(({ keeping }) => keeping));
+    await this.copies.whenWritten();
   }
 
   private hearOtherWindow({ key, newValue }: StorageChange): void {
@@ -206,8 +234,10 @@ export class OfflineQueue {
   private takeIn(): void {
     const known = new Set(this.entries.map(({ key }) => key));
     const left = this.journal.left().filter(({ key }) => !known.has(key));
-    if (left.length === 0) return;
-    const entries = left.map(({ key, edit }) => entryOf(edit, key));
+    if (left.length > 0) this.takeUp(left.map(({ key, edit }) => entryOf(edit, key)));
+  }
+
+  private takeUp(entries: Entry[]): void {
     this.entries.push(...entries);
     this.entries.sort((one, other) => (one.edit.savedAt ?? 0) - (other.edit.savedAt ?? 0));
     for (const entry of entries) this.keep(entry);
@@ -218,6 +248,7 @@ export class OfflineQueue {
    * page may only be about to get the lock.
    */
   private async leave(entry: Entry): Promise<void> {
+    this.copies.keep(entry.edit);
     entry.key = this.journal.leave(entry.edit);
     if (entry.key === undefined && entry.edit.unkept) {
       // There is more room in the picture store.
@@ -319,10 +350,15 @@ export class OfflineQueue {
   /** Writes down what isn't kept yet, each edit by itself: where a large one finds no room, a small one may. */
   private keep(entry: Entry): void {
     entry.key ??= this.journal.add(entry.edit);
-    if (entry.keeping || !entry.edit.media || entry.hasCopies) return;
+    if (entry.keeping) return;
+    if (!entry.edit.media || entry.hasCopies) {
+      this.copies.keep(entry.edit);
+      return;
+    }
     entry.keeping = this.keepPictures(entry).finally(() => {
       entry.keeping = undefined;
       entry.hasCopies = !entry.edit.unkept;
+      if (this.entries.includes(entry)) this.copies.keep(entry.edit);
     });
   }
 
@@ -569,6 +605,7 @@ export class OfflineQueue {
   private change(entry: Entry, xml: string): boolean {
     entry.edit.xml = xml;
     if (!this.entries.includes(entry)) return false;
+    if (!entry.keeping) this.copies.keep(entry.edit);
     return entry.key !== undefined && this.journal.replace(entry.key, entry.edit);
   }
 
@@ -583,12 +620,13 @@ export class OfflineQueue {
   private async remove(entry: Entry): Promise<void> {
     this.entries = this.entries.filter((other) => other !== entry);
     if (entry.key !== undefined) this.journal.remove(entry.key);
+    if (this.isOwner) this.copies.keepOnly(this.allKept());
     await entry.keeping;
     this.forgetPictures(entry.edit);
   }
 
   private needsPicture(id: string): boolean {
-    return [...this.entries.map(({ edit }) => edit), ...this.aside.all()].some(({ media }) => media?.[id]);
+    return this.allKept().some(({ media }) => media?.[id]);
   }
 
   private forgetPictures(edit: StoredEdit): void {
@@ -669,7 +707,9 @@ export class OfflineQueue {
 
   private throwAway(edit: SetAsideEdit): void {
     this.aside.forget(edit);
-    if (this.isOwner) this.forgetPictures(edit);
+    if (!this.isOwner) return;
+    this.copies.keepOnly(this.allKept());
+    this.forgetPictures(edit);
   }
 }
 

@@ -1,5 +1,5 @@
 /** What the queue asks of the data service, as promises. An answer that doesn't come is never taken for a "no". */
-import { type IConnection, isRefusal } from '../../foundation/connection/types.ts';
+import { type ErrorCallback, type IConnection, isRefusal } from '../../foundation/connection/types.ts';
 import type { CommitReport } from '../edit-client.ts';
 import { type RequestRow, recordIdOf, type TransactionRequest } from '../request-rows.ts';
 import type { TransactionClient } from '../transaction-client.ts';
@@ -27,19 +27,35 @@ export function hasArrived(
   connection: IConnection,
   temporaryResourceName: string,
 ): Promise<boolean | null> {
-  const keyValue = recordIdOf(row);
+  const id = recordIdOf(row);
   // Only of these two the record itself tells. A version from a device that has arrived is not refused.
-  if (!keyValue || (action !== 'Insert' && action !== 'Delete')) return Promise.resolve(false);
+  if (!id || (action !== 'Insert' && action !== 'Delete')) return Promise.resolve(false);
   return new Promise((done) => {
-    connection.getJson(
-      `${connection.getBaseUrl(temporaryResourceName)}GetByKey.aspx`,
-      { datasource: resource, fields: '_QEL_ID', keyName: '_QEL_ID', keyValue },
-      (answer: any) => {
-        const results = answer?.Response?.Results;
-        const isThere = Boolean(results?.Data?.Row);
-        done(results ? isThere === (action === 'Insert') : null);
-      },
+    askForRecord(
+      { resource, id },
+      connection,
+      (isThere) => done(isThere === null ? null : isThere === (action === 'Insert')),
       (failure) => done(isRefusal(failure) ? false : null),
+      temporaryResourceName,
     );
   });
+}
+
+/** Asks a connection whether it has a record. It hears null for an answer that doesn't say so. */
+export function askForRecord(
+  { resource, id }: { resource: string; id: string },
+  connection: IConnection,
+  onAnswer: (isThere: boolean | null) => void,
+  onError: ErrorCallback,
+  temporaryResourceName = '',
+): void {
+  connection.getJson(
+    `${connection.getBaseUrl(temporaryResourceName)}GetByKey.aspx`,
+    { datasource: resource, fields: '_QEL_ID', keyName: '_QEL_ID', keyValue: id },
+    (answer: any) => {
+      const results = answer?.Response?.Results;
+      onAnswer(results ? Boolean(results.Data?.Row) : null);
+    },
+    onError,
+  );
 }

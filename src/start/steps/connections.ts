@@ -185,12 +185,26 @@ function redrawAfterEdits(client: EditClient, applicationObjects: ObjectRegistry
   });
 }
 
+/** Numbers of records are counted in seconds from here on wherever a start can't know the last one. Milliseconds since 1970. */
+const FIRST_DAY = Date.UTC(2026, 0, 1);
+
+/**
+ * Passes the numbers that earlier pages have given to new records. The kept one may be old: browsers write local storage to the
+ * disk late, and a phone may end the app before. A number used twice would cost a record.
+ */
+function passUsedNumbers(client: EditClient): void {
+  const next = client.getSequenceId();
+  if (next === undefined) return;
+  client.setSequenceId(Math.max(next, Math.floor((Date.now() - FIRST_DAY) / 1000)));
+}
+
 /** Registers the connection to the data on the device, which also stands in for the service when that is out of reach. */
 export function setupLocalConnection(
   applicationObjects: ObjectRegistry,
   params: { appDBName?: string; local_Connection_ID?: string },
 ): void {
   const connection = new LocalConnection({ name: params.appDBName }, remoteConnectionOf(applicationObjects));
+  passUsedNumbers(connection.getTransactionClient());
   redrawAfterEdits(connection.getTransactionClient(), applicationObjects);
   deviceCache.init(connection, applicationObjects);
   Connections[params.local_Connection_ID ?? 'LOCAL'] = connection;
@@ -210,6 +224,7 @@ export function setupTransactions(
     : remoteConnectionOf(applicationObjects);
   const client = connection.getTransactionClient()!;
   client.params.resolveLocalFileURIs = true;
+  passUsedNumbers(client);
   redrawAfterEdits(client, applicationObjects);
   if (!client.getInstantActive()) {
     logError('Transaction does not have instance active!');

@@ -1,5 +1,7 @@
 import { contentOfMedia } from '../../edits/media/media.ts';
 import { BrowserPictureStore, type PictureStore } from '../../edits/media/picture-store.ts';
+import { editQueue } from '../../edits/persistence.ts';
+import { areStored, type NewRecord } from '../../edits/queue/stored-records.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
@@ -12,7 +14,7 @@ const VERSION = 1;
 /** Milliseconds until what was entered is on the device, also while the user goes on. */
 const PAUSE = 1000;
 
-/** Milliseconds after which what was stored is on the device as an edit. */
+/** Milliseconds after which what was stored is among the edits. */
 const STORED_BY_THEN = 1000;
 
 /** What can be taken up again after the app has ended in the middle of it. */
@@ -35,6 +37,8 @@ interface KeptDraft extends Entered {
   kind: DraftKind;
   /** Milliseconds since 1970. */
   savedAt: number;
+  /** The new records that the user has asked to store: once they are, the draft is over. */
+  stores?: NewRecord[];
 }
 
 const DRAFT = 'draft ';
@@ -121,6 +125,9 @@ export class Draft {
   private readonly user = currentUser();
   private isStored: boolean;
   private isOver = false;
+  /** As it was last written down. */
+  private latest: KeptDraft | undefined;
+  private stores: NewRecord[] | undefined;
 
   /**
    * `read` gives what there is to be kept, null as long as the user has entered nothing, and undefined when it can't tell any
@@ -175,7 +182,20 @@ export class Draft {
   /** It is being stored, or was closed. The draft stays until the device has it as an edit. */
   end(): void {
     this.seal();
-    setTimeout(() => this.discard(), STORED_BY_THEN);
+    setTimeout(() => this.stored(), STORED_BY_THEN);
+  }
+
+  /** Names the new records that it is about to be stored as. They tell the next start whether that was done. */
+  willBe(records: NewRecord[]): void {
+    if (records.length === 0) return;
+    this.stores = records;
+    if (this.latest) this.write(this.latest);
+  }
+
+  /** What it held is an edit by now. The draft goes once that outlives the app. */
+  async stored(): Promise<void> {
+    await editQueue.whenKept();
+    await this.discard();
   }
 
   /** It has been stored, or isn't wanted any more. */
@@ -201,7 +221,8 @@ export class Draft {
   }
 
   private write(draft: KeptDraft): void {
-    const text = JSON.stringify(draft);
+    this.latest = { ...draft, stores: this.stores };
+    const text = JSON.stringify(this.latest);
     const media = [...this.media].filter(([, id]) => text.includes(`"${id}"`));
     this.then(async () => {
       if (!this.isStored) await claim(this.id);
@@ -227,6 +248,7 @@ export class Draft {
     return this.then(async () => {
       if (!this.isStored) return;
       this.isStored = false;
+      this.latest = undefined;
       this.kept.clear();
       await forget(this.id);
     });
@@ -313,7 +335,9 @@ export async function findDrafts(): Promise<FoundDraft[]> {
   const found: FoundDraft[] = [];
   for (const id of ids) {
     const draft = parse(await store.get(DRAFT + id));
-    if (draft && draft.user === user && (await claim(id))) found.push(new FoundDraft(id, draft));
+    if (!draft || draft.user !== user || !(await claim(id))) continue;
+    if (draft.stores && (await areStored(draft.stores))) await forget(id);
+    else found.push(new FoundDraft(id, draft));
   }
   for (const draft of found) offered.add(draft);
   return found.sort((one, other) => other.savedAt - one.savedAt);

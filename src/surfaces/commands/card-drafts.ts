@@ -1,5 +1,10 @@
 import type { IWidget } from '../../cards/widgets/widget.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
+import { type NewRecord, newRecord } from '../../edits/queue/stored-records.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
+import { RecordSet } from '../../records/record-set.ts';
+import { Resource } from '../../resources/resource.ts';
 import { Draft, type FoundDraft } from '../../state/drafts/drafts.ts';
 import { writeDown } from '../../state/drafts/written-values.ts';
 
@@ -8,6 +13,17 @@ interface Opening {
   params: CommandParameters;
   label?: string;
   title: string;
+}
+
+/** Records that nobody has stored before. */
+function newRecordsOf({ recordSet }: IWidget): NewRecord[] {
+  const connectionId = Connections.LOCAL ? 'LOCAL' : 'MX';
+  const records: DataRecord[] = recordSet instanceof RecordSet ? recordSet.toArray() : [];
+  return records.flatMap((record) => {
+    const resource = Resource.getResource(record.getResourceName() ?? '', connectionId);
+    const isNew = record.val('_RECSEQ') != null && !record.val('_CREATEDDATE');
+    return resource && isNew ? [newRecord(record, resource.getResourceName(), connectionId)] : [];
+  });
 }
 
 /**
@@ -40,6 +56,7 @@ export function keepCard(
   });
   // Its commands have run.
   htmlDom?.addEventListener('submit', () => {
+    draft.willBe(newRecordsOf(widget));
     hasEntries = false;
     draft.changed();
   });

@@ -43,30 +43,27 @@ export class RunEnd {
     private readonly label?: string,
   ) {}
 
-  /** Calls back when nothing can be lost any more; not at all when something could not be stored. */
-  finish(onSafe: () => void): void {
+  /** Calls back when all is stored, here or on the data service; not at all when something could not be. */
+  finish(onStored: () => void): void {
     const state = { ...getCurrentState() };
     const runCommands = () => this.runCommands({ ...this.params, state });
     const queue = state._QEL_TRANSACTIONS ?? [];
     if (queue.length === 0) {
       runCommands();
       this.tell();
-      onSafe();
+      onStored();
       return;
     }
     const isOwnGroup = !OperationManager.getCurrentGroup();
     if (isOwnGroup) OperationManager.beginOperationGroup(this.label);
-    const telling = setTimeout(() => {
-      this.tell(true);
-      onSafe();
-    }, SOON);
+    const telling = setTimeout(() => this.tell(true), SOON);
     const complete = (failure?: unknown, isWaiting?: boolean) => {
       clearTimeout(telling);
       if (failure !== undefined) {
         this.tellFailure(failure);
         return;
       }
-      onSafe();
+      onStored();
       runCommands();
       // The device's own tables take everything at once, line or no line, count it right after this, and send it soon.
       queueMicrotask(() => this.tell(isWaiting || (countEdits().waiting > 0 && !isDeviceOnline())));
