@@ -50,6 +50,7 @@ import {
   setupOnDemandLayers,
 } from './steps/map.ts';
 import { setupLocate } from './steps/search.ts';
+import { tellSecondWindow } from './steps/second-window.ts';
 import { setupCssToggler, setupSurfaceTransformers } from './steps/surfaces.ts';
 import { setupCommandEvent, setupMobileKeyboard, setupTracker } from './steps/tools.ts';
 
@@ -237,13 +238,14 @@ async function loadPropertyData({ applicationObjects, reads }: Start): Promise<v
   prepareCards(applicationObjects);
 }
 
-function finish({ applicationObjects }: Start): void {
+function finish({ applicationObjects, hasDatabases }: Start): void {
   setupHilite(applicationObjects);
   setupCssToggler();
   setupGeoLocationManager();
   setupAppMenu();
   prepareDrawing(applicationObjects);
   setupDrafts();
+  if (!hasDatabases) tellSecondWindow().catch(logError);
 }
 
 const WORK: Record<StepId, Work> = {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import { editQueue } from '../edits/persistence.ts';
-import { findLogin } from '../edits/queue/waiting-edits.ts';
+import { belongsToEdits, findLogin } from '../edits/queue/waiting-edits.ts';
 import type { IRemoteConnection } from '../foundation/connection/types.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';
@@ -110,7 +110,10 @@ test('when the map can not be made, the card offers a new start', async () => {
 
 const questions = () => document.querySelectorAll('dialog[open]');
 const press = (label: string) =>
-  [...questions()[0].querySelectorAll('button')].find((button) => button.textContent === label)!.click();
+  [...questions()]
+    .flatMap((question) => [...question.querySelectorAll('button')])
+    .find((button) => button.textContent === label)!
+    .click();
 
 test('when the session expires during the start, a yes begins it again, without an alert', async () => {
   const restart = vi.spyOn(AppInstantiator, 'restart').mockReturnValue();
@@ -173,6 +176,27 @@ test('when somebody else logs in, the app starts again before anything is sent',
   press('Yes');
   await vi.waitFor(() => expect(restart).toHaveBeenCalledOnce());
   expect(document.body.textContent).not.toContain('Session is refreshed.');
+});
+
+test('somebody else who logs in is told of edits that the device had no room for', async () => {
+  await startApp();
+  const restart = vi.spyOn(AppInstantiator, 'restart').mockReturnValue();
+  vi.spyOn(Authentication, 'desktopAuthenticate').mockImplementation(async (_connection, start) =>
+    start((await world.ask('admin/getsik.aspx', { login: 'noor' })).Response.Success.message),
+  );
+  await world.control({ expire: true });
+  const { setItem } = Storage.prototype;
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+    if (belongsToEdits(key)) throw new DOMException('full', 'QuotaExceededError');
+    setItem.call(this, key, value);
+  });
+  const xml = '<Request><Insert resource="Wrenford.ida/Notes"><Row TITLE="big"/></Insert></Request>';
+  editQueue.add({ connectionId: 'MX', xml, temporaryResourceName: '' });
+  await vi.waitFor(() => press('Yes'));
+  await vi.waitFor(() => expect(document.body.textContent).toContain('1 edit is not sent yet'));
+  expect(restart).not.toHaveBeenCalled();
+  await vi.waitFor(() => press('Continue Without Saving'));
+  await vi.waitFor(() => expect(restart).toHaveBeenCalledOnce());
 });
 
 test('after a no, edits that wait ask for no login by themselves, and go out after one from their list', async () => {

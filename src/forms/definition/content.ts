@@ -1,12 +1,11 @@
 import { listOf } from '../../foundation/connection/types.ts';
 import { error } from '../../foundation/util/log.ts';
 import type { RecordSet } from '../../records/record-set.ts';
+import type { FieldValues } from '../state/types.ts';
 import { readListeners, readValidators } from './attachments.ts';
 import { type ElementMembers, isRefusedName } from './element-members.ts';
-import type { DefinitionParameters, FormDefinitionResult, WidgetProps } from './types.ts';
-
-/** The link-table records of the form's record, by the name of the link. */
-export type LinkMap = ReadonlyMap<string, RecordSet | undefined>;
+import type { LinkMap } from './link-records.ts';
+import type { DefinitionParameters, FormDefinitionResult, LoadSections, WidgetProps } from './types.ts';
 
 /** What every section carries beside its own fields: where its link record stands in the data. */
 const SYSTEM_FIELDS = ['_QEL_ID', '_RECSEQ', '_SESSIONID', '_CREATEDBY'].map((Name) => ({
@@ -93,10 +92,15 @@ class ContentReader {
           return isGroup(child) ? this.readGroup(child, childKey) : this.readField(child, childKey);
         })
       : undefined;
-    props.initial =
-      this.recordValue(name) ?? element.Initial ?? this.linkedSections(props.linkname, childfield);
+    const { records, askAgain } = this.links.get(props.linkname) ?? {};
+    const ownSections = this.recordValue(name) ?? element.Initial;
+    props.initial = ownSections ?? (records && sectionsOf(records, childfield));
     takeParameters(props, element);
     Object.assign(props, { key, name: element.Name, childfield });
+    if (ownSections === undefined && askAgain) {
+      props.loadSections = ((callback) =>
+        askAgain((found) => callback(found && sectionsOf(found, childfield)))) satisfies LoadSections;
+    }
     props.validators = undefined;
     props.listeners = undefined;
     return withoutMissing(props);
@@ -105,17 +109,13 @@ class ContentReader {
   private recordValue(name: string): any {
     return this.params.record?.val(name) ?? undefined;
   }
+}
 
-  /** One section for each record that is linked to the form's own. */
-  private linkedSections(
-    linkname: string,
-    childfield: WidgetProps[] = [],
-  ): Record<string, any>[] | undefined {
-    return this.links
-      .get(linkname)
-      ?.toArray()
-      .map((record: any) => Object.fromEntries(childfield.map(({ id }) => [id, record.val(`RL.${id}`)])));
-  }
+/** One section for each record that is linked to the form's own. */
+function sectionsOf(records: RecordSet, childfield: WidgetProps[] = []): FieldValues[] {
+  return records
+    .toArray()
+    .map((record: any) => Object.fromEntries(childfield.map(({ id }) => [id, record.val(`RL.${id}`)])));
 }
 
 function isUsable(element: ElementMembers): boolean {

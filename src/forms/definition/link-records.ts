@@ -4,8 +4,17 @@ import { debug, error } from '../../foundation/util/log.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
-import type { RecordSet } from '../../records/record-set.ts';
-import type { LinkMap } from './content.ts';
+import { RecordSet } from '../../records/record-set.ts';
+
+/** What is known of a link. Without records, `askAgain` is there if no answer came. */
+export interface LinkedRecords {
+  records?: RecordSet;
+  /** Calls back with the records, or with nothing when there is no answer again. */
+  askAgain?: (callback: (records?: RecordSet) => void) => void;
+}
+
+/** The link-table records of the form's record, by the name of the link. */
+export type LinkMap = ReadonlyMap<string, LinkedRecords>;
 
 interface LinkDescription {
   To: string;
@@ -40,7 +49,7 @@ function queryOf(record: DataRecord, { Class, RTable, To, RTYPE }: LinkDescripti
 
 /**
  * Reads the link-table records of the form's record, which become the sections of groups. Calls back once, when each link
- * has its answer; a link without one has no records.
+ * has its answer, or none.
  */
 export function loadLinkRecords(
   description: unknown,
@@ -48,45 +57,48 @@ export function loadLinkRecords(
   record: DataRecord | null | undefined,
   callback: (links: LinkMap) => void,
 ): void {
-  const recordSets = new Map<string, RecordSet | undefined>();
+  const links = new Map<string, LinkedRecords>();
   if (typeof description !== 'string') {
     error('InputValidator Error: Link data parameter is not a string');
-    callback(recordSets);
+    callback(links);
     return;
   }
-  let links: [string, LinkDescription][];
+  let descriptions: [string, LinkDescription][];
   try {
-    links = parseLinks(description);
+    descriptions = parseLinks(description);
   } catch (failure) {
     error(`InputValidator Error: Invalid Link data - ${errorMessage(failure)}`);
-    callback(recordSets);
+    callback(links);
     return;
   }
-  if (!record || !connection || links.length === 0) {
-    if (links.length > 0) {
+  if (!record || !connection || descriptions.length === 0) {
+    if (descriptions.length > 0) {
       debug(
         'InputValidator: Getting the link recordSet: Base record is null.No link records are loaded. Passing null to callback.',
       );
     }
-    callback(recordSets);
+    callback(links);
     return;
   }
 
-  let pending = links.length;
-  const take = (name: string, recordSet?: RecordSet) => {
-    recordSets.set(name, recordSet);
-    pending--;
-    if (pending === 0) callback(recordSets);
-  };
-  for (const [name, link] of links) {
-    connection.getJson(
-      'getQuery.aspx',
-      queryOf(record, link),
-      (answer) => take(name, JSON2RecordSet(answer)[1]),
-      (failure) => {
-        error(`InputValidator Error: Cannot get link record \n      - ${errorMessage(failure)}`);
-        take(name);
-      },
-    );
+  let pending = descriptions.length;
+  for (const [name, link] of descriptions) {
+    const ask = (take: (records?: RecordSet, failure?: unknown) => void) =>
+      connection.getJson(
+        'getQuery.aspx',
+        queryOf(record, link),
+        (answer) => take(JSON2RecordSet(answer)[1]),
+        (failure) => {
+          error(`InputValidator Error: Cannot get link record \n      - ${errorMessage(failure)}`);
+          take(undefined, failure ?? 'No answer');
+        },
+      );
+    const askAgain: LinkedRecords['askAgain'] = (done) =>
+      ask((records, failure) => done(failure === undefined ? (records ?? new RecordSet()) : undefined));
+    ask((records, failure) => {
+      links.set(name, failure === undefined ? { records } : { askAgain });
+      pending--;
+      if (pending === 0) callback(links);
+    });
   }
 }

@@ -1,5 +1,6 @@
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
+import type { FieldValues } from '../state/types.ts';
 import type { ValidatorMap } from '../validation/types.ts';
 import type { ElementMembers } from './element-members.ts';
 
@@ -16,6 +17,9 @@ export interface ListenerEntry {
 }
 
 /** A field as the definition describes it: what the reader has worked out, and every other member in lower case. */
+/** Asks for the records that belong into a group. Calls back without any when there is no answer. */
+export type LoadSections = (callback: (sections?: FieldValues[]) => void) => void;
+
 export interface WidgetProps {
   /** Under which the form holds the value. A group's ends in "[]", and its children's begin with that. */
   key: string;
@@ -30,6 +34,8 @@ export interface WidgetProps {
   listeners?: ListenerEntry[];
   /** The fields of each section of a group. */
   childfield?: WidgetProps[];
+  /** Of a group whose sections did not come. */
+  loadSections?: LoadSections;
   [member: string]: any;
 }
 

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { enter, openFormWorld, pressAnswer, recordOf, showForm } from '../../../testing/form-world.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
 
 const PEOPLE = `<Group Name="PEOPLE" Type="Group" Label="People met" GroupLabel="Person">
   <ChildField Name="NAME" Type="TextBox" Label="Name"><Validators>
@@ -66,4 +67,31 @@ test('a tap that leaves a wrong field reaches what lies below it', async () => {
   await userEvent.click(find('.fa-plus'));
   expect(surface.querySelectorAll('h6')).toHaveLength(1);
   await vi.waitFor(() => expect(find('#A-error')).not.toBeNull());
+});
+
+test('a group whose linked records did not come says so, and adds them once they are there', () => {
+  const row = { 'RL._QEL_ID': '9', 'RL.NAME': 'Ida' };
+  const RecordSet = [{ Resource: 'a' }, { Resource: 'b', Data: { Row: [row] } }];
+  let isCut = true;
+  Connections.MX = {
+    getJson: (
+      _page: string,
+      _params: object,
+      success: (answer: object) => void,
+      fail: (error: Error) => void,
+    ) => (isCut ? fail(new Error('No network')) : success({ Response: { Results: { RecordSet } } })),
+  } as any;
+  const link = `<Link>${JSON.stringify({ People: { To: 'P', RTable: 'R' } })}</Link>`;
+  const { find, submit } = showForm(link + PEOPLE.replace('<Group', '<Group LinkName="People"'), {
+    record: recordOf({}),
+  });
+  find<HTMLElement>('.fa-plus').click();
+  enter(find('#PEOPLE\\[0\\]\\.NAME'), 'Jo');
+  const tryAgain = () => find<HTMLElement>('.list-failure button');
+  tryAgain().click();
+  isCut = false;
+  tryAgain().click();
+  expect(tryAgain()).toBeNull();
+  expect(submit().values.PEOPLE).toMatchObject([{ NAME: 'Jo' }, { NAME: 'Ida', _QEL_ID: '9' }]);
+  delete (Connections as any).MX;
 });

@@ -2,9 +2,10 @@ import { useState } from 'preact/hooks';
 import { listOf } from '../../foundation/connection/types.ts';
 import { error } from '../../foundation/util/log.ts';
 import { showConfirm } from '../../platform/widgets/alert.ts';
-import type { WidgetProps } from '../definition/types.ts';
+import type { LoadSections, WidgetProps } from '../definition/types.ts';
 import { listensOnlyWithin } from '../listeners/run-listeners.ts';
 import {
+  type FieldValues,
   fullName,
   isSectionList,
   SECTION_ID,
@@ -98,6 +99,27 @@ function drawnChildren({ childfield = [] }: WidgetProps): WidgetProps[] {
     }
     return false;
   });
+}
+
+/** Says that what was entered before is missing, and asks for it: the user might enter it twice. */
+function MissingSections({ load, take }: { load: LoadSections; take(sections: FieldValues[]): void }) {
+  const [state, setState] = useState<'missing' | 'asking' | 'there'>('missing');
+  if (state === 'there') return null;
+  const ask = () => {
+    setState('asking');
+    load((sections) => {
+      setState(sections ? 'there' : 'missing');
+      if (sections) take(sections);
+    });
+  };
+  return (
+    <p class="help-text list-failure" role="status">
+      {state === 'asking' ? 'Loading…' : 'What was entered here before could not be loaded.'}
+      <button type="button" class="button" disabled={state === 'asking'} onClick={ask}>
+        Try again
+      </button>
+    </p>
+  );
 }
 
 /** A list of like sections, each with the same fields. */
@@ -199,6 +221,14 @@ function Group(field: GroupProps) {
           <IconLink icon="fa-plus" label={text(field.addbuttonlabel, 'Add')} onPress={add} />
         </div>
       </div>
+      {field.loadSections && (
+        <MissingSections
+          load={field.loadSections}
+          take={(found) => {
+            for (const section of found) addSection(section);
+          }}
+        />
+      )}
       {sections.map(placeSection)}
     </section>
   );

@@ -6,6 +6,7 @@ import sqlite3InitModule, {
 import engineAddress from '@sqlite.org/sqlite-wasm/sqlite3.wasm?url';
 import {
   IN_USE_ELSEWHERE,
+  POOL,
   type RunReply,
   type RunRequest,
   type StatementReply,
@@ -19,8 +20,6 @@ import { Statement } from './statement.ts';
  * The databases' own thread. All databases of the page live in one pool of files, which only one window can use
  * at a time: a lock tells a second window so before it touches them.
  */
-
-const POOL = 'databases';
 
 /** How long to wait for the files, in milliseconds: the page before a reload may still be letting go of them. */
 const PATIENCE = 4000;

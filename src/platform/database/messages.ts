@@ -1,5 +1,8 @@
 import type { StoredValue } from './values.ts';
 
+/** The files of all databases, and the lock that the window holds which has them. */
+export const POOL = 'databases';
+
 /** Only one window at a time may write what the app keeps on the device. */
 export const IN_USE_ELSEWHERE = 'The data on this device is in use by another window.';
 

@@ -1,6 +1,7 @@
+import { editsAre } from '../../commands/toolbar/log-out.ts';
 import type { EditClient } from '../../edits/edit-client.ts';
 import type { ActionEntry } from '../../edits/edit-versions.ts';
-import { findLogin, holdEdits, keepSendingEdits } from '../../edits/queue/waiting-edits.ts';
+import { countEditsOfPage, findLogin, holdEdits, keepSendingEdits } from '../../edits/queue/waiting-edits.ts';
 import { isDeviceOnline, switchOnline } from '../../foundation/connection/connectivity.ts';
 import { isUnanswered } from '../../foundation/connection/types.ts';
 import {
@@ -17,12 +18,16 @@ import { deviceCache } from '../../offline/kept-files/device-cache.ts';
 import { confirmNatively } from '../../platform/shell/dialogs.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
 import { retryAll } from '../../platform/shell/retry.ts';
+import { showConfirm } from '../../platform/widgets/alert.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
+import { loginToken } from '../../state/login-token.ts';
 import { leavesPage, startSession } from '../login/session.ts';
 import { isServiceInReach } from '../reach.ts';
 
 const YES = 1;
+/** The second button. */
+const GO_ON = 2;
 
 /** Milliseconds until the data service is asked once more for an edit version. */
 const PAUSE = 1000;
@@ -73,6 +78,20 @@ export function setupRemoteConnection(
     goOnWithout();
     stopWatching = watchNetwork((isOnline) => isOnline && findLogin()?.());
   };
+  /** What the device has no room for is gone once the page starts anew for somebody else. */
+  const askBeforeLosingEdits = async () => {
+    const message =
+      `${editsAre(countEditsOfPage())} not sent yet, and this device has no room to keep more. ` +
+      'Going on as another user loses what was entered.';
+    const pressed = await showConfirm(message, { buttons: ['Log in again', 'Continue Without Saving'] });
+    if (pressed === GO_ON) {
+      beginAgain(true);
+      return;
+    }
+    await loginToken.forget().catch(logError);
+    loginToken.askNextTime();
+    refresh();
+  };
   const refresh = () => {
     if (beginAgain()) return;
     const connection = remoteConnectionOf(applicationObjects);
@@ -81,7 +100,13 @@ export function setupRemoteConnection(
       connectionId,
       () => {
         // The map, the undo list and what is open are the former user's. Nothing of it may go out in the new one's name.
-        if (userId && connection.userId !== userId && beginAgain(true)) return;
+        if (userId && connection.userId !== userId) {
+          if (countEditsOfPage() > 0) {
+            askBeforeLosingEdits();
+            return;
+          }
+          if (beginAgain(true)) return;
+        }
         endRefresh();
         keepSendingEdits();
         // What the map asked for meanwhile has not come.

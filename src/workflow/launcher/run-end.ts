@@ -1,6 +1,6 @@
 import { TransactRecord } from '../../commands/field/transact-record.ts';
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
-import { countEdits } from '../../edits/queue/waiting-edits.ts';
+import { countEdits, countEditsOfPage } from '../../edits/queue/waiting-edits.ts';
 import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
@@ -16,8 +16,12 @@ import type { QueuedTransaction } from '../state/types.ts';
 /** Milliseconds after which the user hears that all is saved, though the data service has yet to answer. */
 const SOON = 1000;
 
+const NOT_SAFE =
+  'Your answers wait to be sent. Keep the app open until then: this device has no room for them.';
+
 /** What has become of the answers. A process with a message of its own has said already that they are saved. */
 function wordsFor(isWaiting: boolean, hasMessage: boolean): string {
+  if (isWaiting && countEditsOfPage() > 0) return NOT_SAFE;
   if (hasMessage) return isWaiting ? 'It will be sent when there is a connection.' : '';
   return isWaiting
     ? 'Your answers are saved, and sent when there is a connection.'
@@ -109,6 +113,7 @@ export class RunEnd {
   }
 
   private tellFailure(failure: unknown): void {
+    if (this.isTold) endNotice();
     error(`Workflow Engine: the records are not all stored: ${errorMessage(failure)}`);
     showToast(errorMessage(failure), { header: 'Not all of your answers are saved' });
   }

@@ -30,7 +30,11 @@ export class QueryWrapper extends ServiceTask {
       if (this.retry !== retry || !this.isCurrent) return;
       // Nothing was found only where there was an answer.
       if (failure !== undefined && (isUnanswered(failure) || isSessionExpired(failure))) {
-        this.tellWaiting('There is no connection. This goes on by itself as soon as there is one.');
+        this.tellWaiting(
+          isSessionExpired(failure)
+            ? 'You are no longer signed in. This goes on by itself once you are.'
+            : 'There is no connection. This goes on by itself as soon as there is one.',
+        );
         retry.failed();
         return;
       }
