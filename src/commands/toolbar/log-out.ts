@@ -1,4 +1,9 @@
-import { countEdits, countEditsOfPage, sendEdits } from '../../edits/queue/waiting-edits.ts';
+import {
+  countEdits,
+  countEditsOfPage,
+  sendEdits,
+  whenEditsAreKept,
+} from '../../edits/queue/waiting-edits.ts';
 import { forgetSession } from '../../foundation/connection/saved-session.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import { within } from '../../foundation/util/within.ts';
@@ -20,6 +25,7 @@ export const editsAre = (count: number): string => (count === 1 ? '1 edit is' : 
 export async function forgetUser(): Promise<void> {
   // The user has been asked about them. A storage that fails keeps nobody here.
   await within(PATIENCE, discardOpenDrafts()).catch(logError);
+  await within(PATIENCE, whenEditsAreKept());
   await forgetSession();
   await loginToken.forget();
   loginToken.askNextTime();

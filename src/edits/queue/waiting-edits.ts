@@ -35,6 +35,9 @@ export function countEditsOfPage(): number {
   return editQueue.notKept().length;
 }
 
+/** Resolves when all that was saved or thrown away so far is so on the disk too: the page may end. */
+export const whenEditsAreKept = (): Promise<void> => editQueue.whenKept();
+
 /**
  * Throws away every edit of the user that the data service doesn't have, for good: ask the user before. Those of other users
  * stay.

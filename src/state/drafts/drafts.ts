@@ -1,7 +1,7 @@
 import { contentOfMedia } from '../../edits/media/media.ts';
 import { BrowserPictureStore, type PictureStore } from '../../edits/media/picture-store.ts';
-import { editQueue } from '../../edits/persistence.ts';
 import { areStored, type NewRecord } from '../../edits/queue/stored-records.ts';
+import { whenEditsAreKept } from '../../edits/queue/waiting-edits.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
@@ -194,7 +194,7 @@ export class Draft {
 
   /** What it held is an edit by now. The draft goes once that outlives the app. */
   async stored(): Promise<void> {
-    await editQueue.whenKept();
+    await whenEditsAreKept();
     await this.discard();
   }
 

@@ -9,6 +9,7 @@ import {
   service,
   type WorkflowWorld,
 } from '../../../testing/workflow-world.ts';
+import { sendEdits } from '../../edits/queue/waiting-edits.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { expectPendingPicture } from '../../platform/shell/pending-picture.ts';
 import { discardOpenDrafts, findDrafts, keepDraftsNow } from '../../state/drafts/drafts.ts';
@@ -97,6 +98,29 @@ test('a workflow goes on where the app has ended, with the answers of all its st
     expect(await storedRows('TITLE', 'BODY', 'APN', 'NOTETYPE')).toEqual(['Fence Over the line 7 LATE']),
   );
   await vi.waitFor(async () => expect(await findDrafts()).toEqual([]));
+});
+
+test('a workflow whose records were refused is offered once more, one whose records wait is not', async () => {
+  const fields = { ask: form('TITLE'), store: service('TransactRecord') };
+  const oneStep = process(fields, ['start > ask', 'ask > store', 'store > end']);
+  await world.start(oneStep);
+  await enter('TITLE', 'Fence');
+  await world.control({ refuse: { resource: NOTES, times: 3 } });
+  await press('Finish');
+  await vi.waitUntil(() => document.body.textContent!.includes('Not all of your answers are saved'));
+  await endApp();
+
+  await resumeWorkflow((await findDrafts())[0]);
+  expect((await field('TITLE')).value).toBe('Fence');
+  await enter('TITLE', 'Wall');
+  await world.control({ offline: true });
+  await press('Finish');
+  await vi.waitFor(async () => expect(await findDrafts()).toEqual([]));
+  await world.control({ offline: false });
+  await sendEdits();
+  const rows = (await world.state()).transactions.flatMap((edit: any) => edit.rows);
+  expect(rows.filter(({ status }: any) => status === 'success')).toHaveLength(1);
+  expect((await storedRows('TITLE')).at(-1)).toBe('Wall');
 });
 
 test('a nested workflow goes on too, and its parent after it', async () => {

@@ -239,6 +239,8 @@ export class StartWrapper extends Base {
       finish: () => {
         run.draft?.willBe(newRecordsIn(getCurrentState()));
         run.draft?.seal();
+        // The commands that follow may start another workflow.
+        run.answers.hasAny = false;
         end.finish(() => run.draft?.stored());
       },
       answers: { hasAny: Object.keys(this.entered).length > 0 },

@@ -53,9 +53,9 @@ export function finishWorkflow(): void {
     dispatch({ type: 'updateProcess', storeDestination, storeSource });
   }
   const notice: StepNotice = { success: true, action: 'finish', subprocessId, ...exportedFrom(data) };
+  callSafely(takeFinish(run));
   // From here on the records are on their way, and nothing is lost with the panel.
   run.answers.hasAny = false;
-  callSafely(takeFinish(run));
   Executed._notify(notice);
   dispatch({ type: 'finish', wfsID, recordSet });
   // Who plays a recorded workflow back reads its last state.
