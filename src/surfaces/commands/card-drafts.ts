@@ -64,5 +64,9 @@ export function keepCard(
   if (former) {
     setTimeout(() => htmlDom?.querySelector('form')?.dispatchEvent(new Event('change', { bubbles: true })));
   }
-  return () => draft.end();
+  return () => {
+    // Where its command closes the card, the form no longer tells that it was sent off.
+    draft.willBe(newRecordsOf(widget));
+    draft.end();
+  };
 }
