@@ -1,6 +1,7 @@
 import { responseCache } from '../../foundation/connection/response-cache.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { error as logError } from '../../foundation/util/log.ts';
+import { deviceCache } from '../../offline/kept-files/device-cache.ts';
 import { openDatabase, type Row, type Transaction } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
@@ -68,7 +69,10 @@ export function clearCaches(): void {
         logError(failure);
         showResult(`${name} could not be cleared: ${failure.message}`);
       },
-      () => showResult(`${name} cleared.`),
+      () => {
+        deviceCache.tablesChanged();
+        showResult(`${name} cleared.`);
+      },
     );
   }
 }

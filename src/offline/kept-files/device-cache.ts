@@ -13,6 +13,7 @@ import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import {
   type Database,
   openDatabase,
+  type Row,
   type SqlValue,
   type StatementResult,
   type Transaction,
@@ -41,6 +42,10 @@ interface Place {
   id: string;
 }
 
+/** How many rows stay in memory, and how many characters each of them may have: photos and plans are longer. */
+const MOST_RECENT = 200;
+const LONG_TEXT = 100_000;
+
 /** Behind every text that begins with the one before it. */
 const LAST = '\u{10ffff}';
 
@@ -65,6 +70,8 @@ export class DeviceCache implements IResponseCache {
   private connection: IConnection | null = null;
   private registry: ObjectRegistry | null = null;
   private isInitialised = false;
+  /** The rows that were read last, by table and id. Nobody changes them. */
+  private readonly recent = new Map<string, Promise<Row | undefined>>();
 
   private get database(): Database {
     return openDatabase(KEPT_FILES.database, { isCache: true });
@@ -84,13 +91,17 @@ export class DeviceCache implements IResponseCache {
   }
 
   private transact(work: (transaction: Transaction) => void, done?: (failure?: Error) => void): void {
+    this.tablesChanged();
     this.database.transaction(
       work,
       (failure) => {
         logError(`Kept files: ${failure.message}`);
         done?.(failure);
       },
-      () => done?.(),
+      () => {
+        this.tablesChanged();
+        done?.();
+      },
     );
   }
 
@@ -113,15 +124,35 @@ export class DeviceCache implements IResponseCache {
       callSafely(callback);
       return;
     }
-    const read = this.database.read(`SELECT data, params FROM ${place.table} WHERE id = ?`, [place.id]);
-    read
-      .then(([row]) => {
+    this.read(place)
+      .then((row) => {
         if (!row) return [];
         const contents = isJson(place.id) ? JSON.parse(row.data) : row.data;
         return [contents, row.params ? JSON.parse(row.params) : {}];
       })
       .catch(() => [])
       .then((answer) => callSafely(callback, ...answer));
+  }
+
+  /** Steps of a workflow come back to the same files, and the way to the database takes longer than drawing a form. */
+  private read({ table, id }: Place): Promise<Row | undefined> {
+    const { recent } = this;
+    const key = `${table} ${id}`;
+    const known = recent.get(key);
+    if (known) return known;
+    const row = this.database
+      .read(`SELECT data, params FROM ${table} WHERE id = ?`, [id])
+      .then(([found]) => found);
+    recent.set(key, row);
+    const forget = () => recent.get(key) === row && recent.delete(key);
+    row.then((found) => (!found || found.data.length > LONG_TEXT) && forget(), forget);
+    if (recent.size > MOST_RECENT) recent.delete([...recent.keys()][0]);
+    return row;
+  }
+
+  /** Whoever has changed the tables himself calls this afterwards. */
+  tablesChanged(): void {
+    this.recent.clear();
   }
 
   set(

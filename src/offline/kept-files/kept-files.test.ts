@@ -33,6 +33,7 @@ beforeEach(async () => {
       database.transaction((transaction) => transaction.execute(`DELETE FROM ${table}`), fail, done),
     );
   }
+  deviceCache.tablesChanged();
 });
 
 afterEach(() => vi.unstubAllGlobals());
@@ -65,6 +66,21 @@ test('a changed file is forgotten with all that begins like it, and with the lis
   deviceCache.set('getfile', 'Conf/a_c.xml', 'text');
   await clear('Conf/a_c', 'StartsWith');
   expect(await ids()).toEqual(['conf/abc.xml_string', 'conf.b*.xml_json']);
+});
+
+test('a file that is changed while it is being read is read as it was, and then as it is', async () => {
+  const file = 'Conf/form.xml';
+  expect(await read('getfile', file)).toBe(undefined);
+  deviceCache.set('getfile', file, 'one');
+  const first = read('getfile', file);
+  deviceCache.set('getfile', file, 'two');
+  expect([await first, await read('getfile', file), await read('getfile', file)]).toEqual([
+    'one',
+    'two',
+    'two',
+  ]);
+  await clear(file);
+  expect(await read('getfile', file)).toBe(undefined);
 });
 
 test('a picture that has been shown is found again by the address at which the data service has it', async () => {

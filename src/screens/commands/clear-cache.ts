@@ -2,6 +2,7 @@ import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import { responseCache } from '../../foundation/connection/response-cache.ts';
 import { SilentEvent } from '../../foundation/events/event.ts';
 import { debug, error } from '../../foundation/util/log.ts';
+import { deviceCache } from '../../offline/kept-files/device-cache.ts';
 import { openDatabase } from '../../platform/database/database.ts';
 
 const TABLES = ['BROWSEPATHTABLE', 'FILETABLE'];
@@ -21,11 +22,15 @@ export class ClearCache extends AbstractCommand<{ DbName: string; DbSize: string
 
   override exec(): void {
     responseCache.clearAll();
-    openDatabase(this.params.DbName, { isCache: true }).transaction((transaction) => {
-      for (const table of TABLES) {
-        transaction.execute(`DELETE FROM ${table}`, [], undefined, () => error(`${table} does not exist`));
-      }
-      debug('Record cache cleared.');
-    });
+    openDatabase(this.params.DbName, { isCache: true }).transaction(
+      (transaction) => {
+        for (const table of TABLES) {
+          transaction.execute(`DELETE FROM ${table}`, [], undefined, () => error(`${table} does not exist`));
+        }
+        debug('Record cache cleared.');
+      },
+      undefined,
+      () => deviceCache.tablesChanged(),
+    );
   }
 }
