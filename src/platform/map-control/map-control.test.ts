@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { beginDrawing } from '../shell/record-drawing.ts';
 import { loadMapControl, loadSpatialMath } from './map-control.ts';
 import { withLabelOverlay } from './provider.ts';
 import type { ControlMap, MapControl, MapCreationOptions, TileId } from './types.ts';
@@ -356,6 +357,28 @@ test('tiles on show stay where those of a new level can not be had, which are as
   isOnline = true;
   map.setView({ center: map.tryPixelToLocation({ x: 1, y: 0 })! });
   await vi.waitFor(() => expect(failed()).toBe(0));
+});
+
+test('tiles of a new zoom wait until the records are drawn, and those of a zoom that is left by then never come', async () => {
+  makeMap({ zoom: 12 });
+  const picture = 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
+  const uriConstructor = ({ zoom }: TileId) => `${picture}#own${zoom}`;
+  map.layers.insert(new control.TileLayer({ mercator: new control.TileSource({ uriConstructor }) }));
+  const deeper = window.devicePixelRatio > 1 ? 1 : 0;
+  const sources = vi.spyOn(HTMLImageElement.prototype, 'src', 'set');
+  const askedFor = (zoom: number) =>
+    sources.mock.calls.filter(([address]) => address.endsWith(`#own${zoom + deeper}`)).length;
+  await vi.waitFor(() => expect(askedFor(12)).toBeGreaterThan(0));
+  const end = beginDrawing();
+  map.setView({ zoom: 13 });
+  await frames(100);
+  map.setView({ zoom: 14 });
+  await frames(100);
+  expect(askedFor(14)).toBe(0);
+  end();
+  await vi.waitFor(() => expect(askedFor(14)).toBeGreaterThan(0));
+  expect(askedFor(13)).toBe(0);
+  sources.mockRestore();
 });
 
 test('a custom overlay stands in the page when it loads, and input on it is its own', () => {

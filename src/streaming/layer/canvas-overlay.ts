@@ -41,6 +41,8 @@ export interface DrawingOrder {
   zoom: number;
   /** What the canvas shows already, of the view before; null on an empty one. */
   kept: Area | null;
+  /** The part that the map shows, where there is a margin around it. */
+  view: Area | null;
 }
 
 /** A part of a canvas that is drawn to its end. */
@@ -133,7 +135,8 @@ export class CanvasOverlay implements LayerOverlay {
     const { drawing } = this;
     empty(drawing, width, height);
     this.finished = keeps ? this.moved(corner, zoom) : null;
-    return { canvas: drawing, corner, zoom, kept: null, ...this.finished };
+    const view = left === -MARGIN && top === -MARGIN ? innerArea(drawing) : null;
+    return { canvas: drawing, corner, zoom, kept: null, view, ...this.finished };
   }
 
   /**
@@ -164,9 +167,9 @@ export class CanvasOverlay implements LayerOverlay {
     return { kept, corner: { x: from.x + across / density, y: from.y + down / density }, zoom };
   }
 
-  /** All of the canvas is drawn. */
-  finish({ canvas: { width, height }, corner, zoom }: DrawingOrder): void {
-    this.finished = { kept: { left: 0, top: 0, width, height }, corner, zoom };
+  /** A part of the canvas is drawn to its end. */
+  finish({ corner, zoom }: DrawingOrder, kept: Area): void {
+    this.finished = { kept, corner, zoom };
   }
 
   /** From now on something is drawn where all was finished before. */
@@ -224,6 +227,12 @@ export class CanvasOverlay implements LayerOverlay {
     ].map((part) => part.toFixed(6));
     element.style.transform = `translate(${position}) scale(${stretch})`;
   }
+}
+
+/** A canvas without the margin around the map. */
+function innerArea({ width, height, density = 1 }: RecordCanvas): Area {
+  const margin = Math.floor(MARGIN * density);
+  return { left: margin, top: margin, width: width - 2 * margin, height: height - 2 * margin };
 }
 
 interface DrawingCanvas extends RecordCanvas {

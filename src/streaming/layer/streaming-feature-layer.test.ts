@@ -141,17 +141,23 @@ test('parcels are drawn, stay on their ground while the map moves, and answer a 
   expect(requests.mock.calls.filter(([page]) => !/GetDD|GetQuery/.test(String(page)))).toEqual([]);
 });
 
-test('after pans only what has come into view is drawn, and the picture is as if all were new', async () => {
+test('the view is drawn before its margin, and after pans only what is missing; the picture is as if all were new', async () => {
   const { layer, endings } = parcels();
   map.addEntity(layer);
   await vi.waitFor(() => expect(endings).toHaveLength(1), PATIENCE);
   const vertices = vi.spyOn(CanvasRenderingContext2D.prototype, 'lineTo');
+  let drawnAtEnd = 0;
+  layer.addCallback('onDisplayComplete', () => {
+    drawnAtEnd = vertices.mock.calls.length;
+  });
   const endOf = async (work: () => void) => {
     const count = endings.length;
     vertices.mockClear();
     work();
     await vi.waitFor(() => expect(endings.length).toBeGreaterThan(count), PATIENCE);
-    await new Promise(requestAnimationFrame);
+    await vi.waitFor(() => expect(layer._round).toMatchObject({ margins: [] }), PATIENCE);
+    await vi.waitFor(() => expect(layer._round!.finished).toBe(layer._round!.handed), PATIENCE);
+    await new Promise((resolve) => setTimeout(resolve, 50));
     const { width, height } = layer.getCanvas()!;
     const { data } = pictureOf(layer).getImageData(0, 0, width, height);
     return { data, drawn: vertices.mock.calls.length };
@@ -160,13 +166,16 @@ test('after pans only what has come into view is drawn, and the picture is as if
     const center = map.tryPixelToLocation({ x: 150 + across, y: 100 + down }, 0)!;
     map.setView({ center });
   };
-  await endOf(() => shift(30, 0));
+  const near = await endOf(() => shift(30, 0));
+  expect(drawnAtEnd).toBe(0);
+  expect(near.drawn).toBeGreaterThan(0);
   // The next pan interrupts the drawing.
   const moved = await endOf(() => {
     shift(-20, 45);
     setTimeout(() => shift(10, -10));
   });
   const fresh = await endOf(() => layer.refresh());
+  expect(drawnAtEnd).toBeLessThan(fresh.drawn);
   expect(moved.drawn).toBeLessThan(fresh.drawn / 2);
   const differing = fresh.data.filter((value, i) => i % 4 === 3 && Math.abs(value - moved.data[i]) > 16);
   expect(differing.length).toBeLessThan(fresh.data.length / 4 / 500);

@@ -11,6 +11,7 @@ import type { LayerParameters } from '../../map/layers/server-layer.ts';
 import { WmsLayer } from '../../map/layers/wms-layer.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import type { HandlerId } from '../../platform/map-control/types.ts';
+import { beginDrawing } from '../../platform/shell/record-drawing.ts';
 import { Retry } from '../../platform/shell/retry.ts';
 import { buildJsonResponse } from '../../records/answers/answer-rows.ts';
 import type { Record } from '../../records/record.ts';
@@ -20,6 +21,7 @@ import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts
 import { type Bucket, type BucketRow, boxOf, rowsOf } from '../bucket-row.ts';
 import type { DisplayCache, PixelView } from '../collisions/display-cache.ts';
 import { SFLResourceReference } from '../reference/sfl-resource-reference.ts';
+import { type Area, without } from '../renderer/canvas-place.ts';
 import { CanvasRenderer, type FixedView, type RecordCanvas } from '../renderer/canvas-renderer.ts';
 import type { BucketMetadata, ViewBox } from '../types.ts';
 import { CanvasOverlay, type DrawingOrder, type Frame, frameOfMap, MARGIN } from './canvas-overlay.ts';
@@ -32,7 +34,7 @@ import { type Piece, WorkQueue } from './work-queue.ts';
 const MIN_ALLOWED_CFTID_LEVEL = 11;
 const TILE_SIZE = 256;
 /** Milliseconds after a change of zoom until the view is drawn anew: another one may follow. */
-const ZOOM_SETTLED = 300;
+const ZOOM_SETTLED = 100;
 /** Milliseconds until a print is drawn. */
 const PRINT_DELAY = 500;
 
@@ -74,6 +76,10 @@ interface Round {
   /** A part of the view couldn't be had. */
   error: string | null;
   drawn: Drawn;
+  /** The map is filled first, and what lies beyond its edges comes after that. */
+  isViewFirst: boolean;
+  /** The work that is left when the map is full. */
+  margins: Piece[];
 }
 
 /**
@@ -118,6 +124,8 @@ export class StreamingFeatureLayer extends WmsLayer {
   declare _retry: Retry;
   declare _round: Round | null;
   declare _drawn: Drawn | null;
+  /** Symbols and labels reach beyond the ground of their records, and can't be drawn in parts. */
+  declare _hasSymbols: boolean;
   /** The next drawing shows the same place with records that were read anew. */
   declare _isRenewal: boolean;
   /** The zoom level of what is drawn. */
@@ -127,6 +135,8 @@ export class StreamingFeatureLayer extends WmsLayer {
   declare _preparation: object | null;
   declare _appObject: ObjectRegistry | null;
   declare _edits: RecordEdits;
+  /** Lets the images of other layers come, which wait while this one is drawn at a new zoom. */
+  declare _endDrawing: (() => void) | undefined;
 
   constructor(
     tagOrXml?: string | Element | null,
@@ -161,6 +171,7 @@ export class StreamingFeatureLayer extends WmsLayer {
     this._round = null;
     this._isRenewal = false;
     this._drawn = null;
+    this._hasSymbols = true;
     this._drawnZoom = 0;
     this._mapHandlers = [];
     this._preparation = null;
@@ -242,7 +253,7 @@ export class StreamingFeatureLayer extends WmsLayer {
     this._printCanvas = Object.assign(canvas, { context: canvas.getContext('2d')! });
     const pixel = latLongToPix(xMin, yMax, this._drawnZoom);
     const corner = { x: pixel.x - 0.5, y: pixel.y - 0.5 };
-    return { canvas: this._printCanvas, corner, zoom: this._drawnZoom, kept: null };
+    return { canvas: this._printCanvas, corner, zoom: this._drawnZoom, kept: null, view: null };
   }
 
   // Edited records.
@@ -325,6 +336,10 @@ export class StreamingFeatureLayer extends WmsLayer {
   _followView(): void {
     clearTimeout(this.clearTime);
     const pause = this._map?.getZoom() === this._drawnZoom ? 0 : ZOOM_SETTLED;
+    this._endDrawing?.();
+    const [first] = this._resourceReferences;
+    const isDrawn = pause > 0 && !first?.disableServerCalls && first?.isVisible(this._map);
+    this._endDrawing = isDrawn ? beginDrawing() : undefined;
     this.clearTime = setTimeout(() => this._drawView(false, true), pause);
   }
 
@@ -366,6 +381,7 @@ export class StreamingFeatureLayer extends WmsLayer {
 
   override _dropOverlay(): void {
     clearTimeout(this.clearTime);
+    this._endDrawing?.();
     this._retry.stop();
     this._preparation = null;
     this._round = null;
@@ -470,6 +486,9 @@ export class StreamingFeatureLayer extends WmsLayer {
       ? this._overlayOn(map).begin(this._frameOn(map, reference), isMoved && this._isDrawnValid(reference))
       : this._beginPrint(this.mapView!);
     this._drawnZoom = order.zoom;
+    const heat = reference.heatmap ? new HeatSurface(order) : null;
+    const places = this._placesFor(reference);
+    const isWhole = heat || places || this._hasSymbols || reference.displayFilters?.length;
     const round: Round = {
       order,
       center,
@@ -478,10 +497,12 @@ export class StreamingFeatureLayer extends WmsLayer {
       isAsked: false,
       isPresented: false,
       isRenewal: this._isRenewal,
-      heat: reference.heatmap ? new HeatSurface(order) : null,
-      places: this._placesFor(reference),
+      heat,
+      places,
       error: null,
       drawn: { rows: new Map(), rules: reference._ldr, overrides: reference.attr('styleOverrides') },
+      isViewFirst: order.view !== null && !isWhole,
+      margins: [],
     };
     this._round = round;
     this._isRenewal = false;
@@ -623,16 +644,32 @@ export class StreamingFeatureLayer extends WmsLayer {
         return false;
       };
     }
-    let draw: (() => boolean) | undefined;
-    return () => {
-      if (!draw) {
-        if (!isKept) this.overlay?.reopen();
-        const { center } = round;
-        const area = isKept ? kept : null;
-        draw = this._renderer.inParts(bucket, reference, cftid, canvas, zoom, corner, finish, center, area);
-      }
-      return draw();
+    const drawIn = (areas: Area[] | null, begin?: () => void): Piece => {
+      let draw: Piece | undefined;
+      return () => {
+        if (!draw) {
+          begin?.();
+          draw = this._renderer.inParts(
+            bucket,
+            reference,
+            cftid,
+            canvas,
+            zoom,
+            corner,
+            finish,
+            round.center,
+            areas,
+          );
+        }
+        return draw();
+      };
     };
+    const reopen = isKept ? undefined : () => this.overlay?.reopen();
+    const missing = isKept ? without(wholeOf(canvas), kept) : null;
+    if (!round.isViewFirst) return drawIn(missing, reopen);
+    const view = round.order.view!;
+    round.margins.push(drawIn((missing ?? [wholeOf(canvas)]).flatMap((area) => without(area, view))));
+    return drawIn(isKept ? without(view, kept) : [view], reopen);
   }
 
   /** Whatever there was to draw is drawn. A density shows only when all records are in it, and so does what is on show already. */
@@ -645,14 +682,19 @@ export class StreamingFeatureLayer extends WmsLayer {
       round.heat?.finish();
     }
     if (round.isPresented) this.overlay?.show();
+    // Records that come over the line may take long.
+    if (!this._resourceReferences[0]?.getDataManager().readsDevice) this._endDrawing?.();
     this._checkCompletion(round);
   }
 
   _clear(): void {
     this.idCache = {};
     this._work.clear();
-    // A bucket may be drawn in part, and its path would come with the next one.
-    if (this._round) this._renderer.flush(this._round.order.canvas);
+    if (this._round) {
+      this._round.margins = [];
+      // A bucket may be drawn in part, and its path would come with the next one.
+      this._renderer.flush(this._round.order.canvas);
+    }
     this.overlay?.clear();
     this._printCanvas?.context.clearRect(0, 0, this._printCanvas.width, this._printCanvas.height);
   }
@@ -662,17 +704,35 @@ export class StreamingFeatureLayer extends WmsLayer {
   _checkCompletion(round: Round): void {
     if (round !== this._round || !round.isPresented || !this.endSignalReturned) return;
     if (round.handed !== round.finished) return;
-    this.overlay?.show();
-    this.overlay?.finish(round.order);
+    const { order, margins } = round;
+    const hadSymbols = this._hasSymbols;
+    this._hasSymbols = order.canvas.hasSymbols === true;
+    if (margins.length && this._hasSymbols && !hadSymbols) {
+      this._drawView();
+      return;
+    }
+    const shown = this.overlay?.show();
+    this.overlay?.finish(order, margins.length ? order.view! : wholeOf(order.canvas));
     this._drawn = round.drawn;
     if (!round.error) this._retry.succeeded();
     this._complete(!round.error, round.error);
+    if (margins.length) shown?.then(() => this._drawMargins(round));
+  }
+
+  /** The map is full and on show. */
+  _drawMargins(round: Round): void {
+    if (round !== this._round) return;
+    const pieces = round.margins.splice(0);
+    round.handed += pieces.length;
+    for (const piece of pieces) this._work.add(piece);
+    this._work.run();
   }
 
   /** Tells once how the drawing of a view ended. */
   _complete(success: boolean, failure: string | null): void {
     if (this.displayCompleted) return;
     this.displayCompleted = true;
+    this._endDrawing?.();
     this._notify('onStartValidate');
     const [first] = this._resourceReferences;
     let message: string | null = null;
@@ -715,6 +775,8 @@ export class StreamingFeatureLayer extends WmsLayer {
     return this.intensity;
   }
 }
+
+const wholeOf = ({ width, height }: HTMLCanvasElement): Area => ({ left: 0, top: 0, width, height });
 
 /** Layers that only mark what others show, and keep their records when they leave the map. */
 function isMarkLayer({ id }: StreamingFeatureLayer): boolean {

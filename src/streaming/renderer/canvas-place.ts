@@ -63,13 +63,19 @@ export function boxOfArea(place: CanvasPlace, { left, top, width, height }: Area
   return { xMin: northwest.x, yMin: southeast.y, xMax: southeast.x, yMax: northwest.y };
 }
 
-/** A canvas without one part of it, as areas that don't overlap. */
-export function areasAround({ left, top, width, height }: Area, canvas: HTMLCanvasElement): Area[] {
-  const [right, bottom] = [left + width, top + height];
+/** What is left of an area without another one, in parts that don't overlap. */
+export function without(area: Area, { left: holeLeft, top: holeTop, width, height }: Area): Area[] {
+  const right = area.left + area.width;
+  const bottom = area.top + area.height;
+  const holeRight = Math.min(holeLeft + width, right);
+  const holeBottom = Math.min(holeTop + height, bottom);
+  const left = Math.max(holeLeft, area.left);
+  const top = Math.max(holeTop, area.top);
+  if (left >= holeRight || top >= holeBottom) return [area];
   return [
-    { left: 0, top: 0, width: canvas.width, height: top },
-    { left: 0, top: bottom, width: canvas.width, height: canvas.height - bottom },
-    { left: 0, top, width: left, height },
-    { left: right, top, width: canvas.width - right, height },
-  ].filter((area) => area.width > 0 && area.height > 0);
+    { left: area.left, top: area.top, width: area.width, height: top - area.top },
+    { left: area.left, top: holeBottom, width: area.width, height: bottom - holeBottom },
+    { left: area.left, top, width: left - area.left, height: holeBottom - top },
+    { left: holeRight, top, width: right - holeRight, height: holeBottom - top },
+  ].filter((part) => part.width > 0 && part.height > 0);
 }

@@ -50,6 +50,7 @@ const square = (x: number, type = 'POLYGON', size = 10): string => {
 async function draw(
   rows: { GEOMETRY?: string; symbolizer?: Symbolizer; [name: string]: unknown }[],
   reference = referenceOf(),
+  density = 1,
 ): Promise<{
   alpha: (x: number, y: number) => number;
   /** How many pixels have this very colour. */
@@ -59,6 +60,7 @@ async function draw(
 }> {
   const canvas = document.createElement('canvas') as RecordCanvas;
   canvas.width = canvas.height = 100;
+  canvas.density = density;
   canvas.context = canvas.getContext('2d', { willReadFrequently: true })!;
   const pixel = latLongToPix(0, 0, ZOOM);
   const corner = { x: pixel.x - 0.5, y: pixel.y - 0.5 };
@@ -109,6 +111,23 @@ test('areas and lines are drawn where they lie, with what their style says', asy
   // Courtyards stay open, whichever way their ring runs.
   expect([alpha(51, 5), alpha(55, 2), alpha(66, 5), alpha(70, 2), alpha(85, 5)]).toEqual([128, 0, 128, 0, 0]);
   expect(calls).toBe(1);
+});
+
+test('the thinnest outline is finer around areas that are tiny, and only there', async () => {
+  const thin = new BasicSymbolizer({ STROKE_COLOR: '#ff0000ff', SIZE: 1 });
+  const wide = new BasicSymbolizer({ STROKE_COLOR: '#ff0000ff', SIZE: 2 });
+  const rows = [
+    { GEOMETRY: square(2, 'POLYGON', 5), symbolizer: thin, _GEO_TYPE: 3 },
+    { GEOMETRY: square(10, 'POLYGON', 15), symbolizer: thin, _GEO_TYPE: 3 },
+    { GEOMETRY: square(30, 'POLYGON', 5), symbolizer: wide, _GEO_TYPE: 3 },
+  ];
+  const { alpha } = await draw(rows, referenceOf(), 2);
+  const lineAt = (x: number) => [-2, -1, 0, 1].map((offset) => alpha(x + offset, 5));
+  expect([lineAt(4), lineAt(20), lineAt(60)]).toEqual([
+    [0, 0, 255, 0],
+    [0, 255, 255, 0],
+    [255, 255, 255, 255],
+  ]);
 });
 
 test('display filters hide records, and change how one record is drawn, not its neighbours', async () => {

@@ -15,7 +15,6 @@ import { isArea, ShapeKind, type ShapeRef } from '../flat-shapes.ts';
 import type { SFLResourceReference } from '../reference/sfl-resource-reference.ts';
 import {
   type Area,
-  areasAround,
   boxOfArea,
   type CanvasPlace,
   placeAtPixel,
@@ -47,6 +46,8 @@ export interface RecordCanvas extends HTMLCanvasElement {
 
 /** Records that become one path. */
 interface Run {
+  /** Its lines are as thin as the screen can show them. */
+  isFine: boolean;
   /** Its lines are wide enough to show how they are joined. */
   isJoined: boolean;
   /** Nothing shines through, so that it looks the same in several pieces. */
@@ -91,6 +92,11 @@ const LONGEST_PATH = 50;
 const ROWS_OF_PART = 25;
 /** Pixels of the page from which on the joints of a line are seen. */
 const WIDE_LINE = 2;
+/**
+ * Pixels of the page below which an area is tiny. Where there are thousands of them, usual outlines would leave nothing of the
+ * ground, and take a canvas five times as long as fine ones.
+ */
+const TINY_AREA = 7;
 /** Pixels around the canvas in which a record may lie whose outline still reaches into it. */
 const MARGIN = 32;
 
@@ -213,7 +219,7 @@ export class CanvasRenderer {
   /**
    * Draws the records of a bucket a few at a time. In between, the canvas may hold a path that isn't painted yet.
    *
-   * @param kept the canvas shows the bucket there already
+   * @param areas the parts of the canvas where the bucket is missing; without them it's drawn everywhere
    * @returns draws the next few, and answers whether there are more
    */
   inParts(
@@ -225,13 +231,12 @@ export class CanvasRenderer {
     corner: PlanePoint,
     callback: WhenDrawn,
     center: PlanePoint,
-    kept?: Area | null,
+    areas?: Area[] | null,
   ): () => boolean {
     let rows = rowsOf(json);
-    const missing = kept ? areasAround(kept, canvas) : null;
-    if (missing) {
+    if (areas) {
       const place = placeAtPixel(corner, zoom, canvas.density ?? 1);
-      const boxes = missing.map((area) => boxOfArea(place, area, MARGIN * place.density));
+      const boxes = areas.map((area) => boxOfArea(place, area, MARGIN * place.density));
       rows = rows.filter((row) => {
         const shape = shapeOf(row);
         return shape && boxes.some((box) => meetsBox(shape, box));
@@ -245,9 +250,9 @@ export class CanvasRenderer {
       };
     }
     const job = this.jobOf(rows, resourceReference, cftid, canvas, zoom, corner, callback, center);
-    if (missing) {
+    if (areas) {
       job.clip = new Path2D();
-      for (const { left, top, width, height } of missing) job.clip.rect(left, top, width, height);
+      for (const { left, top, width, height } of areas) job.clip.rect(left, top, width, height);
     }
     let from = 0;
     return () => {
@@ -394,10 +399,11 @@ export class CanvasRenderer {
   ): void {
     if (meetsBox(shape, job.shown)) {
       const { canvas, place } = job;
-      if (canvas.cachedRenderingProperty !== properties) {
+      const isFine = wholeNumber(properties.SIZE) === 1 && isTiny(shape, place);
+      if (canvas.cachedRenderingProperty !== properties || canvas.run?.isFine !== isFine) {
         this.flush(canvas);
         canvas.cachedRenderingProperty = properties;
-        canvas.run = beginRun(canvas.context, properties, place.density, hasParts, job.clip);
+        canvas.run = beginRun(canvas.context, properties, place.density, hasParts, isFine, job.clip);
       }
       const run = canvas.run!;
       if (properties.ANGLE && !hasParts) traceTurned(canvas.context, shape, place, properties);
@@ -482,6 +488,13 @@ export class CanvasRenderer {
   }
 }
 
+/** Hot: every drawn record. Degrees of latitude are taller on the map than those of longitude are wide, which may be ignored. */
+function isTiny({ shapes: { boxes, kinds }, index }: ShapeRef, { scaleX, density }: CanvasPlace): boolean {
+  const i = index * 4;
+  const degrees = (TINY_AREA * density * 360) / scaleX;
+  return isArea(kinds[index]) && boxes[i + 2] - boxes[i] < degrees && boxes[i + 3] - boxes[i + 1] < degrees;
+}
+
 /** The pixels of the page that an area covers. */
 function groundSize({ shapes, index }: ShapeRef, place: CanvasPlace): ImageSize | null {
   if (!isArea(shapes.kinds[index])) return null;
@@ -526,6 +539,7 @@ function beginRun(
   properties: RenderingProperties,
   density: number,
   hasParts: boolean,
+  isFine: boolean,
   clip: Path2D | null,
 ): Run {
   const { FILL_COLOR, STROKE_COLOR, SIZE, STROKE_DASHARRAY } = properties;
@@ -533,7 +547,7 @@ function beginRun(
   context.strokeStyle = visibleColour(stroke) ?? 'transparent';
   context.fillStyle = visibleColour(FILL_COLOR) ?? 'transparent';
   // Whole pixels of the screen: a line of 1.2 is as sharp on a dense one as it can be.
-  const width = wholeNumber(SIZE) && Math.trunc(Number.parseFloat(SIZE) * density);
+  const width = isFine ? 1 : wholeNumber(SIZE) && Math.trunc(Number.parseFloat(SIZE) * density);
   if (width) context.lineWidth = width;
   // The middle of a line whose width is odd runs through the middle of pixels, or it would be blurred.
   const shift = width % 2 ? 0.5 : 0;
@@ -541,6 +555,7 @@ function beginRun(
   const dashes = !hasParts && Array.isArray(STROKE_DASHARRAY) ? STROKE_DASHARRAY : [];
   context.setLineDash(dashes.map((length) => Number(length) * density));
   return {
+    isFine,
     isJoined: width >= WIDE_LINE * density,
     isOpaque: isOpaque(FILL_COLOR) && isOpaque(stroke),
     length: 0,

@@ -1,6 +1,7 @@
 import * as L from 'leaflet';
 import { areRecordsAwaited } from '../../shell/awaited-records.ts';
 import { EMPTY_IMAGE } from '../../shell/empty-image.ts';
+import { areRecordsBeingDrawn, whenRecordsAreDrawn } from '../../shell/record-drawing.ts';
 import { Retry } from '../../shell/retry.ts';
 import { isSpareTimeUsed, needLine } from '../../shell/spare-time.ts';
 import type * as contract from '../types.ts';
@@ -74,10 +75,14 @@ function sendInTurn(rank: Rank, send: () => void): void {
   goOnSending();
 }
 
-/** The sharp ground comes tile by tile while others need the line. */
+/**
+ * The sharp ground comes tile by tile while others need the line. While records are drawn at a new zoom, only coarse ground
+ * comes: the tiles on show are stretched, and the next pinch would make most of the new ones useless.
+ */
 function maySendNext(): boolean {
   const taken = fromOwnHost + (isSpareTimeUsed() ? 1 : 0);
   if (waiting.length === 0 || taken >= MOST_FROM_OWN_HOST) return false;
+  if (waiting[0].rank !== Rank.coarse && areRecordsBeingDrawn()) return false;
   if (waiting[0].rank !== Rank.sharp || underWay[Rank.sharp] === 0) return true;
   return underWay[Rank.coarse] + underWay[Rank.lines] === 0 && !areRecordsAwaited();
 }
@@ -92,6 +97,8 @@ function goOnSending(): void {
     goOnSending();
   });
 }
+
+whenRecordsAreDrawn(goOnSending);
 
 /** Counts a request until its image has come or failed, or another one was put in its place. */
 function count(image: HTMLImageElement, rank: Rank): void {
