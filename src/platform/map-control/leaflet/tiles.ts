@@ -36,7 +36,8 @@ interface GridLevel {
 interface GridParts {
   _container: HTMLElement;
   _levels: Record<number, GridLevel>;
-  _tiles: Record<string, { active?: boolean }>;
+  _tiles: Record<string, { active?: boolean; coords: L.Coords; el: HTMLElement }>;
+  _removeTile(key: string): void;
   _pruneTiles(): void;
   _tileCoordsToKey(coords: L.Coords): string;
   _tileReady(coords: L.Coords, failure: Error | undefined, image: HTMLElement): void;
@@ -215,6 +216,14 @@ export class TileGrid extends L.GridLayer {
       }
     }
     return libraryGrid._updateLevels.call(this);
+  }
+
+  /** The grid calls this when it leaves a level: tiles that nobody has asked for yet would come too late. */
+  _abortLoading(): void {
+    const parts = this as unknown as GridParts;
+    for (const [key, { coords, el }] of Object.entries(parts._tiles)) {
+      if (coords.z !== this._tileZoom && !el.hasAttribute('src')) parts._removeTile(key);
+    }
   }
 
   private reveal(): void {
