@@ -1,10 +1,12 @@
 /**
- * How a corner of a large shape follows the finger on a phone: `node bench/drag-corner.mjs`. The finger moves sixty times a
- * second. It tells
+ * How a corner of a large shape follows the finger on a phone: `node bench/drag-corner.mjs`. The finger moves with every
+ * frame of the screen. It tells
  *
  * - the time from a finger's move until the screen shows the shape with it, as the browser reports it,
  * - how far apart the frames are,
- * - the main thread's work for each move.
+ * - the main thread's work for each move,
+ *
+ * and beside each the same for an empty page on which a single element follows the finger: no page is faster on this machine.
  *
  *   --cpu 4       how many times slower than this machine the processor is
  *   --points 1000 of the shape
@@ -25,8 +27,6 @@ const { values } = parseArgs({
   },
 });
 const MOVES = 90;
-/** Milliseconds. */
-const PAUSE = 1000 / 60;
 
 const { address, close } = await openForMeasuring(values.address);
 const context = await newDevice({
@@ -34,14 +34,45 @@ const context = await newDevice({
   deviceScaleFactor: 3,
   isMobile: true,
   hasTouch: true,
+  // Lets a page move a finger as the screen does. The debugger's own touches ask the page at each move what lies below.
+  args: ['--enable-gpu-benchmarking'],
 });
-const page = await context.newPage();
-await page.goto(address);
-await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 300_000 });
-await page.waitForLoadState('networkidle');
+
+/** An empty page on which an element follows the finger. Gives the page and where to take hold. */
+async function openBarePage() {
+  const page = await context.newPage();
+  await page.route('**/bare-page', (route) =>
+    route.fulfill({
+      contentType: 'text/html',
+      body: `<!doctype html><meta name="viewport" content="width=device-width">
+        <body style="margin: 0; height: 100vh; overflow: hidden; touch-action: none">
+        <div style="position: absolute; width: 120px; height: 120px; background: orange; will-change: transform"></div>
+        <script>
+          addEventListener('touchmove', (event) => {
+            const { clientX, clientY } = event.touches[0];
+            document.querySelector('div').style.transform = \`translate(\${clientX - 60}px, \${clientY - 60}px)\`;
+            event.preventDefault();
+          }, { passive: false });
+        </script>`,
+    }),
+  );
+  await page.goto(new URL('bare-page', address).href);
+  return { page, corner: { x: 195, y: 250 } };
+}
+
+/** The app with a large shape that is being changed, and the highest corner that can be dragged. */
+async function openShape() {
+  const page = await context.newPage();
+  await page.goto(address);
+  await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 300_000 });
+  await page.waitForLoadState('networkidle');
+  await page.evaluate(changeShape, Number(values.points));
+  await page.getByText('Drag a point').waitFor();
+  return { page, corner: await page.evaluate(highestCorner) };
+}
 
 /** Opens a shape with waves around the middle of the map, as if its card had been asked to change it. */
-await page.evaluate((count) => {
+function changeShape(count) {
   const { map, Qel } = window;
   const layer = map.qelLayers.find(({ id }) => id === 'Drawings');
   const [{ resourceName }] = layer.getResourceReferences();
@@ -58,16 +89,10 @@ await page.evaluate((count) => {
   const records = new Qel.Core.Collections.RecordSet(['_QEL_ID']);
   records.setRecord(record);
   new Qel.Toolkit.Commands.EditShapeCommand({}, Qel.CommandContext).exec(records);
-}, Number(values.points));
-await page.getByText('Drag a point').waitFor();
-
-const device = await context.newCDPSession(page);
-await device.send('Emulation.setCPUThrottlingRate', { rate: Number(values.cpu) });
-await device.send('Performance.enable');
-const touch = (type, ...touchPoints) => device.send('Input.dispatchTouchEvent', { type, touchPoints });
+}
 
 /** Where the corner is that lies highest, of those that can be dragged. */
-const corner = await page.evaluate(() => {
+function highestCorner() {
   const { map, Qel, applicationObjects } = window;
   const set = applicationObjects.getObjectByName('selectionSet');
   const places = [];
@@ -79,28 +104,27 @@ const corner = await page.evaluate(() => {
     places.push({ x: Math.round(x + map.getWidth() / 2), y: Math.round(y + map.getHeight() / 2) });
   }
   return places.sort((one, other) => one.y - other.y)[0];
-});
+}
 
-async function drag(picture) {
-  await touch('touchStart', corner);
-  // Begins to move what is held.
-  await touch('touchMove', { x: corner.x, y: corner.y - 4 });
-  const sent = [];
-  const start = performance.now();
-  for (let move = 1; move <= MOVES; move++) {
-    const angle = (move / MOVES) * 2 * Math.PI;
-    const at = { x: corner.x + 60 * Math.sin(angle), y: corner.y - 4 + 30 * (Math.cos(angle) - 1) };
-    sent.push(touch('touchMove', at));
-    await new Promise((resolve) => setTimeout(resolve, start + move * PAUSE - performance.now()));
-    if (picture && move === Math.round(MOVES / 4)) await page.screenshot({ path: picture });
+/** Drags what is at a place around and back to it. Runs in the page. */
+function drag({ corner: { x, y }, moves }) {
+  // The browser tells when a move was shown only for those with which a page asks for a frame.
+  const askForFrame = () => requestAnimationFrame(() => {});
+  addEventListener('touchmove', askForFrame, { capture: true, passive: true });
+  const actions = [{ name: 'pointerDown', x, y }];
+  for (let move = 0; move <= moves; move++) {
+    const angle = (move / moves) * 2 * Math.PI;
+    const at = { x: x + 60 * Math.sin(angle), y: y - 4 + 30 * (Math.cos(angle) - 1) };
+    actions.push({ name: 'pointerMove', ...at });
   }
-  await Promise.all(sent);
-  await touch('touchMove', corner);
-  await touch('touchEnd');
+  actions.push({ name: 'pointerMove', x, y }, { name: 'pointerUp' });
+  return new Promise((resolve) => {
+    window.chrome.gpuBenchmarking.pointerActionSequence([{ source: 'touch', actions }], resolve);
+  }).then(() => removeEventListener('touchmove', askForFrame, { capture: true }));
 }
 
 /** Runs something, and gives what the browser has recorded of its frames and of the fingers' events meanwhile. */
-async function record(run) {
+async function record(device, run) {
   const events = [];
   const collect = ({ value }) => events.push(...value);
   device.on('Tracing.dataCollected', collect);
@@ -118,11 +142,6 @@ async function record(run) {
   device.off('Tracing.dataCollected', collect);
   return events;
 }
-
-const read = async () => {
-  const { metrics } = await device.send('Performance.getMetrics');
-  return Object.fromEntries(metrics.map(({ name, value }) => [name, value]));
-};
 
 /** The moves that the screen has shown: how long each took, and when it was there, in milliseconds. */
 function shownMoves(events) {
@@ -144,34 +163,58 @@ function shownMoves(events) {
 const part = (numbers, share) =>
   numbers.toSorted((one, other) => one - other)[Math.floor(numbers.length * share)];
 
-await drag(values.picture);
-const runs = [];
-for (let run = 0; run < Number(values.runs); run++) {
-  await page.waitForTimeout(500);
-  const before = await read();
-  const shown = shownMoves(await record(() => drag()));
-  const after = await read();
-  const times = shown.map(({ time }) => time);
-  const frames = shown.slice(1).map(({ at }, index) => at - shown[index].at);
-  const perMove = (name) => ((after[name] - before[name]) * 1000) / MOVES;
-  runs.push({
-    'shown after, median': part(times, 0.5),
-    'shown after, 95 %': part(times, 0.95),
-    'between frames, median': part(frames, 0.5),
-    'between frames, 95 %': part(frames, 0.95),
-    'main thread for each move': perMove('TaskDuration'),
-    'scripts of that': perMove('ScriptDuration'),
-  });
+async function measure(open, picture) {
+  const { page, corner } = await open();
+  const device = await context.newCDPSession(page);
+  await device.send('Emulation.setCPUThrottlingRate', { rate: Number(values.cpu) });
+  await device.send('Performance.enable');
+  const read = async () => {
+    const { metrics } = await device.send('Performance.getMetrics');
+    return Object.fromEntries(metrics.map(({ name, value }) => [name, value]));
+  };
+  const dragOnce = () => page.evaluate(drag, { corner, moves: MOVES });
+  const first = dragOnce();
+  if (picture) {
+    await page.waitForTimeout(500);
+    await page.screenshot({ path: picture });
+  }
+  await first;
+  const runs = [];
+  for (let run = 0; run < Number(values.runs); run++) {
+    await page.waitForTimeout(500);
+    const before = await read();
+    const shown = shownMoves(await record(device, dragOnce));
+    const after = await read();
+    const times = shown.map(({ time }) => time);
+    const frames = shown.slice(1).map(({ at }, index) => at - shown[index].at);
+    const perMove = (name) => ((after[name] - before[name]) * 1000) / MOVES;
+    runs.push({
+      'shown after, median': part(times, 0.5),
+      'shown after, 95 %': part(times, 0.95),
+      'between frames, median': part(frames, 0.5),
+      'between frames, 95 %': part(frames, 0.95),
+      'main thread for each move': perMove('TaskDuration'),
+      'scripts of that': perMove('ScriptDuration'),
+    });
+  }
+  await page.close();
+  return runs;
 }
+
+const floor = await measure(openBarePage);
+const runs = await measure(openShape, values.picture);
 await context.close();
 await close();
 
 console.log(
-  `\nMilliseconds while a corner of ${values.points} points is dragged, processor ${values.cpu} times slower; all runs, and their median\n`,
+  `\nMilliseconds while a corner of ${values.points} points is dragged, processor ${values.cpu} times slower: all runs, their median, and the median on an empty page\n`,
 );
 for (const name of Object.keys(runs[0])) {
   const numbers = runs.map((run) => run[name]);
-  const texts = [...numbers, part(numbers, 0.5)].map((number) => number.toFixed(1).padStart(7));
-  console.log(`${name.padEnd(26)} ${texts.slice(0, -1).join('')}  |${texts.at(-1)}`);
+  const least = floor.map((run) => run[name]);
+  const texts = [...numbers, part(numbers, 0.5), part(least, 0.5)].map((number) =>
+    number.toFixed(1).padStart(7),
+  );
+  console.log(`${name.padEnd(26)} ${texts.slice(0, -2).join('')}  |${texts.at(-2)}  |${texts.at(-1)}`);
 }
 process.exit(0);

@@ -3,6 +3,7 @@ import type { Point } from '../../geometry/point.ts';
 import type { ControlMap, Location } from '../../platform/map-control/types.ts';
 import { latLngToPixel, PixelReference } from '../../resources/pixels.ts';
 import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
+import { changedBox, grown } from './changed-box.ts';
 import type { DrawingSurface } from './drawing-surface.ts';
 
 /** Splits a colour into its alpha, which comes first in a text of more than seven characters, and the rest. */
@@ -11,6 +12,13 @@ export function splitColour(colour: string): { colour: string; alpha: number } {
   const digits = colour.replace(/^#/, '');
   return { colour: `#${digits.slice(2)}`, alpha: Number.parseInt(digits.slice(0, 2), 16) / 255 };
 }
+
+/** Half widths of a line that its pointed corners may reach out, and room for soft edges. */
+const MITRE = 10;
+const SOFT_EDGE = 2;
+
+/** Whole pixels, and no line is thinner than one. */
+const lineWidthOf = (size: unknown): number => Math.max(1, Number.parseInt(String(size), 10) || 1);
 
 /** One line or area on a drawing surface, which shows only what was rendered last. */
 export abstract class CanvasPrimitive {
@@ -40,12 +48,39 @@ export abstract class CanvasPrimitive {
   protected abstract paint(): void;
 
   _render(): void {
-    this.canvas.clear();
+    this.erase();
     this.setOptions(this.renderingProperties);
     const { context } = this.canvas;
     const isRotated = this.rotate(context);
     this.paint();
     if (isRotated) context.restore();
+  }
+
+  /** Where the same outline shows with a few points elsewhere, what is far from them stays. */
+  private erase(): void {
+    const { canvas, renderingProperties: properties, _starts: starts } = this;
+    const { ANGLE, SIZE, STROKE_COLOR, FILL_COLOR, STROKE_DASHARRAY } = properties;
+    const pixels = this.pixels();
+    // Turned as a whole, or with dashes that all shift, no part stays.
+    const isWhole = ANGLE != null || STROKE_DASHARRAY?.length > 0;
+    const looks = [this.constructor.name, SIZE, STROKE_COLOR, FILL_COLOR, ...starts].join();
+    const { painted } = canvas;
+    if (!isWhole && painted?.looks === looks && painted.pixels.length === pixels.length) {
+      const box = changedBox(painted.pixels, pixels, starts);
+      if (box && canvas.clearPart(grown(box, (MITRE * lineWidthOf(SIZE)) / 2 + SOFT_EDGE))) return;
+    }
+    canvas.clear();
+    if (!isWhole) canvas.painted = { pixels, looks };
+  }
+
+  private pixels(): Float64Array {
+    const pixels = new Float64Array(2 * this._loc.length);
+    this._loc.forEach((location, index) => {
+      const { x, y } = latLngToPixel(this._map, location, PixelReference.Control);
+      pixels[2 * index] = x;
+      pixels[2 * index + 1] = y;
+    });
+    return pixels;
   }
 
   private rotate(context: CanvasRenderingContext2D): boolean {
@@ -62,8 +97,7 @@ export abstract class CanvasPrimitive {
   /** Styles the surface's next strokes without painting. */
   setOptions({ SIZE, STROKE_DASHARRAY }: RenderingProperties): void {
     const { context } = this.canvas;
-    // Whole pixels, and no line is thinner than one.
-    context.lineWidth = Math.max(1, Number.parseInt(SIZE, 10) || 1);
+    context.lineWidth = lineWidthOf(SIZE);
     context.setLineDash((STROKE_DASHARRAY ?? []).map(Number));
   }
 
@@ -76,12 +110,13 @@ export abstract class CanvasPrimitive {
   /** Begins a path through all locations, with a gap before each further line or ring. */
   protected trace(): void {
     const { context } = this.canvas;
+    const pixels = this.pixels();
     context.beginPath();
-    this._loc.forEach((location, index) => {
-      const { x, y } = latLngToPixel(this._map, location, PixelReference.Control);
+    for (let index = 0; index < this._loc.length; index++) {
+      const [x, y] = [pixels[2 * index], pixels[2 * index + 1]];
       if (index === 0 || this._starts.has(index)) context.moveTo(x, y);
       else context.lineTo(x, y);
-    });
+    }
   }
 
   /** Takes new locations, which show from the next render on. */

@@ -98,6 +98,58 @@ test('a surface shows what was rendered last', () => {
   expect(isPainted(30, 180)).toBe(false);
 });
 
+/** All that is to be seen of a surface, whichever of its canvases shows it. */
+function pictureOf(id: string): Uint8ClampedArray {
+  const context = document.createElement('canvas').getContext('2d')!;
+  for (const canvas of document.querySelectorAll<HTMLCanvasElement>(`#${id} canvas`)) {
+    const { display, left, top } = canvas.style;
+    if (display !== 'none')
+      context.drawImage(canvas, Number.parseFloat(left) || 0, Number.parseFloat(top) || 0);
+  }
+  return context.getImageData(0, 0, 300, 150).data;
+}
+
+/** Colours may be rounded in another way. */
+function expectAlike(picture: Uint8ClampedArray, expected: Uint8ClampedArray): void {
+  const differences = picture.map((value, index) => Math.abs(value - expected[index]));
+  expect(differences.some((difference) => difference > 4)).toBe(false);
+}
+
+test('a corner that moves is painted on a canvas of its own, and all looks as if painted anew', async () => {
+  const isLargeShown = () =>
+    surface.context.canvas.parentElement?.querySelector('canvas')?.style.display !== 'none';
+  const outline = (x: number, y: number) =>
+    at([x, y], [40, 10], [280, 10], [280, 140], [10, 140], [10, 40], [x, y]);
+  const looks = { FILL_COLOR: '#80FFFF00', STROKE_COLOR: '#FF0000', SIZE: 3 };
+  const area = new CanvasPolygon(surface, map, outline(10, 10));
+  render(area, looks);
+  const whole = surface.context;
+  const moves: [x: number, y: number, isPart: boolean][] = [
+    [14, 18, true],
+    [35, 30, true],
+    [90, 60, true],
+    [250, 120, false],
+    [240, 110, false],
+  ];
+  for (const [x, y, isPart] of moves) {
+    area.setLocation(outline(x, y));
+    render(area, looks);
+    expect(surface.context !== whole).toBe(isPart);
+    const fresh = getDrawingSurface(map, 1, 'fresh');
+    render(new CanvasPolygon(fresh, map, outline(x, y)), looks);
+    const expected = pictureOf('fresh');
+    fresh.dispose();
+    expectAlike(pictureOf('sketch'), expected);
+    // A picture takes the place of the large canvas.
+    await expect.poll(isLargeShown).toBe(!isPart);
+    expectAlike(pictureOf('sketch'), expected);
+  }
+  area.setLocation(outline(14, 18));
+  render(area, looks);
+  surface.clear();
+  expect(pictureOf('sketch').some((value) => value > 0)).toBe(false);
+});
+
 test.each([['0.8'], [0], ['thin'], [undefined]])('a line of the width %j is one pixel wide', (SIZE) => {
   surface.context.lineWidth = 9;
   const line = new CanvasLine(surface, map, at([20, 20], [280, 20]));
