@@ -19,8 +19,10 @@ beforeEach(async () => {
 
 afterEach(() => closeDrawingLayer(layer));
 
-const positionOf = ({ element }: Pushpin) =>
-  [element.style.left, element.style.top].map((value) => Math.round(Number.parseFloat(value)));
+const positionOf = ({ element }: Pushpin) => {
+  const { e: left, f: top } = new DOMMatrix(element.style.transform);
+  return [Math.round(left), Math.round(top)];
+};
 
 test('a pin follows the view, its location and its anchor, until it is removed', async () => {
   const map = layer.parentMap;

@@ -136,7 +136,11 @@ function makeFeatureLayerClass() {
     add(pushpin: Pushpin): void {
       if (!this.pins.has(pushpin.id)) {
         this.pins.set(pushpin.id, pushpin);
-        pushpin.locationChanged.addCallback(() => this.place(pushpin));
+        pushpin.locationChanged.addCallback(() => {
+          // What is dragged needs no painting either, on a layer of its own.
+          pushpin.element.style.willChange = 'transform';
+          this.place(pushpin);
+        });
         this.container.append(pushpin.element);
       }
       this.place(pushpin);
@@ -160,8 +164,9 @@ function makeFeatureLayerClass() {
       wire(map, pushpin.element);
       const pixel = map.tryLocationToPixel(pushpin.location, PixelReference.Control);
       if (!pixel) return;
-      pushpin.element.style.left = `${pixel.x - pushpin.anchor.x}px`;
-      pushpin.element.style.top = `${pixel.y - pushpin.anchor.y}px`;
+      // Unlike another left edge, this has nothing laid out anew.
+      const { x, y } = pushpin.anchor;
+      pushpin.element.style.transform = `translate(${pixel.x - x}px, ${pixel.y - y}px)`;
     }
   };
 }

@@ -52,7 +52,7 @@ export class Pushpin {
     this.location = location;
     this.id = options?.id || `Pushpin_${Pushpin.count++}`;
     this.element.id = this.id;
-    this.element.style.cssText = 'position: absolute; overflow: visible';
+    this.element.style.cssText = 'position: absolute; left: 0; top: 0; overflow: visible';
   }
 
   setContent(content: PinContent): void {

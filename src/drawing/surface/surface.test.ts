@@ -98,9 +98,11 @@ test('a surface shows what was rendered last', () => {
   expect(isPainted(30, 180)).toBe(false);
 });
 
-/** All that is to be seen of a surface, whichever of its canvases shows it. */
+/** All that is to be seen of a surface on white ground, whichever of its canvases shows it. */
 function pictureOf(id: string): Uint8ClampedArray {
   const context = document.createElement('canvas').getContext('2d')!;
+  context.fillStyle = '#FFFFFF';
+  context.fillRect(0, 0, 300, 150);
   for (const canvas of document.querySelectorAll<HTMLCanvasElement>(`#${id} canvas`)) {
     const { display, left, top } = canvas.style;
     if (display !== 'none')
@@ -147,7 +149,7 @@ test('a corner that moves is painted on a canvas of its own, and all looks as if
   area.setLocation(outline(14, 18));
   render(area, looks);
   surface.clear();
-  expect(pictureOf('sketch').some((value) => value > 0)).toBe(false);
+  expect(pictureOf('sketch').every((value) => value === 255)).toBe(true);
 });
 
 test.each([['0.8'], [0], ['thin'], [undefined]])('a line of the width %j is one pixel wide', (SIZE) => {
