@@ -174,9 +174,12 @@ export function holdEdits(startSession: () => void): void {
 /** Milliseconds between two tries while edits wait. */
 const INTERVAL = 60_000;
 
+/** The same for edits that the device has no room for: they are lost when the app ends. */
+const HURRY = 10_000;
+
 /**
  * From now on, waiting edits go out by themselves: at once, when the network is back, when the user returns to the app, and
- * every minute. Whoever renews the session calls it again.
+ * every minute, or sooner when the device has no room for them. Whoever renews the session calls it again.
  */
 export function keepSendingEdits(): void {
   stopSending();
@@ -191,11 +194,13 @@ export function keepSendingEdits(): void {
   };
   const stopWatching = watchNetwork((isOnline) => isOnline && editQueue.send());
   const timer = setInterval(send, INTERVAL);
+  const hurry = setInterval(() => countEditsOfPage() > 0 && send(), HURRY);
   document.addEventListener('visibilitychange', sendWhenSeen);
   editQueue.send();
   stopSending = () => {
     stopWatching();
     clearInterval(timer);
+    clearInterval(hurry);
     document.removeEventListener('visibilitychange', sendWhenSeen);
   };
 }

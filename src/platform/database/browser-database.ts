@@ -12,6 +12,8 @@ import { toStoredValue } from './values.ts';
 /** The page's end of the databases' own thread, which starts with the first request. */
 class Connection {
   private worker: Worker | null = null;
+  /** The thread has the databases. */
+  isOpen = false;
   private lastNumber = 0;
   private readonly waiting = new Map<
     number,
@@ -34,6 +36,7 @@ class Connection {
     const worker = new Worker(new URL('./database-worker.ts', import.meta.url), { type: 'module' });
     worker.addEventListener('message', ({ data }: MessageEvent<WorkerReply>) => {
       if ('unavailable' in data) return this.stop(data.unavailable);
+      this.isOpen = true;
       this.waiting.get(data.number)?.resolve(data);
       this.waiting.delete(data.number);
     });
@@ -50,6 +53,7 @@ class Connection {
   stop(message: string): void {
     this.worker?.terminate();
     this.worker = null;
+    this.isOpen = false;
     const waiting = [...this.waiting.values()];
     this.waiting.clear();
     for (const { reject } of waiting) reject(new Error(message));
@@ -57,6 +61,9 @@ class Connection {
 }
 
 const connection = new Connection();
+
+/** Whether this window has them, rather than another one. */
+export const hasDatabases = (): boolean => connection.isOpen;
 
 /** Lets go of the files, so that another window can use them. The next transaction takes them back. */
 export function closeDatabases(): void {

@@ -3,6 +3,8 @@ import engineAddress from '@sqlite.org/sqlite-wasm/sqlite3.wasm?url';
 import { afterEach, beforeAll, describe, expect, test } from 'vitest';
 import { BrowserDatabase, closeDatabases } from './browser-database.ts';
 import { type Database, openDatabase, type Transaction } from './database.ts';
+import { POOL } from './messages.ts';
+import { whenDatabasesAreFree } from './other-window.ts';
 import { PluginDatabase } from './plugin-database.ts';
 
 /** Runs one transaction and tells how it ended. */
@@ -237,6 +239,29 @@ describe('in the browser', () => {
       const work = (transaction: Transaction) => transaction.execute('CREATE TABLE notes (text)');
       expect(await transact(database, work)).toBe('committed');
     }
+  });
+
+  test('a second window learns that the databases are free, also when it has taken them itself', async () => {
+    closeDatabases();
+    let close = () => {};
+    const other = new Promise<void>((resolve) => {
+      close = resolve;
+    });
+    await new Promise<void>((held) => {
+      navigator.locks.request(POOL, () => {
+        held();
+        return other;
+      });
+    });
+    let isFree = false;
+    const told = whenDatabasesAreFree(50).then(() => {
+      isFree = true;
+    });
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    expect(isFree).toBe(false);
+    close();
+    await read(openDatabase('second window'), 'SELECT 1');
+    await told;
   });
 
   /** A page of its own that keeps a note, and says what it found before. */

@@ -1,6 +1,7 @@
+import { hasDatabases } from './browser-database.ts';
 import { POOL } from './messages.ts';
 
-/** Milliseconds after which a window that was loaded again has the databases back. */
+/** Milliseconds between two looks. A window that is loaded again has the databases back before the second. */
 const RELOAD_TIME = 5000;
 
 /** Whether a window has the databases. One that can't use them itself learns why. */
@@ -9,10 +10,13 @@ export async function areDatabasesTaken(): Promise<boolean> {
   return locks?.held?.some(({ name }) => name === POOL) ?? false;
 }
 
-/** Waits until the window that has the databases is closed for good. */
-export async function whenDatabasesAreFree(): Promise<void> {
-  do {
-    await navigator.locks.request(POOL, () => {});
-    await new Promise((resolve) => setTimeout(resolve, RELOAD_TIME));
-  } while (await areDatabasesTaken());
+/**
+ * Waits until the window that had the databases is closed for good. Whatever here asks for them next takes them: then they count
+ * as free too.
+ */
+export async function whenDatabasesAreFree(pause = RELOAD_TIME): Promise<void> {
+  for (let looks = 0; looks < 2; ) {
+    await new Promise((resolve) => setTimeout(resolve, pause));
+    looks = hasDatabases() || !(await areDatabasesTaken()) ? looks + 1 : 0;
+  }
 }
