@@ -4,6 +4,7 @@ import '../commands/names.ts';
 import '../surfaces/names.ts';
 import type { RecordAction } from '../edits/edited-records.ts';
 import { Connections } from '../foundation/registries/connections.ts';
+import { deviceCache } from '../offline/kept-files/device-cache.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
 import { Record } from '../records/record.ts';
 import { Resource } from '../resources/resource.ts';
@@ -60,6 +61,18 @@ test('a connection that has no listings of its own is asked for the page', async
   Object.assign(Connections.MX, { browse: undefined });
   await showCard(await tappedParcel());
   await vi.waitFor(() => expect(text()).toContain('Parcel 11-114-18'));
+});
+
+test('a card does not wait to hear that a file is missing; one that is there after all counts later', async () => {
+  const file = 'Wrenford.ida/Transformers/Parcels_summary.xml';
+  deviceCache.init(Connections.MX, world.registry);
+  deviceCache.confirmArchive('Wrenford.ida/User.zip');
+  Connections.LOCAL = Connections.MX;
+  await world.putFile(file, '<Transformer/>');
+  await showCard(await tappedParcel());
+  await vi.waitFor(() => expect(text()).toContain('Parcel 11-114-18'));
+  await vi.waitFor(async () => expect(await deviceCache.isMissing(file)).toBe(false));
+  delete Connections.LOCAL;
 });
 
 test('without a network the first card that the device keeps is shown', async () => {

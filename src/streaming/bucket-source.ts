@@ -65,7 +65,7 @@ export class BucketSource {
     success: (answer: any) => void,
     failure: () => void,
   ): void {
-    const limits = this.readsDevice ? {} : { timeout: PATIENCE, signal: this.requests.signal };
+    const limits = this.readsDevice ? {} : { timeout: PATIENCE, signal: this.requests.signal, canWait: true };
     if (this.connection) this.connection.getJson(address, { ...parameters, ...limits }, success, failure);
     else failure();
   }

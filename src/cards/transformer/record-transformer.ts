@@ -1,3 +1,4 @@
+import { whenLineHasRoom } from '../../foundation/connection/transport.ts';
 import {
   errorMessage,
   type IConnection,
@@ -13,11 +14,12 @@ import {
   ApplicationObjectNames,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
-import { fileConnection } from '../../foundation/registries/connections.ts';
+import { Connections, fileConnection } from '../../foundation/registries/connections.ts';
 import { getClass } from '../../foundation/util/basics.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { fieldReplace, resolveFolderAliases } from '../../foundation/util/texts.ts';
+import { deviceCache } from '../../offline/kept-files/device-cache.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { Resource } from '../../resources/resource.ts';
@@ -94,8 +96,25 @@ function ahead<Answer>(answer: Promise<Answer>): Promise<Answer> {
   return answer;
 }
 
+/** Whether the device knows that the data service has no such file. Then nobody needs to wait for its answer. */
+async function isKnownMissing(connection: IConnection, path: string): Promise<boolean> {
+  return connection === Connections.LOCAL && deviceCache.isMissing(path);
+}
+
 /** Whether there is such a file. No answer is no "no": then it fails. */
-function isThere(connection: IConnection, path: string, minVersion: unknown): Promise<boolean> {
+async function isThere(connection: IConnection, path: string, minVersion: unknown): Promise<boolean> {
+  if (!(await isKnownMissing(connection, path))) return askWhetherThere(connection, path, minVersion);
+  // An archive may be older than the file. Then the next card finds it.
+  whenLineHasRoom(() => {
+    askWhetherThere(connection, path, minVersion).then(
+      (isFound) => isFound && deviceCache.doubtArchiveOf(path),
+      () => {},
+    );
+  });
+  return false;
+}
+
+function askWhetherThere(connection: IConnection, path: string, minVersion: unknown): Promise<boolean> {
   return new Promise((resolve, reject) => {
     const question = { SEARCH_PATTERN: path, minVersion };
     const take = (answer: any) => resolve(Boolean(answer?.Files?.File));
@@ -201,7 +220,7 @@ class RecordTransformer {
     const kept = this.defaultCommandsHash;
     let failure: unknown;
     const reads = this.defaultTransformerLocations.map((pattern) =>
-      ahead(readFile<TransformerFile>(connection, fieldReplace(pattern, table))),
+      ahead(this.readDefault(connection, fieldReplace(pattern, table))),
     );
     for (const read of reads) {
       try {
@@ -215,6 +234,12 @@ class RecordTransformer {
       }
     }
     throw failure;
+  }
+
+  private async readDefault(connection: IConnection, path: string): Promise<TransformerFile> {
+    if (await isKnownMissing(connection, path))
+      throw { Response: { Error: { message: `File not found: ${path}` } } };
+    return readFile(connection, path);
   }
 
   /** Finds and reads the files. Calls back with null when that fails. */

@@ -8,7 +8,14 @@ const MAX_GET_CHARACTERS_ALLOWED = 2000;
 export const FORM_ENCODED = 'application/x-www-form-urlencoded; charset=UTF-8';
 
 /** Parameters that steer the transport and mean nothing to the service. */
-const TRANSPORT_PARAMETERS = new Set(['method', 'timeout', 'timeoutcountssilence', 'signal', 'answerbegins']);
+const TRANSPORT_PARAMETERS = new Set([
+  'method',
+  'timeout',
+  'timeoutcountssilence',
+  'signal',
+  'answerbegins',
+  'canwait',
+]);
 
 /** Half a character, as a text cut within an emoji ends with, can't be encoded; it is replaced. */
 function encodeValue(value: unknown): string {
@@ -75,6 +82,7 @@ export function pageRequest(
     answerBegins: typeof options.answerbegins === 'function' ? options.answerbegins : undefined,
     signal: params.signal instanceof AbortSignal ? params.signal : undefined,
     form: answerFormOf(path, options, outputType),
+    canWait: options.canwait === true,
     isOfService: connection.ownsAddress(address),
     mayBeWebPage: mayBeWebPage(path, options),
   };

@@ -30,6 +30,8 @@ export interface TransportRequest {
   isOfService?: boolean;
   /** It is to bring the session without which nothing else is sent. */
   opensSession?: boolean;
+  /** What the user has asked for goes first. */
+  canWait?: boolean;
   /** Ends the request when nobody waits for its answer any more. */
   signal?: AbortSignal;
   /** A file is asked for that may hold a web page. No other answer of the service is one. */
@@ -170,7 +172,7 @@ export async function send(request: TransportRequest): Promise<any> {
       // The service's answers change without their address changing.
       cache: 'no-cache',
       // Bytes are what the map draws. What the user has tapped doesn't wait behind all that is in view.
-      priority: request.form === 'bytes' ? 'low' : 'auto',
+      priority: request.canWait || request.form === 'bytes' ? 'low' : 'auto',
       signal: abort.signal,
     });
     clearTimeout(silenceTimer);

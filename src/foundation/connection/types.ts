@@ -9,7 +9,8 @@ import type { QelEvent } from '../events/event.ts';
 
 /**
  * Request parameters: names without regard to case; numbers and true/false values travel as texts. `signal`, an
- * `AbortSignal`, ends the request; `answerBegins` is called when the answer has begun.
+ * `AbortSignal`, ends the request; `answerBegins` is called when the answer has begun; with `canWait` true it
+ * lets what the user has asked for go first.
  */
 export type RequestParameters = Record<string, any>;
 

@@ -72,6 +72,8 @@ export class DeviceCache implements IResponseCache {
   private isInitialised = false;
   /** The rows that were read last, by table and id. Nobody changes them. */
   private readonly recent = new Map<string, Promise<Row | undefined>>();
+  /** Folders whose archives this start has on the device as the data service has them, in the form of keys. */
+  private readonly wholeFolders = new Set<string>();
 
   private get database(): Database {
     return openDatabase(KEPT_FILES.database, { isCache: true });
@@ -111,6 +113,31 @@ export class DeviceCache implements IResponseCache {
       ({ length }) => length > 0,
       () => false,
     );
+  }
+
+  /** The archive of a folder has been unpacked, or is unchanged since: what isn't kept of it isn't there. */
+  confirmArchive(archive: string): void {
+    const key = this.getKey(archive);
+    this.wholeFolders.add(key.slice(0, Math.max(key.lastIndexOf('/'), 0)));
+  }
+
+  private wholeFolderOf(file: string): string | undefined {
+    const path = this.getKey(file).replaceAll('/', '.');
+    return [...this.wholeFolders].find((folder) => folder && path.startsWith(`${folder}.`));
+  }
+
+  /** Whether the device knows that the data service has no such file. */
+  async isMissing(file: string): Promise<boolean> {
+    if (!this.wholeFolderOf(file)) return false;
+    return new Promise((resolve) => {
+      this.get('browsepath', file, null, (listing) => resolve(listing === undefined));
+    });
+  }
+
+  /** Such a file has turned up: its folder's archive doesn't hold all, and the data service is asked again. */
+  doubtArchiveOf(file: string): void {
+    for (let folder = this.wholeFolderOf(file); folder; folder = this.wholeFolderOf(file))
+      this.wholeFolders.delete(folder);
   }
 
   get(

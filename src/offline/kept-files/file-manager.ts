@@ -16,6 +16,8 @@ type OpenFile = string | { file: string };
 interface Arrived {
   address: string;
   modified: string | null;
+  /** Its key, when it is an archive. */
+  archive?: string;
 }
 
 /** Whether a gateway has answered with a page of its own where a file of another kind was asked for. */
@@ -86,6 +88,8 @@ export class IOFileManager {
     const result = await new Promise<DownloadResult>((heard) =>
       downloader.download(address, '', { ...file, isStored }, heard, heard),
     );
+    const isArchive = /^zip$/i.test(file.type);
+    if (result.code === 304 && isArchive) deviceCache.confirmArchive(file.key);
     if (!result.data) return;
     if (isForeignPage(file, result.data)) {
       logError(`In place of the file ${file.key} came a page of somebody on the way.`);
@@ -93,7 +97,11 @@ export class IOFileManager {
     }
     try {
       this.rows.push(...rowsOfDownload({ ...file, type: result.type ?? file.type }, result.data));
-      this.arrived.push({ address, modified: result.modified ?? null });
+      this.arrived.push({
+        address,
+        modified: result.modified ?? null,
+        archive: isArchive ? file.key : undefined,
+      });
     } catch (failure) {
       logError(`The file ${file.key} can not be read: ${(failure as Error).message}`);
     }
@@ -110,6 +118,7 @@ export class IOFileManager {
         if (!failure) {
           if (!this.hasWritten) this.beginUpdate._notify();
           this.hasWritten = true;
+          for (const { archive } of arrived) if (archive) deviceCache.confirmArchive(archive);
           const entries = arrived.map(({ address, modified }) => [address, { Path: '', Modified: modified }]);
           downloader.writeLog(Object.fromEntries(entries));
         }

@@ -143,6 +143,14 @@ test('what is kept on the device is what the data service answers', async () => 
     expect(await read('getfile', file, { outputformat: isText ? 'string' : 'json' }), file).toEqual(expected);
     expect(await read('browsepath', file), file).toMatchObject({ Files: { File: { type: 'File' } } });
   }
+
+  const isMissing = (file: string) => deviceCache.isMissing(file);
+  const own = 'Wrenford/ida/Transformers/Parcels_summary.xml';
+  expect(await isMissing(own)).toBe(true);
+  expect(await isMissing('Wrenford.Public/Transformers/Parcels_summary.xml')).toBe(false);
+  expect(await isMissing('Wrenford.idaho/Transformers/Parcels_summary.xml')).toBe(false);
+  deviceCache.doubtArchiveOf(own);
+  expect(await isMissing(own)).toBe(false);
 });
 
 /** The phone's file system with one file, and a file server that counts what it sends. */
