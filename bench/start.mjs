@@ -67,12 +67,30 @@ async function readFirstAnswer() {
   return performance.now() - start;
 }
 
+/** When the last image of the first view has come. The tables that are loaded behind the start go on. */
+async function lastImage(page) {
+  const rest = 1500 + latency + answer;
+  const end = await page.waitForFunction(
+    (pause) => {
+      const images = performance
+        .getEntriesByType('resource')
+        .filter(({ initiatorType }) => initiatorType === 'img');
+      const last = Math.max(...images.map(({ responseEnd }) => responseEnd));
+      return performance.now() - last > pause && last;
+    },
+    rest,
+    { timeout: 300_000 },
+  );
+  return end.jsonValue();
+}
+
 /** One start with nothing in the browser's cache: its steps, and its requests, in milliseconds from the page's load. */
 async function measureStart() {
   const context = await newDevice({ viewport: { width: 390, height: 844 } });
   const page = await context.newPage();
   await slowDown(page);
   await page.addInitScript(() => {
+    performance.setResourceTimingBufferSize(2000);
     new MutationObserver(() => {
       if (document.documentElement.dataset.ready) performance.mark('ready');
     }).observe(document, { attributes: true, subtree: true, attributeFilter: ['data-ready'] });
@@ -91,10 +109,7 @@ async function measureStart() {
     return { ready, steps, requests };
   });
   const firstAnswer = await page.evaluate(readFirstAnswer);
-  await page.waitForLoadState('networkidle', { timeout: 300_000 });
-  const images = await page.evaluate(() =>
-    Math.max(...performance.getEntriesByType('resource').map(({ responseEnd }) => responseEnd)),
-  );
+  const images = await lastImage(page);
   await context.close();
   return { ...start, images, firstAnswer };
 }

@@ -216,6 +216,14 @@ describe('files', () => {
     expect(await new Promise((resolve) => local.getFile({ file }, resolve))).toEqual({ a: 1 });
     expect(() => local.getFile({})).toThrow("Missing required parameter 'file'");
   });
+
+  test('a file that lists layers of its own is read here, and not asked for', async () => {
+    const file = 'Wrenford.ida/Cache.xml';
+    responseCache.set('getfile', file, { Layers: { fileList: {} } }, { outputFormat: 'json' });
+    const askService = vi.spyOn(remote, 'getFile');
+    await new Promise((resolve) => local.getFile({ file }, resolve));
+    expect(askService).not.toHaveBeenCalled();
+  });
 });
 
 test.each<[string, RequestParameters]>([

@@ -255,7 +255,8 @@ export class LocalConnection implements IConnection, OwningConnection {
     this.backEnd[operation](
       params,
       (answer) => {
-        const isUnknown = answer?.Layers && !answer.Layers.Layer;
+        // Files have members of that name too.
+        const isUnknown = operation === 'browse' && answer?.Layers && !answer.Layers.Layer;
         if (isUnknown) askService(() => success?.(answer));
         else success?.(answer);
       },
