@@ -30,6 +30,15 @@ export default defineConfig({
     // What the page waits for is watched by `bundleSizes`.
     chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
     // Configuration looks classes up by name, so the names must survive.
-    rolldownOptions: { output: { keepNames: true } },
+    rolldownOptions: {
+      output: {
+        keepNames: true,
+        // The last piece of this library is a tiny file that it asks for only when all others have come.
+        codeSplitting: {
+          includeDependenciesRecursively: false,
+          groups: [{ name: 'script-engine', test: /quickjs-emscripten-core/ }],
+        },
+      },
+    },
   },
 });

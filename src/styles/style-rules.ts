@@ -45,7 +45,10 @@ function requestRules(
 ): Promise<StyleRules> {
   const connection = Connections.getConnectionObject(source, connectionUrl);
   if (!connection) return Promise.reject(new Error(`getLdr: there is no connection "${source}"`));
-  const answer = new Promise((resolve, reject) => connection.getJson('GetLdr.aspx', params, resolve, reject));
+  const question = { ...params, canWait: true };
+  const answer = new Promise((resolve, reject) =>
+    connection.getJson('GetLdr.aspx', question, resolve, reject),
+  );
   return answer.then(rulesOf);
 }
 

@@ -256,7 +256,8 @@ export class TileGrid extends L.GridLayer {
   override createTile({ x, y, z: zoom }: L.Coords, done: L.DoneCallback): HTMLElement {
     const image = document.createElement('img');
     image.alt = '';
-    image.fetchPriority = this.rank === Rank.sharp ? 'low' : 'high';
+    // Their order among each other is that of sending. What the user has asked for goes before them.
+    image.fetchPriority = 'low';
     // Another session has other addresses.
     const findAddress = () => this.addressOf({ x, y, zoom, quadKey: quadKeyOf(x, y, zoom) });
     const address = findAddress();
