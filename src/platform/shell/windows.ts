@@ -52,12 +52,16 @@ function openFrame(address: string, options: InAppBrowserOptions): InAppBrowser 
       // A page of another host does not tell its address.
     }
     if (loaded === 'about:blank') return;
-    if (loaded) options.onLoaded?.(loaded);
-    else
-      options.onFailed?.({
-        address,
-        message: 'A browser does not let the app follow pages of another host.',
-      });
+    if (loaded) {
+      options.onLoaded?.(loaded);
+      return;
+    }
+    // What stands in place of a page that did not come can't be read either.
+    const isOwnHost = new URL(address, location.href).origin === location.origin;
+    const message = isOwnHost
+      ? 'There is no answer. Check the connection and try again.'
+      : 'A browser does not let the app follow pages of another host.';
+    options.onFailed?.({ address, message });
   });
   frame.src = address;
   document.body.append(frame);
