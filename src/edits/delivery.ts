@@ -12,9 +12,17 @@ import {
   isTooLarge,
 } from '../foundation/connection/types.ts';
 import { error as logError } from '../foundation/util/log.ts';
+import type { ResourceMetadata } from '../records/record-output.ts';
 import type { RowOutcome } from './edit-client.ts';
+import { fitToLayers } from './layer-fields.ts';
 import { detachMedia, holdsMedia, type MediaSources, mediaIdsIn, readMedia } from './media/media.ts';
-import { hasArrived, isVersionOpen, openVersion, sendRequest } from './queue/service-questions.ts';
+import {
+  describeLayer,
+  hasArrived,
+  isVersionOpen,
+  openVersion,
+  sendRequest,
+} from './queue/service-questions.ts';
 import {
   type RequestRow,
   requestRoot,
@@ -76,6 +84,23 @@ async function findVersion(client: TransactionClient): Promise<Undelivered | und
   return failure === undefined ? undefined : { failure, isOnlyThis: false, isWithoutVersion: true };
 }
 
+/** The text of a request as its layers want it. Their descriptions may only come now. */
+async function fitted(
+  request: DeliveredRequest,
+  connection: IRemoteConnection,
+  client: TransactionClient,
+): Promise<string | Undelivered> {
+  if (!request.isUndescribed) return request.xml;
+  const names = new Set(rowsOf(requestRoot(request.xml)!).map(({ resource }) => resource));
+  const layers = new Map<string, ResourceMetadata | undefined>();
+  try {
+    for (const name of names) layers.set(name, await describeLayer(name, connection, request));
+  } catch (failure) {
+    return { failure, isOnlyThis: (await isVersionOpen(client)) === true };
+  }
+  return fitToLayers(request.xml, layers);
+}
+
 /** Sends the request in a version that is open, and asks what a failure means. */
 async function sendInVersion(client: TransactionClient, request: TransactionRequest): Promise<Sent> {
   for (let isRenewed = false; ; isRenewed = true) {
@@ -123,13 +148,15 @@ export async function deliver(
   // Out of reach, nobody has to know whether the photos are there.
   const missing = await findVersion(client);
   if (missing) return missing;
-  const { contents, complaintOf } = await readContents(request, contentOf);
-  const rows = rowsOf(requestRoot(request.xml)!);
+  const text = await fitted(request, connection, client);
+  if (typeof text !== 'string') return text;
+  const { contents, complaintOf } = await readContents({ ...request, xml: text }, contentOf);
+  const rows = rowsOf(requestRoot(text)!);
   const fates = rows.map((row): RowFate => {
     const refusal = complaintOf(row);
     return refusal === undefined ? { refusal: null } : { refusal, isIncomplete: true };
   });
-  const xml = requestWith(request.xml, (_row, index) => !fates[index].isIncomplete);
+  const xml = requestWith(text, (_row, index) => !fates[index].isIncomplete);
   if (xml === null) return { answer: null, fates };
 
   const sent = await sendInVersion(client, { ...request, xml, contents });
@@ -143,7 +170,7 @@ export async function deliver(
     if (isThere === null) return { failure: new Error(NO_ANSWER), isOnlyThis: true };
     if (isThere) fates[index] = { refusal: null, wasThere: true };
   }
-  const there = requestWith(request.xml, (_row, index) => fates[index].wasThere === true);
+  const there = requestWith(text, (_row, index) => fates[index].wasThere === true);
   if (there !== null) client.announceWritten(there);
   return { answer: sent.answer, fates, ...('refusal' in sent && { isRefusedAsWhole: true }) };
 }

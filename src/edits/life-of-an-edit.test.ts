@@ -208,6 +208,21 @@ test('edits made while the network is lost survive a new start, and arrive once 
   expect(await second.addNote('test 5')).toBe('1 of 1 written');
 });
 
+test('an edit made before its layer was described arrives without what the layer has no field for', async () => {
+  await App.start('online');
+  await world.control({ offline: true });
+  const app = await App.start('from the last session');
+  const notes = await app.resource(NOTES);
+  const note = notes.getNewRecord();
+  note.val('TITLE', 'test 1');
+  note.val('PLAN', 'shown in the form alone');
+  expect(await app.save(() => notes.addRecord(note))).toBe('offline');
+  await world.control({ offline: false });
+  await app.logIn('offlineToOnline');
+  expect(await app.sendWaiting()).toBe(true);
+  expect(await received()).toEqual(['Insert Notes: success']);
+});
+
 test.each(['before', 'after'])('an edit whose line breaks %s it was written is there once', async (cut) => {
   const app = await App.start('online');
   // The browser itself tries again on a new line.

@@ -27,6 +27,7 @@ export class RequestDraft {
   readonly root: Element;
   temporaryResourceName = '';
   useStagingFolder = false;
+  private isUndescribed = false;
 
   constructor(
     private readonly connection: IConnection,
@@ -41,7 +42,9 @@ export class RequestDraft {
   add(action: string, record: Pick<Record, 'toXml'>, resourceName: string): void {
     const document = this.root.ownerDocument;
     const resource = findResource(resourceName, getConnectionId(this.connection) ?? '');
-    const row = record.toXml(document, false, this.connection, resource?.getMetadata());
+    const metadata = resource?.getMetadata();
+    if (!metadata) this.isUndescribed = true;
+    const row = record.toXml(document, false, this.connection, metadata);
     const element = document.createElement(action);
     element.setAttribute('resource', resourceName);
     element.appendChild(row);
@@ -51,11 +54,12 @@ export class RequestDraft {
   }
 
   toRequest(): TransactionRequest {
-    const { temporaryResourceName, useStagingFolder } = this;
+    const { temporaryResourceName, useStagingFolder, isUndescribed } = this;
     return {
       xml: getNodeXml(this.root),
       temporaryResourceName,
       ...(useStagingFolder && { useStagingFolder }),
+      ...(isUndescribed && { isUndescribed }),
     };
   }
 }

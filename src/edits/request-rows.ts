@@ -13,6 +13,8 @@ export interface TransactionRequest {
   /** The resource whose temporary folder the request goes to; empty when there is none. */
   temporaryResourceName: string;
   useStagingFolder?: boolean;
+  /** It was written before its layers were described, and may hold what they have no field for. */
+  isUndescribed?: boolean;
   /** Photos and recordings for which ids stand in the text. */
   contents?: ReadonlyMap<string, string>;
 }

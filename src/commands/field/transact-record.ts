@@ -1,4 +1,5 @@
 import { formerOf, renewFormer } from '../../edits/former-records.ts';
+import { foreignFields } from '../../edits/layer-fields.ts';
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
@@ -120,7 +121,7 @@ export class TransactRecord {
     const former = formerOf(record)?.clone() ?? copy;
     for (const each of [copy, former]) {
       if (!includeGeometry) each.remove('GEOMETRY');
-      removeForeignFields(each, resource);
+      for (const name of foreignFields([...each.getNames()], resource.getMetadata())) each.remove(name);
     }
     switch (operation) {
       case 'Delete':
@@ -137,18 +138,6 @@ export class TransactRecord {
     }
     // A card that stays open may save it again.
     renewFormer(record);
-  }
-}
-
-/**
- * Takes out what the layer has no field for, such as an answer that only led through a form: the service would refuse the
- * whole record.
- */
-function removeForeignFields(record: DataRecord, resource: Resource): void {
-  const known = new Set(resource.getFields(true).map(({ name }) => name.toUpperCase()));
-  if (known.size === 0) return;
-  for (const name of [...record.getNames()]) {
-    if (!name.startsWith('_') && name !== 'GEOMETRY' && !known.has(name.toUpperCase())) record.remove(name);
   }
 }
 

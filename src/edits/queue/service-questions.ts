@@ -1,6 +1,16 @@
 /** What the queue asks of the data service, as promises. An answer that doesn't come is never taken for a "no". */
-import { type ErrorCallback, type IConnection, isRefusal } from '../../foundation/connection/types.ts';
+import {
+  type ErrorCallback,
+  type IConnection,
+  isRefusal,
+  isSessionExpired,
+  isUnanswered,
+  listOf,
+} from '../../foundation/connection/types.ts';
+import { getConnectionId } from '../../foundation/util/basics.ts';
+import type { ResourceMetadata } from '../../records/record-output.ts';
 import type { CommitReport } from '../edit-client.ts';
+import { findResource } from '../request-draft.ts';
 import { type RequestRow, recordIdOf, type TransactionRequest } from '../request-rows.ts';
 import type { TransactionClient } from '../transaction-client.ts';
 
@@ -16,6 +26,24 @@ export function openVersion(client: TransactionClient): Promise<unknown> {
 /** Whether the service still takes edits into the current version. Null when that can't be found out now. */
 export function isVersionOpen(client: TransactionClient): Promise<boolean | null> {
   return new Promise((done) => client.checkVersion(done, () => done(null)));
+}
+
+/** What a layer is like; undefined when the service knows none of that name. Fails when that can't be found out now. */
+export function describeLayer(
+  name: string,
+  connection: IConnection,
+  { temporaryResourceName, useStagingFolder }: TransactionRequest,
+): Promise<ResourceMetadata | undefined> {
+  const known = findResource(name, getConnectionId(connection) ?? '')?.getMetadata();
+  if (known) return Promise.resolve(known);
+  return new Promise((done, fail) => {
+    connection.getJson(
+      `${connection.getBaseUrl(temporaryResourceName)}BrowseLayers.aspx`,
+      { layers: name, ...(useStagingFolder && { Folder_Location: 'STAGING' }) },
+      (answer: any) => done(listOf<ResourceMetadata>(answer?.Layers?.Layer)[0]),
+      (failure) => (isUnanswered(failure) || isSessionExpired(failure) ? fail(failure) : done(undefined)),
+    );
+  });
 }
 
 /**

@@ -71,6 +71,7 @@ export class SetAsideEdits {
       if (older.media) edit.media = { ...older.media, ...edit.media };
       if (older.unkept) edit.unkept = { ...older.unkept, ...edit.unkept };
       if (older.useStagingFolder) edit.useStagingFolder = true;
+      if (older.isUndescribed) edit.isUndescribed = true;
       const isKept = keep();
       if (joined.rest === null) this.forget(older);
       else {
