@@ -16,6 +16,7 @@ import { openDatabase } from '../../platform/database/database.ts';
 import { IN_USE_ELSEWHERE } from '../../platform/database/messages.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { currentUser } from '../../state/application-context.ts';
+import { discardAllDrafts } from '../../state/drafts/drafts.ts';
 import { mayLeaveForms } from '../../state/open-entries.ts';
 import type { SurfaceContainer } from '../../surfaces/container.ts';
 import { editsAre, forgetUser, restart } from './log-out.ts';
@@ -238,6 +239,7 @@ export class RWKLogout {
       }
       await dropTables(this.params?.maxTries);
       clearStorage(storage);
+      await within(CHECK_PATIENCE, discardAllDrafts()).catch(logError);
       await forgetUser();
       // What covers the screen stays until the page goes.
       progress = null;

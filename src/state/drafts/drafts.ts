@@ -265,6 +265,16 @@ export async function discardOpenDrafts(): Promise<void> {
   await Promise.all([...open, ...offered].map((draft) => draft.discard()));
 }
 
+/** Leaves none of the user's drafts on this device, also none of what the data service has refused. */
+export async function discardAllDrafts(): Promise<void> {
+  await discardOpenDrafts();
+  const user = currentUser();
+  for (const key of await store.ids()) {
+    if (key.startsWith(DRAFT) && parse(await store.get(key))?.user === user)
+      await forget(key.slice(DRAFT.length));
+  }
+}
+
 /** A draft of an app that has ended in the middle of it. It belongs to this page from now on. */
 export class FoundDraft {
   /** Photos and recordings by their ids, once they have been read. */

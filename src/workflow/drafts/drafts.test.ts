@@ -12,7 +12,7 @@ import {
 import { sendEdits } from '../../edits/queue/waiting-edits.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { expectPendingPicture } from '../../platform/shell/pending-picture.ts';
-import { discardOpenDrafts, findDrafts, keepDraftsNow } from '../../state/drafts/drafts.ts';
+import { discardAllDrafts, discardOpenDrafts, findDrafts, keepDraftsNow } from '../../state/drafts/drafts.ts';
 import { getCurrentState, getParents } from '../state/current-state.ts';
 import { OnFinish } from '../steps/ends.ts';
 import { keepWorkflows } from './keep-workflow.ts';
@@ -100,7 +100,7 @@ test('a workflow goes on where the app has ended, with the answers of all its st
   await vi.waitFor(async () => expect(await findDrafts()).toEqual([]));
 });
 
-test('a workflow whose records were refused is offered once more, one whose records wait is not', async () => {
+async function finishWithRefusal(): Promise<void> {
   const fields = { ask: form('TITLE'), store: service('TransactRecord') };
   const oneStep = process(fields, ['start > ask', 'ask > store', 'store > end']);
   await world.start(oneStep);
@@ -108,6 +108,17 @@ test('a workflow whose records were refused is offered once more, one whose reco
   await world.control({ refuse: { resource: NOTES, times: 3 } });
   await press('Finish');
   await vi.waitUntil(() => document.body.textContent!.includes('Not all of your answers are saved'));
+}
+
+test('whoever clears the device leaves no answers behind, also none that were refused', async () => {
+  await finishWithRefusal();
+  await discardAllDrafts();
+  vi.spyOn(navigator, 'locks', 'get').mockReturnValue(undefined as any);
+  expect(await findDrafts()).toEqual([]);
+});
+
+test('a workflow whose records were refused is offered once more, one whose records wait is not', async () => {
+  await finishWithRefusal();
   await endApp();
 
   await resumeWorkflow((await findDrafts())[0]);
