@@ -6,32 +6,45 @@ import { getXmlDom } from '../foundation/util/xml.ts';
 import { addressLocate } from './commands/address-locate.ts';
 import { Locate } from './dispatcher.ts';
 
-test('searches stay when another composition is loaded without a line, and go when their file is gone', async () => {
+type Take = (answer: unknown) => void;
+
+/** A dispatcher whose search files are read like this. */
+function dispatcherReading(
+  mapName: string,
+  settings: string,
+  getFile: (params: { file: string }, take: Take, fail: Take) => void,
+) {
   const mapCompositionLoaded = new QelEvent<boolean>();
-  ApplicationObjects.addMap('m');
+  ApplicationObjects.addMap(mapName);
   const objects = {
     mapViewComponent: { mapCompositionLoaded },
-    appSettings: getXmlDom('<Settings><Locate>A.xml</Locate><Locate>B.xml</Locate></Settings>')
-      .documentElement,
+    appSettings: getXmlDom(`<Settings>${settings}</Settings>`).documentElement,
     connectionID: 'MX',
   };
-  for (const [name, object] of Object.entries(objects)) ApplicationObjects.m.addObject(name, object as never);
+  for (const [name, object] of Object.entries(objects))
+    ApplicationObjects[mapName].addObject(name, object as never);
+  Connections.MX = { getFile } as any;
+  return { dispatcher: new Locate({ mapName }), loadComposition: () => mapCompositionLoaded._notify(true) };
+}
+
+test('searches stay when another composition is loaded without a line, and go when their file is gone', async () => {
   const files: Record<string, string | Error> = {
     'A.xml': '<S><Search Keyword="apn"/></S>',
     'B.xml': '<S><Search Keyword="owner"/></S>',
   };
-  Connections.MX = {
-    getFile({ file }: { file: string }, take: (text: unknown) => void, fail: typeof take) {
+  const { dispatcher, loadComposition } = dispatcherReading(
+    'm',
+    '<Locate>A.xml</Locate><Locate>B.xml</Locate>',
+    ({ file }, take, fail) => {
       const answer = files[file];
       if (answer instanceof Error) fail(answer);
       else take(answer);
     },
-  } as any;
-  const dispatcher = new Locate({ mapName: 'm' });
+  );
   const loaded = vi.fn();
   dispatcher.addCallback('locatesLoaded', loaded);
   const keywordsOfLoad = async (count: number) => {
-    mapCompositionLoaded._notify(true);
+    loadComposition();
     await vi.waitFor(() => expect(loaded).toHaveBeenCalledTimes(count));
     return Object.keys(dispatcher.getlocates());
   };
@@ -56,4 +69,31 @@ test('a search whose command can not be made says so', async () => {
   Object.assign(dispatcher.getlocates(), { gone: { commandNode: node } });
   dispatcher.locate('gone:1');
   expect(document.querySelector('.toasts')?.textContent).toContain('This search is not available');
+});
+
+test('a search waits for its files, asks again for one that has failed, and gives way to a newer question', async () => {
+  const asked: { take: Take; fail: Take }[] = [];
+  const { dispatcher, loadComposition } = dispatcherReading(
+    'slow',
+    '<Locate>A.xml</Locate>',
+    (_file, take, fail) => asked.push({ take, fail }),
+  );
+  const search = vi.spyOn(addressLocate, 'exec').mockImplementation(() => {});
+  const signs: string[] = [];
+  for (const name of ['locateStarted', 'locateCancelled'] as const)
+    dispatcher.addCallback(name, () => signs.push(name));
+  loadComposition();
+  dispatcher.locate('12 Oak');
+  dispatcher.locate('14 Oak');
+  asked[0].fail(new Error('offline'));
+  await vi.waitFor(() => expect(asked).toHaveLength(2));
+  expect(search).not.toHaveBeenCalled();
+  asked[1].take('<S><Search type="locate"><Parcels><GetByKey KeyName="APN"/></Parcels></Search></S>');
+  await vi.waitFor(() => expect(search).toHaveBeenCalled());
+  const parcels = expect.objectContaining({ keyname: 'APN' });
+  expect(search.mock.calls.map(([request]) => request)).toEqual([
+    expect.objectContaining({ userInput: '14 Oak', service: { parcels }, isIncomplete: false }),
+  ]);
+  expect(signs).toEqual(['locateStarted', 'locateStarted', 'locateCancelled']);
+  vi.restoreAllMocks();
 });

@@ -18,6 +18,7 @@ import { Connections, remoteConnectionWithId } from '../foundation/registries/co
 import { clone } from '../foundation/util/copies.ts';
 import { error } from '../foundation/util/log.ts';
 import { resolveFolderAliases } from '../foundation/util/texts.ts';
+import { within } from '../foundation/util/within.ts';
 import { getChildNodeByName, getNodeValue, getXmlDom } from '../foundation/util/xml.ts';
 import { Retry } from '../platform/shell/retry.ts';
 import { SFLResourceReference } from '../streaming/reference/sfl-resource-reference.ts';
@@ -25,11 +26,21 @@ import { getCommand } from '../toolkit/command-configuration.ts';
 import { addressLocate } from './commands/address-locate.ts';
 import { fieldValueLocate, type KeywordRequest, keywordQuery } from './commands/keyword-query.ts';
 import { readSearches } from './configuration.ts';
-import { ADDRESS_SEARCH, type LocateEntry, type LocateTable, type ZoomSettings } from './types.ts';
+import { askNewest } from './newest-question.ts';
+import {
+  ADDRESS_SEARCH,
+  type LocateEntry,
+  type LocateEvents,
+  type LocateTable,
+  type ZoomSettings,
+} from './types.ts';
 
 const names = ApplicationObjectNames;
 const REMOTE = 'MX';
 const USER_INPUT = '$(USER_INPUT)';
+const NO_ANSWER = Symbol('no answer');
+/** Milliseconds that a search waits for its files. On a dead line it then goes on, and says itself that nobody answers. */
+const PATIENCE = 20_000;
 /** The layer of the one point that a search has found. */
 const PUSHPIN = {
   resource: 'PUSHPINLAYER_DUMMY_RESOURCE',
@@ -45,7 +56,8 @@ export interface DispatcherParameters {
   geoBufferUnit?: string;
 }
 
-interface DispatcherEvents {
+/** A search that waits for its files has started, and is cancelled when its command takes over. */
+interface DispatcherEvents extends Pick<LocateEvents, 'locateStarted' | 'locateCancelled'> {
   locatesLoaded(event: { locates: LocateTable; editEnabled: boolean }): void;
 }
 
@@ -60,15 +72,17 @@ export class Locate extends NamedEvents<DispatcherEvents> {
   private readonly registry: ObjectRegistry;
   private lastLoad = 0;
   private lastBuilt = 0;
-  /** Whether some search file is still on its way, so that a keyword may be taken for an address. */
-  private isIncomplete = true;
+  /** The newest load; done when it has ended, well or not. */
+  private loading?: Promise<void>;
+  /** Paths of the search files that the newest composition names. */
+  private paths?: string[];
   /** The files as they came last, by path: an earlier one serves until a weak line has brought it again. */
   private readonly files = new Map<string, unknown>();
   /** A file that a weak line didn't bring would be missed for as long as the app runs. */
   private readonly retry = new Retry(() => this.startLoading());
 
   constructor(private readonly params: DispatcherParameters) {
-    super('locatesLoaded');
+    super('locatesLoaded', 'locateStarted', 'locateCancelled');
     this.registry = ApplicationObjects[params.mapName];
     this.registry
       .getObjectByName(names.MAP_VIEW)
@@ -93,7 +107,15 @@ export class Locate extends NamedEvents<DispatcherEvents> {
   }
 
   private startLoading(): void {
-    this.load().catch(error);
+    this.loading = this.load().catch(error);
+  }
+
+  /**
+   * Whether some search file has never come. A keyword would be taken for an address then, and nobody could tell by which
+   * key a parcel is known.
+   */
+  private get isIncomplete(): boolean {
+    return !this.paths?.every((path) => this.files.has(path));
   }
 
   private async load(): Promise<void> {
@@ -103,16 +125,17 @@ export class Locate extends NamedEvents<DispatcherEvents> {
     const paths = [...(settings?.getElementsByTagName('Locate') ?? [])]
       .map(({ textContent }) => this.resolveAliases(textContent ?? '').trim())
       .filter(Boolean);
+    this.paths = paths;
     const layer = getNodeValue(
       getChildNodeByName(getChildNodeByName(settings, 'CustomAddress'), 'DbLayerName'),
     );
     let isComplete = true;
-    /** The answer; the earlier one when nobody answers, and nothing when there is none. */
-    const ask = (send: (take: SuccessCallback, fail: ErrorCallback) => void, earlier?: unknown) =>
+    /** The answer; nothing when it is a refusal. */
+    const ask = (send: (take: SuccessCallback, fail: ErrorCallback) => void) =>
       new Promise<any>((resolve) => {
         const fail = (failure: unknown) => {
           if (isUnanswered(failure)) isComplete = false;
-          resolve(isUnanswered(failure) ? earlier : undefined);
+          resolve(isUnanswered(failure) ? NO_ANSWER : undefined);
         };
         send(resolve, fail);
       });
@@ -120,7 +143,7 @@ export class Locate extends NamedEvents<DispatcherEvents> {
     if (paths.length || layer) {
       const files = paths.map((file) => {
         const params = { file, output: 'jsonxml', outputFormat: 'string' };
-        return ask((take, fail) => remote.getFile(params, take, fail), this.files.get(file));
+        return ask((take, fail) => remote.getFile(params, take, fail));
       });
       const custom = layer
         ? ask((take, fail) => remote.getJson('BrowseLayers.aspx', { layers: layer }, take, fail))
@@ -130,13 +153,12 @@ export class Locate extends NamedEvents<DispatcherEvents> {
       // What a later composition has brought stays.
       if (load < this.lastBuilt) return;
       paths.forEach((path, i) => {
-        this.files.set(path, texts[i]);
+        if (texts[i] !== NO_ANSWER) this.files.set(path, texts[i]);
       });
-      this.build(texts);
+      this.build(paths.map((path) => this.files.get(path)));
     } else this.build([]);
     // Whatever listeners make of it, this load is over.
     this.lastBuilt = load;
-    this.isIncomplete = !isComplete;
     if (isComplete) this.retry.succeeded();
     else if (load === this.lastLoad) this.retry.failed();
     this.notify('locatesLoaded', { locates: this.locates, editEnabled: this.editEnabled });
@@ -184,6 +206,27 @@ export class Locate extends NamedEvents<DispatcherEvents> {
   // Searching.
 
   locate(userInput: string): void {
+    if (this.loading && this.isIncomplete) this.locateWithFiles(userInput).catch(error);
+    else this.locateNow(userInput);
+  }
+
+  /** What a text means stands in the search files: waits for them, and asks once more for those that have failed. */
+  private async locateWithFiles(userInput: string): Promise<void> {
+    const isNewest = askNewest();
+    this.notify('locateStarted', {});
+    const load = async () => {
+      await this.loading;
+      if (!this.isIncomplete || !isNewest()) return;
+      this.retry.now();
+      await this.loading;
+    };
+    await within(PATIENCE, load());
+    if (!isNewest()) return;
+    this.notify('locateCancelled', {});
+    this.locateNow(userInput);
+  }
+
+  private locateNow(userInput: string): void {
     const [first, ...others] = userInput.split(':');
     const entry = others.length ? this.entryOf(first.toLowerCase().trim()) : undefined;
     const isDatasource = others.length > 1 && /[./]/.test(first.slice(1));

@@ -9,6 +9,8 @@ import { settings } from './settings.ts';
 
 /** The road from a few typed letters to the open card, against the data service. */
 let world: TestWorld;
+/** Until then the search file is on its way. */
+let sendSearchFile: () => void;
 
 beforeAll(async () => {
   world = await openWorld();
@@ -16,6 +18,14 @@ beforeAll(async () => {
   const [address] = world.address('').split('?');
   Object.assign(settings, { serviceAddress: address, dataCentreAddress: address });
   document.body.innerHTML = '<div id="root"></div>';
+  const isSent = new Promise<void>((resolve) => {
+    sendSearchFile = resolve;
+  });
+  const { fetch } = window;
+  vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
+    if (String(request[0]).includes('Search.xml')) await isSent;
+    return fetch(...request);
+  });
   await startApp();
 });
 
@@ -36,7 +46,18 @@ beforeEach(async () => {
   box().blur();
 });
 
+test('an address that is entered before the search file has come opens its parcel too', async () => {
+  box().focus();
+  box().value = '147 Hazel Street';
+  await userEvent.keyboard('{Enter}');
+  expect(box().getAttribute('aria-busy')).toBe('true');
+  sendSearchFile();
+  await vi.waitFor(() => expect(shown()?.getResourceName()).toBe('Wrenford.Public.Property/Parcels'));
+  expect(shown()!.val('_QEL_ID')).toBeTruthy();
+});
+
 test('a few letters of an address, and Enter: the first suggestion opens its parcel, whatever the typed text leads to', async () => {
+  const before = (await requestsOf('locate.ashx')).length;
   await type('12 ha');
   await vi.waitFor(() => expect(lines().length).toBeGreaterThan(3));
   const [first] = lines().map((line) => line.textContent!);
@@ -44,7 +65,7 @@ test('a few letters of an address, and Enter: the first suggestion opens its par
   expect([box().value, lines().length, document.activeElement === box()]).toEqual([first, 0, false]);
   await vi.waitFor(() => expect(shown()?.getResourceName()).toBe('Wrenford.Public.Property/Parcels'));
   expect(document.querySelector('.search-news')?.textContent).toBe(`The card of ${first} is open.`);
-  expect(await requestsOf('locate.ashx')).toHaveLength(1);
+  expect(await requestsOf('locate.ashx')).toHaveLength(before + 1);
   await new Promise((resolve) => setTimeout(resolve, 300));
   const datasource = 'Wrenford.Public.Property/Parcels';
   const keyValue = shown()!.val('_QEL_ID');

@@ -62,6 +62,8 @@ export class VantuAutocomplete extends NamedEvents<SuggestionEvents> {
       if (!isSearchingParcelNumbers()) this.execute(searchBox!.value);
     };
     for (const name of ['input', 'paste', 'focus']) searchBox?.addEventListener(name, ask, { signal });
+    // On a slow line somebody may have typed before there were any sources.
+    if (searchBox && searchBox === document.activeElement) ask();
   }
 
   /** Asks all sources, and announces the list as soon as as many answers have come as there are sources. */

@@ -57,6 +57,16 @@ describe('the list of suggestions', () => {
     manager.handlelocatesloaded({ locates: table });
   });
 
+  test('what was typed before the searches have come is asked for when they are there', () => {
+    const box = document.body.appendChild(document.createElement('input'));
+    box.id = 'early';
+    box.value = '12 Oak';
+    box.focus();
+    new VantuAutocomplete({ locateBoxId: 'early' }).handlelocatesloaded({ locates: table });
+    expect(asked).not.toEqual([]);
+    box.remove();
+  });
+
   test.each([
     ['  12  3', 0],
     ['12  34', 2],

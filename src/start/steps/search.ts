@@ -26,7 +26,12 @@ export function setupLocate(applicationObjects: ObjectRegistry, given: LocatePar
   const suggestions = new VantuAutocomplete(params);
   const listSearch = new VantuList(params, (result) => searchBox.handlelocatecompleted(result));
 
-  new Binder(dispatcher, searchBox, ['locatesLoaded'], ['locateRequested']);
+  new Binder(
+    dispatcher,
+    searchBox,
+    ['locatesLoaded', 'locateStarted', 'locateCancelled'],
+    ['locateRequested'],
+  );
   for (const locate of [keywordQuery, addressLocate])
     new Binder(locate, searchBox, ['locateStarted', 'locateCompleted'], []);
   new Binder(dispatcher, suggestions, ['locatesLoaded'], []);
