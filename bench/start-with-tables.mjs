@@ -72,6 +72,9 @@ for (let run = 0; run < Number(values.runs); run++) {
     times[line][0].push(await startAgain(plain));
     times[line][1].push(await startAgain(full));
   }
+  // What the slow line has left open would hold up this start, and no other.
+  await setLine({});
+  await whenSettled(full);
   await setLine({ offline: true });
   times.none.push(await startAgain(full));
 }
