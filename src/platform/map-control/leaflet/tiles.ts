@@ -256,8 +256,9 @@ export class TileGrid extends L.GridLayer {
   override createTile({ x, y, z: zoom }: L.Coords, done: L.DoneCallback): HTMLElement {
     const image = document.createElement('img');
     image.alt = '';
-    // Their order among each other is that of sending. What the user has asked for goes before them.
-    image.fetchPriority = 'low';
+    // Their order among each other is that of sending. What the user asks for goes before them, once he can.
+    const isAppReady = document.documentElement.dataset.ready !== undefined;
+    image.fetchPriority = isAppReady || this.rank === Rank.sharp ? 'low' : 'high';
     // Another session has other addresses.
     const findAddress = () => this.addressOf({ x, y, zoom, quadKey: quadKeyOf(x, y, zoom) });
     const address = findAddress();
