@@ -29,8 +29,8 @@ export interface Outbox {
   /** What the service did not accept and nobody sends by itself. */
   listUnaccepted(user?: string | null): UnacceptedEdit[];
   /**
-   * Sends what waits, if anything does; false when something still does. The queue is empty when this is called. It may call `editQueue.send`, but
-   * not `sendEdits`, which calls it.
+   * Sends what waits, if anything does; false when something still does. The queue is empty when this is called. It may call
+   * `editQueue.send`, but not `sendEdits`, which calls it.
    */
   send(): Promise<boolean>;
   /** Puts an unaccepted edit among those that wait. */

@@ -1,4 +1,5 @@
 import { sizeCanvas } from '../../drawing/surface/density.ts';
+import { error as logError } from '../../foundation/util/log.ts';
 import { latLongToPix } from '../../geometry/earth/quadkeys.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
 import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
@@ -11,6 +12,9 @@ import type { RecordCanvas } from '../renderer/canvas-renderer.ts';
 
 /** Pixels that are drawn beyond each edge of the map, so that a short pan meets no empty ground. */
 export const MARGIN = 128;
+
+/** Milliseconds until a picture that could not be made is tried again. */
+const PICTURE_PAUSE = 1000;
 
 /** A part of the page, in pixels from the map's upper left corner. */
 export interface Frame {
@@ -184,9 +188,17 @@ export class CanvasOverlay implements LayerOverlay {
     drawing.isShown = true;
     const awaited = {};
     this.awaited = awaited;
-    const picture = drawing.isPainted ? await createImageBitmap(drawing) : null;
+    const picture = drawing.isPainted ? await createImageBitmap(drawing).catch(logError) : null;
     if (this.awaited !== awaited) {
       picture?.close();
+      return;
+    }
+    if (picture === undefined) {
+      // A phone may lack the memory for a moment. What is on show stays until then.
+      drawing.isShown = false;
+      setTimeout(() => {
+        if (this.awaited === awaited && this.drawing === drawing) this.show();
+      }, PICTURE_PAUSE);
       return;
     }
     if (picture) {

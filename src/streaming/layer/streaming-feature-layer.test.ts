@@ -224,6 +224,16 @@ test('a bucket that is lost leaves the others on show, and is asked for again', 
   await vi.waitFor(() => expect(endings.at(-1)).toEqual({ success: true, error: null }), PATIENCE);
 });
 
+test('a picture that the device has no memory for is shown as soon as it has', async () => {
+  const complaints = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const making = vi.spyOn(window, 'createImageBitmap').mockRejectedValue(new DOMException('No memory'));
+  const { layer } = parcels();
+  map.addEntity(layer);
+  await vi.waitFor(() => expect(complaints).toHaveBeenCalled(), PATIENCE);
+  making.mockRestore();
+  await vi.waitFor(() => expect(paintedPixels(layer)).toBeGreaterThan(0), PATIENCE);
+});
+
 test('the end says why nothing is on show', async () => {
   const { layer, endings } = parcels();
   map.addEntity(layer);
