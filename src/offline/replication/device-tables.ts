@@ -82,8 +82,29 @@ export function raiseRows(
 export class DeviceTables {
   /** Their first load may still be under way. */
   private readonly dropped = new Set<string>();
+  private hasEnded = false;
+  readonly database: Database;
 
-  constructor(readonly database: Database) {}
+  constructor(database: Database) {
+    this.database = {
+      read: (sql, values) => database.read(sql, values),
+      transaction: (work, error, success) => {
+        const workUnlessEnded = (transaction: Transaction) => {
+          if (this.hasEnded) throw new Error('These tables are exchanged by somebody else now.');
+          work(transaction);
+        };
+        database.transaction(workUnlessEnded, error, success);
+      },
+    };
+  }
+
+  /**
+   * Nothing is written through this object any more. Whoever has read the bookmarks would take rows that come after that for
+   * ones that were written here.
+   */
+  end(): void {
+    this.hasEnded = true;
+  }
 
   /** The bookmarks of all tables that the device has, also of those whose first load was broken off. */
   async open(): Promise<Map<string, Bookmarks>> {

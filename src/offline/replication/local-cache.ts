@@ -148,6 +148,7 @@ export class LocalCacheEngine {
     this.connectionId = connectionId;
     this.connectionObj = remoteConnectionWithId(connectionId);
     this.databaseName = databaseName;
+    this.deviceTables?.end();
     this.deviceTables = null;
     this.removeOutbox?.();
     this.outbox = null;

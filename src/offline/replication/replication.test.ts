@@ -190,6 +190,15 @@ describe('a first load', () => {
     expect((await pulls()).length - asked).toBe(1);
   });
 
+  test('that the engine is set up anew in the middle of leaves nothing that looks like written here', async () => {
+    await world.control({ delay: 500 });
+    sync(notes({ maxRecords: 4 }));
+    await expect.poll(async () => (await pulls()).length).toBe(1);
+    expect(await sync(notes({ maxRecords: 4 }))).toBeUndefined();
+    expect(countEdits().waiting).toBe(0);
+    expect(await titlesHere()).toEqual(await titlesThere());
+  });
+
   test('takes its time over a thin line, as long as something comes', async () => {
     await new Promise((done) => Resource.getResource(NOTES, 'MX')!.loadResourceMetadata(done));
     await world.control({ bytesPerSecond: 3000 });
