@@ -91,6 +91,22 @@ test('Refresh fills captions and queries, for a field of a section from that sec
   expect(query).toBe("NAME='O''Brien'");
 });
 
+test('Refresh fills what the definition says, and leaves what somebody has entered', () => {
+  const refreshed = (name: string, type: string, more = '') =>
+    `<Field Name="${name}" Type="${type}" ${more}><Listeners>${listener('Refresh', listened('A'))}</Listeners></Field>`;
+  const { find, submit } = showForm(
+    box('A') +
+      refreshed('NOTE', 'TextArea') +
+      refreshed('SHOWN', 'ReadOnly') +
+      refreshed('TYPED', 'TextBox') +
+      refreshed('MADE', 'TextBox', 'Initial="Of $(A)"'),
+    { record: recordOf({ A: 'a', NOTE: 'costs $(A)', SHOWN: '$(A)' }) },
+  );
+  enter(find('#TYPED'), '$(A)');
+  expect(submit().values).toMatchObject({ NOTE: 'costs $(A)', TYPED: '$(A)', MADE: 'Of a' });
+  expect(find('.colon').textContent).toBe('$(A)');
+});
+
 test('a listener that is missing or fails leaves the field as it is', () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   publish(`${OURS}.Listeners.Failing`, () => {

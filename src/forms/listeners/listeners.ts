@@ -26,7 +26,14 @@ export const SetValue: Listener = (props, isValid) => {
 
 const SECTION_NAME = /^(\w+)\[\d+\]\./;
 
-/** Fills the aliases in all texts of the field with what the form holds now. */
+const CONTENTS = new Set(['value', 'initial', 'initialValue']);
+
+/** Whether the definition has written a text, and not a user, whose "$(" is only a part of what was entered. */
+function isConfigured({ record, fieldKey, initial }: FieldProps, name: string, text: string): boolean {
+  return !CONTENTS.has(name) || (text === initial && record?.val(fieldKey) == null);
+}
+
+/** Fills the aliases in all texts of the field's definition with what the form holds now. */
 export const Refresh: Listener = (props, _isValid, index) => {
   const refreshed = { ...props };
   const substore = substoreAt(props);
@@ -41,6 +48,7 @@ export const Refresh: Listener = (props, _isValid, index) => {
   for (const [name, text] of Object.entries(props)) {
     if (typeof text !== 'string' || !text.includes('$(') || name === 'storePath' || name === 'formId')
       continue;
+    if (!isConfigured(props, name, text)) continue;
     refreshed[name] = resolveAliases({
       str: text,
       dataObj: values,

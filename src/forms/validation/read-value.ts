@@ -22,10 +22,22 @@ export function numberOf(value: unknown): number {
 const ISO_DATE =
   /^(?:\d{4}|[+-]\d{6})(?:-\d\d(?:-\d\d)?)?(?:T\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?$/;
 
+const DAY = /^(?:(\d{4})-(\d\d)-(\d\d)|(\d\d?)\/(\d\d?)\/(\d{4}))/;
+
+/** Browsers take the 30th of February for the 2nd of March. */
+function isRealDay(text: string): boolean {
+  const [, year, month, day, otherMonth, otherDay, otherYear] = DAY.exec(text) ?? [];
+  if (!year && !otherYear) return true;
+  const end = new Date(0);
+  end.setUTCFullYear(Number(year ?? otherYear), Number(month ?? otherMonth), 0);
+  return Number(day ?? otherDay) <= end.getUTCDate();
+}
+
 /** Milliseconds since 1970. A date alone is midnight UTC, a time without an offset is local. */
 export function instantOf(value: unknown): number {
   if (typeof value !== 'string') return numberOf(value);
   const text = value.trim();
+  if (!isRealDay(text)) return Number.NaN;
   if (ISO_DATE.test(text)) return Date.parse(text);
   // As text fields of the service hold it: a form takes what it has saved itself.
   return readDateText(text)?.getTime() ?? Number.NaN;

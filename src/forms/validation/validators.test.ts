@@ -59,8 +59,8 @@ test.each<[name: string, params: object, passing: unknown[], failing: unknown[]]
   [
     'Date',
     { min: '2019-01-01' },
-    ['', '2019-01-01', '7/4/2019', '2019-07-04 09:05:00.0', new Date()],
-    ['7/4/2018', '2018-12-31T23:59Z', 'soon', INCOMPLETE_VALUE],
+    ['', '2019-01-01', '2024-02-29', '7/4/2019', '12/31/2019', '2019-07-04 09:05:00.0', new Date()],
+    ['7/4/2018', '2018-12-31T23:59Z', '2023-02-29', '11/31/2023', 'soon', INCOMPLETE_VALUE],
   ],
   ['Equality', { value: 'Yes' }, [undefined, 'YES', new Date()], ['no', '']],
   ['Equality', { value: 'Yes', isEqual: 'False' }, ['no', ''], ['yes']],
