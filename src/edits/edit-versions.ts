@@ -22,6 +22,15 @@ export type TransactionEvent = 'transactionComplete' | 'transactionFailed';
  */
 export const SEQUENCE_KEY = 'recordSequence';
 
+/** Numbers of records are counted in seconds from here on wherever a start can't know the last one. Milliseconds since 1970. */
+const FIRST_DAY = Date.UTC(2026, 0, 1);
+
+/**
+ * A number above all that earlier pages have given to new records. The kept one may be old: browsers write local storage to the
+ * disk late, and a phone may end the app before. A number used twice would cost a record.
+ */
+export const unusedRecordNumber = (): number => Math.floor((Date.now() - FIRST_DAY) / 1000);
+
 function query(values: Record<string, unknown>): string {
   return Object.entries(values)
     .map(([name, value]) => `${name}=${encodeURIComponent(String(value ?? null))}`)

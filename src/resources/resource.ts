@@ -64,6 +64,8 @@ function seenAs([record, former]: Record[], action: RecordAction): RecordAction 
 export class Resource implements IStateful {
   static readonly DEFAULT_KEYFIELD = DEFAULT_KEYFIELD;
   static readonly transactionFields = TRANSACTION_FIELDS;
+  /** Notified whenever a connection has described a resource, with the user's permissions. */
+  static readonly described = new QelEvent<Resource>();
 
   /** Tolerance of a tap in pixels. */
   readonly LOCATE_TOLERANCE = 10;
@@ -337,7 +339,10 @@ export class Resource implements IStateful {
       (answer) => {
         const metadata = listOf<LayerMetadata>(answer?.Layers?.Layer)[0];
         if (metadata) this.describeBy(metadata);
-        this.completeMetadata(callback);
+        this.completeMetadata((known) => {
+          callback?.(known);
+          if (metadata?.Permissions != null) Resource.described._notify(this);
+        });
       },
       // What was handed in meanwhile, such as the copy on the device, stays.
       () => this.completeMetadata(callback),

@@ -63,7 +63,7 @@ interface Start {
   sessionRenewed: () => Promise<void>;
   /** Holds the view that the map is going to have. */
   composition?: MapCompLoader;
-  /** Why the data service has opened no edit version. Without tables on the device, nothing could be saved. */
+  /** Why no answer to the wish for an edit version came. */
   versionFailure?: unknown;
   /** Files of an earlier start are on the device. */
   hasFiles: boolean;
@@ -214,12 +214,8 @@ async function syncData(start: Start, row: LoadingProcess): Promise<void> {
   await Promise.race([start.hasFiles ? within(FILES_PATIENCE, files) : files, reads.silence]);
   // Without the tables, the data service answers for them, and the first edit that is sent opens a version.
   const isInDoubt = !hasTables && (versionFailure !== undefined || !isSwitchedOnline());
-  if (isInDoubt && !(await waitForService(row))) {
-    const fault = isSwitchedOnline() ? NO_VERSION : 'Your data could not be brought to this device.';
-    const hasSome = (await findTables(applicationObjects)) !== 'none';
-    if (!hasSome) throw new StartFault(fault, { cause: versionFailure });
-    switchOnline(false);
-  }
+  // Without a single table the files still lead to the map, and what is entered waits for the network.
+  if (isInDoubt && !(await waitForService(row))) switchOnline(false);
   const failure = result && 'Error' in result ? result.Error : undefined;
   if (!isSwitchedOnline() || isUnanswered(failure)) row.shortfall = 'OFFLINE';
   else if (failure !== undefined || !hasTables) row.shortfall = 'LATER';

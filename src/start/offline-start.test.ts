@@ -46,8 +46,8 @@ beforeAll(async () => {
   await tablesAreWhole();
 });
 
-const ask = (page: string, params: object) =>
-  new Promise<any>((resolve, reject) => Connections.MX.getJson(page, params, resolve, reject));
+const ask = (page: string, params: object, connection = Connections.MX) =>
+  new Promise<any>((resolve, reject) => connection.getJson(page, params, resolve, reject));
 
 test('without a network the app starts with what the device holds, and what is saved then arrives once', async () => {
   // A table that the configuration has got since then is no reason to stand there without all others.
@@ -93,6 +93,12 @@ test('without a network the app starts with what the device holds, and what is s
   const style = 'Wrenford.Public.Property/Styles/Parcels/Default.sld.xml';
   const rules = await new Promise<any>((resolve, reject) => getLdr('MX', null, style, resolve, reject));
   expect(rules.Type).toBe('POLYGON');
+  // Also where the records are not on the device, what the layer is like is known.
+  const parks = { layers: 'Wrenford.Public.Base/Parks' };
+  for (const connection of [Connections.MX, Connections.LOCAL]) {
+    const { Layers } = await ask('BrowseLayers.aspx', parks, connection as typeof Connections.MX);
+    expect(Layers.Layer.Schema.ElementType.AttributeType.length).toBeGreaterThan(0);
+  }
 
   const notes = Resource.getResource(NOTES, 'MX')!;
   const note = notes.getNewRecord();

@@ -132,7 +132,10 @@ export class QueryProxy implements IQueryProxy {
     outputType?: OutputType,
   ): void {
     if (params.layers) {
-      this.connection.request('BrowseLayers.aspx', params, success, error, outputType);
+      const page = 'BrowseLayers.aspx';
+      const context = normalizeParameters(params);
+      const orDevice = answeredByDevice(this.connection, page, context, success, error, outputType);
+      this.connection.request(page, params, success, orDevice, outputType);
       return;
     }
     const { cacheOnError: _, ...listing } = params;

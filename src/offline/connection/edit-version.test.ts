@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { protectedStorage } from '../../platform/shell/protected-storage.ts';
 import { LocalConnection } from './local-connection.ts';
 
 /** A data service that gives edit versions, unless it can't be reached. */
@@ -21,7 +22,8 @@ const keep = (sequence: string, version: string) => {
 };
 const alerts = () => [...document.querySelectorAll('dialog')].map((dialog) => dialog.textContent);
 
-beforeEach(() => {
+beforeEach(async () => {
+  await protectedStorage.clear();
   asked.length = 0;
   isOnline = true;
   localStorage.clear();
@@ -60,6 +62,18 @@ test('without a network a new device is told so, reads all the same, and gets it
   window.dispatchEvent(new Event('online'));
   await vi.waitFor(() => expect(connection.isReady()).toBe(true));
   expect(alerts()).toHaveLength(1);
+});
+
+test('a version that local storage has lost with the end of the app serves on without a network', async () => {
+  await vi.waitFor(() => expect(open().isReady()).toBe(true));
+  localStorage.clear();
+  isOnline = false;
+  const connection = open();
+  await vi.waitFor(() => expect(connection.isReady()).toBe(true));
+  const client = connection.getTransactionClient();
+  expect(client.getVersionId()).toBe('77_2');
+  // Nobody knows the last number that was given to a record.
+  expect(client.getSequenceId()).toBeGreaterThan(1_000_000);
 });
 
 test('before there is any table, the data service answers', async () => {

@@ -115,10 +115,23 @@ export class LocalConnection implements IConnection, OwningConnection {
     const isUsedUp = sequence !== undefined && sequence >= LocalConnection.MAX_RECSEQ;
     const ready = () => this.becomeReady();
     const begin = (onError: () => void) =>
-      client.createVersion(VERSION_NAME, undefined, () => client.saveVersion(null, ready), onError);
+      client.createVersion(
+        VERSION_NAME,
+        undefined,
+        () => {
+          client.copyVersion().catch(logError);
+          client.saveVersion(null, ready);
+        },
+        onError,
+      );
+    const recall = async () => {
+      const isFound = await client.recallVersion().catch(logError);
+      if (isFound) ready();
+      else this.stayWithoutVersion(NO_FIRST_VERSION);
+    };
     if (isUsedUp) begin(() => client.getActiveVersion(ready, () => this.stayWithoutVersion(NO_VERSION)));
-    else if (sequence === undefined) begin(() => this.stayWithoutVersion(NO_FIRST_VERSION));
-    else client.getActiveVersion(ready, () => begin(() => this.stayWithoutVersion(NO_FIRST_VERSION)));
+    else if (sequence === undefined) begin(recall);
+    else client.getActiveVersion(ready, () => begin(recall));
   }
 
   private becomeReady(): void {

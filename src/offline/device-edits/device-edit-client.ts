@@ -1,5 +1,5 @@
 import type { CommitReport, EditClient, RowOutcome } from '../../edits/edit-client.ts';
-import type { ActionEntry, TransactionEvent } from '../../edits/edit-versions.ts';
+import { type ActionEntry, type TransactionEvent, unusedRecordNumber } from '../../edits/edit-versions.ts';
 import { type ErrorCallback, errorMessage, type IConnection } from '../../foundation/connection/types.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
@@ -11,6 +11,7 @@ import { cftidIndex } from '../../geometry/earth/cftid-index.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import { openDatabase } from '../../platform/database/database.ts';
+import { protectedStorage } from '../../platform/shell/protected-storage.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import { KEY_DELIMITER } from '../../records/key-delimiter.ts';
 import type { Record } from '../../records/record.ts';
@@ -195,6 +196,25 @@ export class TransactionClientLocal implements EditClient {
   saveVersion(_filePath?: string | null, onSuccess?: () => void): void {
     if (this.versionId) this.keep('_VERSIONID', this.versionId);
     onSuccess?.();
+  }
+
+  private get copyName(): string {
+    return `${this.params.name}_VERSIONID`;
+  }
+
+  /** Local storage reaches the disk late, and without a version nothing can be saved in the next start without a network. */
+  async copyVersion(): Promise<void> {
+    if (this.versionId) await protectedStorage.set(this.copyName, this.versionId);
+  }
+
+  /** Goes on with the version of a page that ended before its local storage was on the disk. Tells whether there is one. */
+  async recallVersion(): Promise<boolean> {
+    const copy = await protectedStorage.get(this.copyName);
+    if (!copy) return false;
+    this.keep('_VERSIONID', copy);
+    this.setSequenceId(unusedRecordNumber());
+    this.getActiveVersion();
+    return true;
   }
 
   /** Goes on with the next number of the version that was kept. The path may be left out. */

@@ -1,5 +1,6 @@
 import type { OutputType, RequestParameters, StandIn } from '../../foundation/connection/types.ts';
 import { getXmlDom } from '../../foundation/util/xml.ts';
+import type { Resource } from '../../resources/resource.ts';
 import type { LocalConnection } from '../connection/local-connection.ts';
 import { deviceCache } from './device-cache.ts';
 
@@ -9,15 +10,18 @@ const PAGE = /(?:^|\/)(getfile|browsepath|getldr|browselayers)\.aspx$/i;
 const FILE_FORM = { outputformat: 'json' };
 const descriptionFile = (layer: string) => `${layer}.layer.json`;
 
-/** Keeps what the data service tells of a layer whose records are not on the device, so that it can be used all the same. */
-export function keepDescription(layer: string, metadata: object): void {
-  deviceCache.set('getfile', descriptionFile(layer), metadata, FILE_FORM);
-}
-
 const keptDescription = (layer: string) =>
   new Promise<object | undefined>((resolve) =>
     deviceCache.get('getfile', descriptionFile(layer), FILE_FORM, resolve),
   );
+
+/** Keeps what the data service tells of a layer: edits and forms need it, also where its records are not on the device. */
+export async function keepDescription(resource: Resource): Promise<void> {
+  const { resourceName } = resource;
+  const metadata = resource.getMetadata();
+  if (JSON.stringify(await keptDescription(resourceName)) === JSON.stringify(metadata)) return;
+  deviceCache.set('getfile', descriptionFile(resourceName), metadata, FILE_FORM);
+}
 
 const isSame = (value: unknown, word: string) => String(value ?? '').toLowerCase() === word;
 

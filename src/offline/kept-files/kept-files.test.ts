@@ -101,7 +101,8 @@ test('a layer whose records are not on the device is described as the data servi
   };
   const ask = (layers: string) => answersFromDevice(local)('BrowseLayers.aspx', { layers });
   await expect(ask('Wrenford.ida/Own')).rejects.toThrow('does not know');
-  keepDescription('Wrenford.ida/Own', { Name: 'Wrenford.ida/Own' });
+  const own = { resourceName: 'Wrenford.ida/Own', getMetadata: () => ({ Name: 'Wrenford.ida/Own' }) };
+  await keepDescription(own as any);
   expect(await ask('Wrenford.ida/Own')).toEqual({ Layers: { Layer: { Name: 'Wrenford.ida/Own' } } });
 });
 

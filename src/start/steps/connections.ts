@@ -1,6 +1,6 @@
 import { editsAre } from '../../commands/toolbar/log-out.ts';
 import type { EditClient } from '../../edits/edit-client.ts';
-import type { ActionEntry } from '../../edits/edit-versions.ts';
+import { type ActionEntry, unusedRecordNumber } from '../../edits/edit-versions.ts';
 import { countEditsOfPage, findLogin, holdEdits, keepSendingEdits } from '../../edits/queue/waiting-edits.ts';
 import { isDeviceOnline, switchOnline } from '../../foundation/connection/connectivity.ts';
 import { isUnanswered } from '../../foundation/connection/types.ts';
@@ -13,13 +13,14 @@ import { debug, error as logError } from '../../foundation/util/log.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { LocalConnection } from '../../offline/connection/local-connection.ts';
-import { answersFromDevice } from '../../offline/kept-files/answers-from-device.ts';
+import { answersFromDevice, keepDescription } from '../../offline/kept-files/answers-from-device.ts';
 import { deviceCache } from '../../offline/kept-files/device-cache.ts';
 import { confirmNatively } from '../../platform/shell/dialogs.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
 import { retryAll } from '../../platform/shell/retry.ts';
 import { showConfirm } from '../../platform/widgets/alert.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
+import { Resource } from '../../resources/resource.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { loginToken } from '../../state/login-token.ts';
 import { leavesPage, startSession } from '../login/session.ts';
@@ -210,17 +211,11 @@ function redrawAfterEdits(client: EditClient, applicationObjects: ObjectRegistry
   });
 }
 
-/** Numbers of records are counted in seconds from here on wherever a start can't know the last one. Milliseconds since 1970. */
-const FIRST_DAY = Date.UTC(2026, 0, 1);
-
-/**
- * Passes the numbers that earlier pages have given to new records. The kept one may be old: browsers write local storage to the
- * disk late, and a phone may end the app before. A number used twice would cost a record.
- */
+/** Passes the numbers that earlier pages have given to new records. */
 function passUsedNumbers(client: EditClient): void {
   const next = client.getSequenceId();
   if (next === undefined) return;
-  client.setSequenceId(Math.max(next, Math.floor((Date.now() - FIRST_DAY) / 1000)));
+  client.setSequenceId(Math.max(next, unusedRecordNumber()));
 }
 
 /** Registers the connection to the data on the device, which also stands in for the service when that is out of reach. */
@@ -234,6 +229,8 @@ export function setupLocalConnection(
   deviceCache.init(connection, applicationObjects);
   Connections[params.local_Connection_ID ?? 'LOCAL'] = connection;
   remoteConnectionOf(applicationObjects).standIn = answersFromDevice(connection.alone);
+  Resource.described.clear();
+  Resource.described.addCallback(keepDescription);
 }
 
 /** Opens the edit version into which everything goes that the user changes on the data service. */

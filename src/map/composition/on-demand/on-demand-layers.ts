@@ -4,7 +4,6 @@ import { Connections } from '../../../foundation/registries/connections.ts';
 import { countDown } from '../../../foundation/util/count-down.ts';
 import { fieldReplace } from '../../../foundation/util/texts.ts';
 import { encodeXmlValue } from '../../../foundation/util/xml.ts';
-import { keepDescription } from '../../../offline/kept-files/answers-from-device.ts';
 import { layerNameOf } from '../../../records/resource-names.ts';
 import type { LayerMetadata } from '../../../resources/metadata.ts';
 import { ResourceReference } from '../../../resources/resource-reference.ts';
@@ -65,12 +64,7 @@ export function GetOnDemandLayer(
   const order: Order = {
     ...{ resourceName, folder, templateName, description, overwrite, map },
     ...{ connectionId, connection, knownFolders, fail },
-    success: (reference, ...more) => {
-      const metadata = reference.getResource()?.getMetadata();
-      // It is to be there again when the app starts without a network.
-      if (metadata) keepDescription(reference.resourceName, metadata);
-      success?.(reference, ...more);
-    },
+    success,
   };
   // Most layers are there already, and then nothing else has to be known: that is asked while the templates come.
   let templates = templatesRead();
