@@ -5,11 +5,11 @@ import '../edits/client-names.ts';
 import { switchOnline } from '../foundation/connection/connectivity.ts';
 import { Connection } from '../foundation/connection/remote-connection.ts';
 import { readSavedSession } from '../foundation/connection/saved-session.ts';
+import { OFFLINE_MESSAGE } from '../foundation/connection/types.ts';
 import { Connections, remoteConnectionWithId } from '../foundation/registries/connections.ts';
 import { windowAddressSettings } from '../foundation/registries/window-addresses.ts';
 import { debug, error as logError } from '../foundation/util/log.ts';
 import { loadMapControl } from '../platform/map-control/map-control.ts';
-import { isOnline, watchNetwork } from '../platform/shell/network.ts';
 import { expectPendingPicture } from '../platform/shell/pending-picture.ts';
 import { standInFor } from '../platform/shell/position.ts';
 import { isShellPresent, whenDeviceReady } from '../platform/shell/runtime.ts';
@@ -65,7 +65,7 @@ async function openSession(): Promise<boolean> {
   const withoutService = new Promise<'without service'>((resolve) => {
     goesWithout.then((isDecided) => isDecided && resolve('without service'));
   });
-  const way = await Promise.race([openOnline(goesWithout), withoutService]);
+  const way = await Promise.race([openOnline(goesWithout, isInReach), withoutService]);
   if (way !== 'without service') return way;
   switchOnline(false);
   const connection = remoteConnectionWithId(REMOTE_CONNECTION_ID);
@@ -78,12 +78,13 @@ async function openSession(): Promise<boolean> {
 const NO_SESSION = 'The login has brought no session.';
 
 /** A login page only opens when the service is there. */
-async function openOnline(goesWithout: Promise<boolean>): Promise<boolean> {
+async function openOnline(goesWithout: Promise<boolean>, isInReach: Promise<boolean>): Promise<boolean> {
   if (isShellPresent()) {
     const { isUpToDate } = await new Promise<VersionCheckResult>(verifyAppVersion);
     if (!isUpToDate) return false;
   } else if (!(await leavesPage())) return logInByItself(goesWithout);
   if (await goesWithout) return forGood();
+  if (!(await isInReach) && !(await isServiceInReach(START_PATIENCE))) throw new Error(OFFLINE_MESSAGE);
   return new Promise((resolve, reject) => {
     startSession(
       REMOTE_CONNECTION_ID,
@@ -112,18 +113,21 @@ function logInByItself(goesWithout: Promise<boolean>): Promise<true> {
 
 const forGood = () => new Promise<never>(() => {});
 
+/** Milliseconds between two looks for a data service that nobody can log in without. */
+const LOOK_INTERVAL = 3000;
+
 /**
- * The splash says that nothing more will come, and has the button that begins anew. Without a network the start begins anew
- * by itself when that is back.
+ * The splash says that nothing more will come, and has the button that begins anew. While nobody can be reached, it says so, and
+ * the start begins anew by itself when that is over.
  */
-function offerRestart(): void {
+async function offerRestart(): Promise<void> {
   const splash = document.querySelector('.splash');
   splash?.classList.add('is-stopped');
   splash?.querySelector('button')?.addEventListener('click', () => location.reload());
-  if (isOnline()) return;
+  if (await isServiceInReach(START_PATIENCE)) return;
   const words = splash?.querySelector('.splash-end')?.firstChild;
-  if (words) words.textContent = 'There is no network. The app starts as soon as it is back.';
-  watchNetwork((isBack) => {
-    if (isBack) location.reload();
-  });
+  if (words) words.textContent = 'There is no connection. The app starts as soon as it is back.';
+  do await new Promise((resolve) => setTimeout(resolve, LOOK_INTERVAL));
+  while (document.hidden || !(await isServiceInReach(START_PATIENCE)));
+  location.reload();
 }

@@ -8,8 +8,8 @@ export const SILENCE = 5000;
 const PAUSE = 100;
 
 /** Whether the data service answers anything at all. */
-export async function isServiceInReach(): Promise<boolean> {
-  const signal = AbortSignal.timeout(SILENCE);
+export async function isServiceInReach(patience = SILENCE): Promise<boolean> {
+  const signal = AbortSignal.timeout(patience);
   const knock = () =>
     fetch(`${settings.serviceAddress}InitSession.aspx`, { mode: 'no-cors', cache: 'no-store', signal }).then(
       () => true,

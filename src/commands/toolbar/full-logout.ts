@@ -14,12 +14,12 @@ import type { LocalCacheEngine } from '../../offline/replication/local-cache.ts'
 import type { ReplicatedTable } from '../../offline/replication/replicated-table.ts';
 import { openDatabase } from '../../platform/database/database.ts';
 import { IN_USE_ELSEWHERE } from '../../platform/database/messages.ts';
-import { showAlert } from '../../platform/widgets/alert.ts';
+import { showAlert, showConfirm } from '../../platform/widgets/alert.ts';
 import { currentUser } from '../../state/application-context.ts';
 import { discardAllDrafts } from '../../state/drafts/drafts.ts';
 import { mayLeaveForms } from '../../state/open-entries.ts';
 import type { SurfaceContainer } from '../../surfaces/container.ts';
-import { editsAre, forgetUser, restart } from './log-out.ts';
+import { editsAre, forgetUser, NO_WAY_BACK, restart } from './log-out.ts';
 
 /** What the data service doesn't have: edits on their way, and tables whose rows were not pushed or can't be checked. */
 interface Unsaved {
@@ -236,6 +236,11 @@ export class RWKLogout {
           progress = openProgress();
           discardEdits();
         }
+      } else if (!isDeviceOnline()) {
+        progress?.hide();
+        if ((await showConfirm(NO_WAY_BACK, { buttons: ['Log out', 'Cancel'] })) !== 1) return;
+        progress?.remove();
+        progress = openProgress();
       }
       await dropTables(this.params?.maxTries);
       clearStorage(storage);

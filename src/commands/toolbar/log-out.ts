@@ -4,6 +4,7 @@ import {
   sendEdits,
   whenEditsAreKept,
 } from '../../edits/queue/waiting-edits.ts';
+import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import { forgetSession } from '../../foundation/connection/saved-session.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import { within } from '../../foundation/util/within.ts';
@@ -39,6 +40,10 @@ export function restart(): void {
   location.reload();
 }
 
+/** Whoever logs out in a cellar can't go on working there. */
+export const NO_WAY_BACK =
+  'There is no connection. If you log out now, nobody can use the app on this device until the connection is back.';
+
 /** Whether the user wants to go, knowing what becomes of the edits that the data service doesn't have yet. */
 async function isSureToLeave(): Promise<boolean> {
   if (countEdits(currentUser()).waiting > 0) {
@@ -55,11 +60,14 @@ async function isSureToLeave(): Promise<boolean> {
   }
   const { waiting, setAside } = countEdits(currentUser());
   const count = waiting + setAside;
-  if (count === 0) return true;
-  const message =
-    `${editsAre(count)} not saved on the data service yet, and ${count === 1 ? 'stays' : 'stay'} on this device ` +
-    'until you log in here again.';
-  return (await showConfirm(message, { buttons: ['Log out', 'Cancel'] })) === 1;
+  const warnings = [
+    !isDeviceOnline() && NO_WAY_BACK,
+    count > 0 &&
+      `${editsAre(count)} not saved on the data service yet, and ${count === 1 ? 'stays' : 'stay'} on this device ` +
+        'until you log in here again.',
+  ].filter(Boolean);
+  if (warnings.length === 0) return true;
+  return (await showConfirm(warnings.join(' '), { buttons: ['Log out', 'Cancel'] })) === 1;
 }
 
 let isLeaving = false;
