@@ -13,6 +13,7 @@ import {
 } from '../foundation/connection/types.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import type { ResourceMetadata } from '../records/record-output.ts';
+import { noteArrival } from './draft-marks.ts';
 import type { RowOutcome } from './edit-client.ts';
 import { fitToLayers } from './layer-fields.ts';
 import { detachMedia, holdsMedia, type MediaSources, mediaIdsIn, readMedia } from './media/media.ts';
@@ -172,6 +173,9 @@ export async function deliver(
   }
   const there = requestWith(text, (_row, index) => fates[index].wasThere === true);
   if (there !== null) client.announceWritten(there);
+  const isWhole = fates.every(({ refusal }) => refusal === null);
+  // Before the edit leaves the device: its draft may still be there.
+  if (isWhole && request.marks) await noteArrival(request.marks).catch(logError);
   return { answer: sent.answer, fates, ...('refusal' in sent && { isRefusedAsWhole: true }) };
 }
 

@@ -1,6 +1,7 @@
 import type { PersistSuccess } from '../foundation/undo/operation-manager.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
 import type { Record } from '../records/record.ts';
+import type { DraftMark } from './draft-marks.ts';
 import type { ActionEntry, TransactionEvent } from './edit-versions.ts';
 
 /** Why a row was not taken, in the words of whoever refused it; null for a written one. */
@@ -72,6 +73,10 @@ export interface EditClient {
   transactionInProgress(): boolean;
   /** Writes what the open transaction holds, and calls back once, also when it holds nothing. */
   commit(done: (report: CommitReport) => void): void;
+
+  /** The marks of the edits that it has written since they were last forgotten. */
+  readDraftMarks?(): Promise<DraftMark[]>;
+  forgetDraftMarks?(): Promise<void>;
 
   /** Hears of commits that have ended. The id that this gives ends it. */
   addCallback(

@@ -7,8 +7,9 @@ import { OperationManager } from '../foundation/undo/operation-manager.ts';
 import { DEFAULT_KEYFIELD } from '../records/key-delimiter.ts';
 import { Record } from '../records/record.ts';
 import type { ResourceMetadata } from '../records/record-output.ts';
+import { passMark } from './draft-marks.ts';
 import type { EditClient } from './edit-client.ts';
-import { copySharingLinks, LINK_PROPERTIES } from './former-records.ts';
+import { changesOf, copySharingLinks, LINK_PROPERTIES } from './former-records.ts';
 import { findNewRecord, forgetNewRecord, noteNewRecord } from './new-records.ts';
 
 /** The fields that tell a new record's key and origin, and those that a deleted row is sent with. */
@@ -186,7 +187,9 @@ export class EditedRecords implements IStateful {
 
   private rowOf(record: Record, memento: RecordMemento | RecordSetModifiedMemento): Record {
     if (memento.action === 'Delete') return this.deletedRow(record);
-    return 'oldRecord' in memento ? this.withNullsEmptied(record, memento.oldRecord) : record;
+    if (!('oldRecord' in memento)) return record;
+    const { oldRecord } = memento;
+    return this.withNullsEmptied(changesOf(record, oldRecord), oldRecord);
   }
 
   /** A field without a value isn't sent, and the data service would keep the former one: an empty text takes it away. */
@@ -207,6 +210,7 @@ export class EditedRecords implements IStateful {
   private deletedRow(record: Record): Record {
     const row = new Record(this.layer.keyFields?.[0], this.layer.resourceName);
     for (const name of DELETED_ROW_FIELDS) row.val(name, record.val(name));
+    passMark(record, row);
     return row;
   }
 

@@ -39,3 +39,32 @@ export function renewFormer(record: Record): void {
   for (const name of [...LINK_PROPERTIES, FORMER]) delete former.getProperties()[name];
   record.getProperties()[FORMER] = former;
 }
+
+/** The property of a record that has been on the device while the app was closed. */
+const OLD = 'mayBeOld';
+
+/** Somebody else may have changed the record by now: of its fields only those are sent that this user changes. */
+export function noteAge(record: Record): void {
+  record.getProperties()[OLD] = true;
+}
+
+/** By these the stores know the record and its version, whoever has changed it. */
+const ORIGIN = ['_QEL_ID', '_SESSIONID', '_RECSEQ', '_CREATEDBY', '_CREATEDDATE'];
+
+/**
+ * What is to be sent of a changed record: all that it holds, or only what differs from the former one where somebody else may have
+ * changed the rest.
+ */
+export function changesOf(record: Record, former: Record | null): Record {
+  if (!former || !record.getProperty(OLD)) return record;
+  const needed = [...ORIGIN, ...record.getCompositeKeyField()];
+  const isSame = (name: string) =>
+    String(record.getByName(name) ?? '') === String(former.getByName(name) ?? '');
+  const fields = [...record.getNames()].filter((name) => !needed.includes(name));
+  const same = fields.filter(isSame);
+  // Nobody has kept what it was.
+  if (same.length === fields.length && !formerOf(record)) return record;
+  const changes = copySharingLinks(record);
+  for (const name of same) changes.remove(name);
+  return changes;
+}

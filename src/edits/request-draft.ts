@@ -3,6 +3,7 @@ import { Resources, resourceKey } from '../foundation/registries/resources.ts';
 import { getConnectionId } from '../foundation/util/basics.ts';
 import { getNodeXml, getXmlDom } from '../foundation/util/xml.ts';
 import type { Record } from '../records/record.ts';
+import { type DraftMark, markOf } from './draft-marks.ts';
 import type { TransactionRequest } from './request-rows.ts';
 
 /** One change of a record, on its way into a request. */
@@ -28,6 +29,7 @@ export class RequestDraft {
   temporaryResourceName = '';
   useStagingFolder = false;
   private isUndescribed = false;
+  private readonly marks: DraftMark[] = [];
 
   constructor(
     private readonly connection: IConnection,
@@ -39,11 +41,13 @@ export class RequestDraft {
   }
 
   /** Adds an action with the record's row as it is now. */
-  add(action: string, record: Pick<Record, 'toXml'>, resourceName: string): void {
+  add(action: string, record: Pick<Record, 'toXml'> & Partial<Record>, resourceName: string): void {
     const document = this.root.ownerDocument;
     const resource = findResource(resourceName, getConnectionId(this.connection) ?? '');
     const metadata = resource?.getMetadata();
     if (!metadata) this.isUndescribed = true;
+    const mark = markOf(record);
+    if (mark) this.marks.push(mark);
     const row = record.toXml(document, false, this.connection, metadata);
     const element = document.createElement(action);
     element.setAttribute('resource', resourceName);
@@ -54,12 +58,13 @@ export class RequestDraft {
   }
 
   toRequest(): TransactionRequest {
-    const { temporaryResourceName, useStagingFolder, isUndescribed } = this;
+    const { temporaryResourceName, useStagingFolder, isUndescribed, marks } = this;
     return {
       xml: getNodeXml(this.root),
       temporaryResourceName,
       ...(useStagingFolder && { useStagingFolder }),
       ...(isUndescribed && { isUndescribed }),
+      ...(marks.length > 0 && { marks }),
     };
   }
 }

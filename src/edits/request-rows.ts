@@ -4,6 +4,7 @@
  */
 import { listOf, type ServerRow } from '../foundation/connection/types.ts';
 import { getNodeXml, getXmlDom } from '../foundation/util/xml.ts';
+import type { DraftMark } from './draft-marks.ts';
 import type { RowOutcome } from './edit-client.ts';
 
 /** Edits as a transaction client sends them. */
@@ -15,6 +16,8 @@ export interface TransactionRequest {
   useStagingFolder?: boolean;
   /** It was written before its layers were described, and may hold what they have no field for. */
   isUndescribed?: boolean;
+  /** Of the drafts that it stores, one for each of their edits. */
+  marks?: DraftMark[];
   /** Photos and recordings for which ids stand in the text. */
   contents?: ReadonlyMap<string, string>;
 }

@@ -7,7 +7,6 @@ import { awaitDisplay, type MapLayer } from '../../drawing/tools/map-waiting.ts'
 import { SketchSymbolizer } from '../../drawing/tools/sketch-symbolizer.ts';
 import type { UndoableCommand } from '../../drawing/tools/undoable-command.ts';
 import { changeAndClose } from '../../edits/operation-groups.ts';
-import { newRecord } from '../../edits/queue/stored-records.ts';
 import { countEdits, watchSending } from '../../edits/queue/waiting-edits.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
@@ -127,7 +126,10 @@ class DrawingSession {
       const record = set.getEditRecord();
       if (record) this.unsent.set(record, set.getEditSymbolizers() ?? []);
     });
-    EditCommand.storeFailed.addCallback(({ record, symbolizers }) => this.showRefused(record, symbolizers));
+    EditCommand.storeFailed.addCallback(({ record, symbolizers }) => {
+      if (!this.active && isRefused(record)) this.draft?.stored();
+      this.showRefused(record, symbolizers);
+    });
     watchSending(() => this.findRefused());
     selectionSet.collectionChanged.addCallback(() => this.updateSoon());
     selectionSet.geometryChanged.addCallback(() => this.updateSoon());
@@ -189,7 +191,11 @@ class DrawingSession {
   }
 
   private keepShape(former?: FoundDraft): void {
-    this.draft = new Draft('shape', (texts) => this.readShape(texts), former);
+    const edited = () => {
+      const record = this.active === EditCommand && this.tools.selectionSet.getEditRecord();
+      return record ? [record] : [];
+    };
+    this.draft = new Draft('shape', (texts) => this.readShape(texts), former, edited);
   }
 
   /** What there is of the shape; null before the first corner, and for what two taps bring back. */
@@ -249,7 +255,7 @@ class DrawingSession {
     if (this.active !== tool) return;
     this.active = null;
     dispatch(hideDrawingBar());
-    this.draft?.end();
+    this.draft?.close();
   }
 
   private get geometry(): Geometry | null {
@@ -335,7 +341,8 @@ class DrawingSession {
 
   private keep(tool: DrawCommand, record: DataRecord): void {
     const { layer } = tool;
-    if (layer) this.draft?.willBe([newRecord(record, layer.getResourceName(), layer.connectionId)]);
+    const { draft } = this;
+    if (layer) draft?.storing([record]);
     const { selectionSet } = this.tools;
     const drawn = selectionSet.getSymbolizers(record.getKey()) ?? [];
     const symbolizers = drawn.filter((symbolizer) => !(symbolizer instanceof SketchSymbolizer));
@@ -345,6 +352,9 @@ class DrawingSession {
       () => layer?.addRecord(record, symbolizers),
       (failure) => {
         if (!layer) return;
+        // What was refused stands among the edits that are not saved.
+        if (failure === undefined || isRefused(record)) draft?.stored();
+        else draft?.notStored();
         if (failure === undefined) this.unsent.set(record, symbolizers);
         else this.showRefused(record, symbolizers);
       },

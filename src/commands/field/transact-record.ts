@@ -12,6 +12,7 @@ import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
+import { storeEntered } from '../../state/drafts/drafts.ts';
 
 export interface TransactParameters {
   /** "Insert", "Update" or "Delete". */
@@ -30,9 +31,10 @@ export type TransactCallback = (recordSet: unknown, failure?: unknown) => void;
 
 const says = (flag: unknown, word: 'true' | 'false') => String(flag).toLowerCase() === word;
 
-/** The records with those that are linked to each of them, one level deep. */
-function withLinkedRecords(records: DataRecord[]): DataRecord[] {
-  return records.flatMap((record) => {
+/** The records that are stored of a set, each with those that are linked to it, one level deep. */
+export function recordsToStore(recordSet: unknown, { TransactRecordSet }: TransactParameters): DataRecord[] {
+  const all = recordSet instanceof RecordSet ? recordSet.toArray() : [];
+  return (says(TransactRecordSet, 'true') ? all : all.slice(0, 1)).flatMap((record) => {
     const links: RecordSet[] = Object.values(record.getProperty('link') ?? {});
     return [record, ...links.flatMap((linked) => linked.toArray())];
   });
@@ -56,11 +58,13 @@ export class TransactRecord {
 
   /** Calls back exactly once, whatever happens. */
   exec(recordSet: unknown, callback?: TransactCallback): void {
-    const { TransactRecordSet, CommitTransaction } = this.params;
-    const all = recordSet instanceof RecordSet ? recordSet.toArray() : [];
-    const records = withLinkedRecords(says(TransactRecordSet, 'true') ? all : all.slice(0, 1));
+    // Whoever closes the group knows how it ended.
+    const isLeftOpen = says(this.params.CommitTransaction, 'false');
+    const records = recordsToStore(recordSet, this.params);
     const done = typeof callback === 'function' ? callback : undefined;
+    const endStoring = storeEntered(records);
     const finish = (failure?: unknown) => {
+      if (!isLeftOpen) endStoring(failure);
       if (failure === undefined) {
         callSafely(done, recordSet);
         return;
@@ -72,7 +76,7 @@ export class TransactRecord {
     openGroup();
     this.loadResources(records, () => {
       const failure = openGroup() ?? this.applyAll(records);
-      if (says(CommitTransaction, 'false')) finish(failure);
+      if (isLeftOpen) finish(failure);
       else closeOperationGroup((notSent) => finish(failure ?? notSent));
     });
   }

@@ -15,6 +15,7 @@ import type { Record } from '../../records/record.ts';
 import { mouseEventToPosition } from '../../resources/pixels.ts';
 import type { Resource } from '../../resources/resource.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
+import { storeEntered } from '../../state/drafts/drafts.ts';
 import { DrawType } from '../../styles/symbolizers/draw-type.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { geometryOf } from '../symbolizers/basic-symbolizer.ts';
@@ -249,6 +250,8 @@ class EditTool extends UndoableCommand<EditMemento> {
     const { edit, _active: wasActive } = this;
     const record = this.selectionSet?.getEditRecord();
     const symbolizers = this.selectionSet?.getEditSymbolizers() ?? [];
+    const isStored = record != null && !this.isRestoring && OperationManager.isGroupOpen();
+    const endStoring = isStored ? storeEntered([record]) : undefined;
     if (this.selectionSet?.getEditRecord()) {
       edit.display = awaitDisplay(edit.mapLayer);
       this.store(edit);
@@ -264,6 +267,7 @@ class EditTool extends UndoableCommand<EditMemento> {
     this.settle();
     closeOperationGroup((failure, isWaiting) => {
       const isFailed = failure !== undefined;
+      endStoring?.(failure);
       if (isFailed) layer?.getResource()?.clearEdit();
       if (isFailed && !this.storeFailed.hasListener()) tellFailure(failure);
       if (isWaiting) tellWaiting();

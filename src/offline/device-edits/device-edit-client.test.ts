@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { makeDeviceTable, NOTES_METADATA } from '../../../testing/device-tables.ts';
 import { EditService } from '../../../testing/edit-service.ts';
 import '../../edits/names.ts';
+import { markRecords } from '../../edits/draft-marks.ts';
 import { EditedRecords } from '../../edits/edited-records.ts';
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -105,6 +106,20 @@ test('changes are written in their order, and the refused ones are told apart', 
       { action: 'Update', resource: NOTES.toUpperCase(), recordKeys: ['70_1'] },
     ],
   ]);
+});
+
+test('the mark of a draft is there if its edit is', async () => {
+  const edits = [note(1, { TITLE: 'Gate' }), note(1, { TITLE: 'refused' }), note(2, { TITLE: 'Fence' })];
+  for (const [index, edit] of edits.entries()) markRecords([edit], `draft ${index}`);
+  client.beginTransaction();
+  for (const edit of edits) client.insert(edit, NOTES);
+  await commit();
+  expect(await client.readDraftMarks()).toEqual([
+    { draft: 'draft 0', total: 1 },
+    { draft: 'draft 2', total: 1 },
+  ]);
+  await client.forgetDraftMarks();
+  expect(await client.readDraftMarks()).toEqual([]);
 });
 
 test('a record knows where it lies', async () => {

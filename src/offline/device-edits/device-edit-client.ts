@@ -1,3 +1,4 @@
+import { type DraftMark, markOf } from '../../edits/draft-marks.ts';
 import type { CommitReport, EditClient, RowOutcome } from '../../edits/edit-client.ts';
 import { type ActionEntry, type TransactionEvent, unusedRecordNumber } from '../../edits/edit-versions.ts';
 import { type ErrorCallback, errorMessage, type IConnection } from '../../foundation/connection/types.ts';
@@ -17,6 +18,7 @@ import { KEY_DELIMITER } from '../../records/key-delimiter.ts';
 import type { Record } from '../../records/record.ts';
 import { standardResourceName } from '../../records/resource-names.ts';
 import { IRowAction } from '../../records/row-actions.ts';
+import { forgetMarks, readMarks } from '../tables/draft-marks.ts';
 import { type RecordValues, TeTransaction } from '../tables/versioned-rows.ts';
 import { LeftToService } from './left-to-service.ts';
 import { copyMedia } from './media-in-rows.ts';
@@ -388,12 +390,22 @@ export class TransactionClientLocal implements EditClient {
     placeOnGround(record);
     const writer = this.writerOf(tableName);
     const values = valuesOf(record);
-    const failure = await new Promise<Error | undefined>((heard) => writer[action.action](values, heard));
+    const failure = await new Promise<Error | undefined>((heard) =>
+      writer[action.action](values, heard, markOf(record)),
+    );
     if (!failure) {
       copyMedia(writer, values);
       return null;
     }
     return !isNew && this.leftToService.knows(action) ? this.leftToService.send(action) : failure.message;
+  }
+
+  readDraftMarks(): Promise<DraftMark[]> {
+    return readMarks(openDatabase(this.params.name));
+  }
+
+  forgetDraftMarks(): Promise<void> {
+    return forgetMarks(openDatabase(this.params.name));
   }
 
   private writerOf(tableName: string): TeTransaction {

@@ -1,3 +1,4 @@
+import type { DraftMark } from '../../edits/draft-marks.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { isGiven } from '../../foundation/util/texts.ts';
@@ -13,6 +14,7 @@ import { quoted } from '../../platform/database/quoted.ts';
 import { readDateText } from '../../records/answers/date-texts.ts';
 import { keyFieldsOf, type LayerMetadata } from '../../resources/metadata.ts';
 import { type ColumnTypes, columnTypesOf, storedValue } from './columns.ts';
+import { writeMark } from './draft-marks.ts';
 
 /** A record's values by the names of its fields. */
 export interface RecordValues {
@@ -39,7 +41,8 @@ function withoutNulls(record: RecordValues): RecordValues {
 /**
  * Writes changed records into one table of the device. No values are changed in place: each change retires the record's
  * row and adds a new one, whose number stands above all that the data service has, so that it is sent as a version of its own.
- * Each operation is a transaction, and calls back once: with nothing, or with the reason why nothing was written.
+ * Each operation is a transaction, and calls back once: with nothing, or with the reason why nothing was written. The mark of the
+ * draft that it stores is written with it.
  */
 export class TeTransaction {
   readonly db: Database;
@@ -74,10 +77,10 @@ export class TeTransaction {
   }
 
   /** Adds a record. One that was deleted comes back. */
-  Insert(record: RecordValues, callback: WriteCallback): void {
+  Insert(record: RecordValues, callback: WriteCallback, mark?: DraftMark): void {
     record._QEL_ID = `${record._SESSIONID}_${record._RECSEQ}`;
     const search = byId(record._QEL_ID);
-    this.write(callback, (transaction) => {
+    this.write(callback, mark, (transaction) => {
       this.needColumns(transaction, (columns) => {
         this.findCurrent(transaction, [search], (current) => {
           if (current) throw new Error('Failed to insert because record already exists');
@@ -96,8 +99,8 @@ export class TeTransaction {
   }
 
   /** Changes the fields that have a value. An empty text takes the former one away; null only says that nobody asked for it. */
-  Update(record: RecordValues, callback: WriteCallback): void {
-    this.write(callback, (transaction) => {
+  Update(record: RecordValues, callback: WriteCallback, mark?: DraftMark): void {
+    this.write(callback, mark, (transaction) => {
       this.needColumns(transaction, (columns) => {
         this.findCurrent(transaction, this.searchesFor(record), (current) => {
           if (!current) throw new Error('Failed to update because record does not exist');
@@ -117,8 +120,8 @@ export class TeTransaction {
   }
 
   /** Marks a record as deleted. That is a version of its own too. */
-  Delete(record: RecordValues, callback: WriteCallback): void {
-    this.write(callback, (transaction) => {
+  Delete(record: RecordValues, callback: WriteCallback, mark?: DraftMark): void {
+    this.write(callback, mark, (transaction) => {
       this.findCurrent(transaction, this.searchesFor(record), (current) => {
         if (!current) {
           throw new Error('Failed to delete because record does not exist or is already deleted.');
@@ -140,6 +143,7 @@ export class TeTransaction {
   replaceText(id: string, column: string, former: string, text: string): void {
     this.write(
       (failure) => failure && logError(failure),
+      undefined,
       (transaction) => {
         const name = quoted(column);
         const sql = `UPDATE ${quoted(this.tableName)} SET ${name} = ? WHERE _QEL_ID = ? AND ${name} = ?`;
@@ -148,9 +152,16 @@ export class TeTransaction {
     );
   }
 
-  private write(callback: WriteCallback, work: (transaction: Transaction) => void): void {
+  private write(
+    callback: WriteCallback,
+    mark: DraftMark | undefined,
+    work: (transaction: Transaction) => void,
+  ): void {
     this.db.transaction(
-      work,
+      (transaction) => {
+        if (mark) writeMark(transaction, mark);
+        work(transaction);
+      },
       (failure) => callSafely(callback, failure),
       () => callSafely(callback),
     );

@@ -1,10 +1,12 @@
+import { markRecords } from '../../edits/draft-marks.ts';
 import { contentOfMedia } from '../../edits/media/media.ts';
 import { BrowserPictureStore, type PictureStore } from '../../edits/media/picture-store.ts';
-import { areStored, type NewRecord } from '../../edits/queue/stored-records.ts';
 import { whenEditsAreKept } from '../../edits/queue/waiting-edits.ts';
+import { findStoredDrafts, forgetStoredDrafts, isSetAside, isWaiting } from '../../edits/stored-drafts.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
 import { currentUser } from '../application-context.ts';
 import { type KeptTexts, type Plain, readBack, type TextOf, type WrittenValue } from './written-values.ts';
 
@@ -13,9 +15,6 @@ const VERSION = 1;
 
 /** Milliseconds until what was entered is on the device, also while the user goes on. */
 const PAUSE = 1000;
-
-/** Milliseconds after which what was stored is among the edits. */
-const STORED_BY_THEN = 1000;
 
 /** What can be taken up again after the app has ended in the middle of it. */
 export type DraftKind = 'workflow' | 'card' | 'shape';
@@ -37,8 +36,10 @@ interface KeptDraft extends Entered {
   kind: DraftKind;
   /** Milliseconds since 1970. */
   savedAt: number;
-  /** The new records that the user has asked to store: once they are, the draft is over. */
-  stores?: NewRecord[];
+  /** Goes with the edits that it becomes: where they are, the draft is over. */
+  mark: string;
+  /** The data service has refused them. Once they are sent or discarded among the edits that are not saved, the draft is over. */
+  isRefused?: boolean;
 }
 
 const DRAFT = 'draft ';
@@ -127,16 +128,23 @@ export class Draft {
   private isOver = false;
   /** As it was last written down. */
   private latest: KeptDraft | undefined;
-  private stores: NewRecord[] | undefined;
+  /** Another one after each time that its records were stored. */
+  private mark = getGuid();
+  /** The mark under which its records are being stored. */
+  private pending: string | undefined;
+  /** Its records could not be stored. */
+  private hasFailed = false;
 
   /**
    * `read` gives what there is to be kept, null as long as the user has entered nothing, and undefined when it can't tell any
-   * more. With a former draft, this one goes on in its place.
+   * more. With a former draft, this one goes on in its place. `records` gives those that are being edited, where anybody may store
+   * them.
    */
   constructor(
     private readonly kind: DraftKind,
     private readonly read: (texts: KeptTexts) => Entered | null | undefined,
     former?: FoundDraft,
+    readonly records: () => readonly DataRecord[] = () => [],
   ) {
     this.id = former?.id ?? getGuid();
     this.isStored = former !== undefined;
@@ -164,46 +172,77 @@ export class Draft {
     const { user } = this;
     if (this.isOver || !user) return;
     try {
+      const { kind, mark } = this;
       const entered = this.read({ idOf: (text) => this.idOf(text) });
-      if (entered) this.write({ ...entered, version: VERSION, user, kind: this.kind, savedAt: Date.now() });
+      if (entered) this.write({ ...entered, version: VERSION, user, kind, savedAt: Date.now(), mark });
       else if (entered === null && this.isStored) this.remove();
     } catch (failure) {
       logError(failure);
     }
   }
 
-  /** Keeps it as it is now, whatever becomes of what it was read from. */
-  seal(): void {
+  /**
+   * Its records are about to be stored, all at once. It is kept as it is now until `stored` or `notStored` tells how that has
+   * ended, whatever becomes of what it was read from.
+   */
+  storing(records: readonly DataRecord[]): void {
+    markRecords(records, this.mark);
     this.keep();
+    open.delete(this);
+    this.pending = this.mark;
+    // What is entered from now on isn't among them.
+    this.mark = getGuid();
+  }
+
+  /** The stores have all that it held. It goes once that outlives the app. */
+  async stored(): Promise<void> {
+    const { pending } = this;
+    this.pending = undefined;
+    this.hasFailed = false;
+    if (pending && isWaiting(pending)) await whenEditsAreKept();
+    if (this.isOver) await this.discard();
+    else if (this.latest?.mark === pending) await this.remove();
+  }
+
+  /** The next start offers it again, unless the user goes on with it now. */
+  notStored(): void {
+    const { pending, latest } = this;
+    this.pending = undefined;
+    this.hasFailed = true;
+    if (pending && latest?.mark === pending && isSetAside(pending))
+      this.write({ ...latest, isRefused: true });
+  }
+
+  /** The user has sent it off, and may go on. Where that doesn't store its records, it is over. */
+  sentOff(): void {
+    if (this.isToBeStored) return;
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    open.delete(this);
+    this.remove();
+  }
+
+  /** The user has closed what it was read from. Only what is being stored, or could not be, outlives that. */
+  close(): void {
+    if (!this.isToBeStored) {
+      this.discard();
+      return;
+    }
+    clearTimeout(this.timer);
     this.isOver = true;
     open.delete(this);
   }
 
-  /** It is being stored, or was closed. The draft stays until the device has it as an edit. */
-  end(): void {
-    this.seal();
-    setTimeout(() => this.stored(), STORED_BY_THEN);
-  }
-
-  /** Names the new records that it is about to be stored as. They tell the next start whether that was done. */
-  willBe(records: NewRecord[]): void {
-    if (records.length === 0) return;
-    this.stores = records;
-    if (this.latest) this.write(this.latest);
-  }
-
-  /** What it held is an edit by now. The draft goes once that outlives the app. */
-  async stored(): Promise<void> {
-    await whenEditsAreKept();
-    await this.discard();
-  }
-
-  /** It has been stored, or isn't wanted any more. */
+  /** It isn't wanted any more. */
   discard(): Promise<void> {
     clearTimeout(this.timer);
     this.isOver = true;
     open.delete(this);
     return this.remove();
+  }
+
+  private get isToBeStored(): boolean {
+    return this.pending !== undefined || this.hasFailed;
   }
 
   private idOf(text: string): string | undefined {
@@ -221,8 +260,8 @@ export class Draft {
   }
 
   private write(draft: KeptDraft): void {
-    this.latest = { ...draft, stores: this.stores };
-    const text = JSON.stringify(this.latest);
+    this.latest = draft;
+    const text = JSON.stringify(draft);
     const media = [...this.media].filter(([, id]) => text.includes(`"${id}"`));
     this.then(async () => {
       if (!this.isStored) await claim(this.id);
@@ -258,6 +297,21 @@ export class Draft {
 /** The page may be gone in a moment: what was entered last doesn't wait any longer. */
 export function keepDraftsNow(): void {
   for (const draft of open) draft.keep();
+}
+
+/**
+ * Whoever stores records that may be open somewhere says so: what was entered there is kept until they are stored. Gives what to
+ * call at the end, with the failure if there was one.
+ */
+export function storeEntered(records: readonly DataRecord[]): (failure?: unknown) => void {
+  const drafts = [...open].filter((draft) => draft.records().some((record) => records.includes(record)));
+  for (const draft of drafts) draft.storing(records);
+  return (failure) => {
+    for (const draft of drafts) {
+      if (failure === undefined) draft.stored();
+      else draft.notStored();
+    }
+  };
 }
 
 /** The user lets go of all that is being entered, and knows it. */
@@ -343,12 +397,15 @@ export async function findDrafts(): Promise<FoundDraft[]> {
     if (key.startsWith(MEDIA) && !ids.includes(key.split(' ')[1])) await store.remove(key);
   }
   const found: FoundDraft[] = [];
+  const stored = await findStoredDrafts();
   for (const id of ids) {
     const draft = parse(await store.get(DRAFT + id));
     if (!draft || draft.user !== user || !(await claim(id))) continue;
-    if (draft.stores && (await areStored(draft.stores))) await forget(id);
+    const { mark, isRefused } = draft;
+    if (stored.has(mark) || (isRefused && !isSetAside(mark))) await forget(id);
     else found.push(new FoundDraft(id, draft));
   }
+  if (stored.size > 0) await forgetStoredDrafts();
   for (const draft of found) offered.add(draft);
   return found.sort((one, other) => other.savedAt - one.savedAt);
 }

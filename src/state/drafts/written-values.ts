@@ -1,3 +1,4 @@
+import { noteAge } from '../../edits/former-records.ts';
 import { debug } from '../../foundation/util/log.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Circle } from '../../geometry/circle.ts';
@@ -167,6 +168,7 @@ class Reader {
       }
       const properties = this.readTable(Object.entries(item.properties));
       if (Object.keys(properties).length > 0) Object.assign(record.getProperties(), properties);
+      noteAge(record);
       return record;
     }
     const records = new RecordSet(item.keys, item.columns, item.limit);

@@ -1,10 +1,6 @@
 import type { IWidget } from '../../cards/widgets/widget.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
-import { type NewRecord, newRecord } from '../../edits/queue/stored-records.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
-import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
-import { Resource } from '../../resources/resource.ts';
 import { Draft, type FoundDraft } from '../../state/drafts/drafts.ts';
 import { writeDown } from '../../state/drafts/written-values.ts';
 
@@ -13,17 +9,6 @@ interface Opening {
   params: CommandParameters;
   label?: string;
   title: string;
-}
-
-/** Records that nobody has stored before. */
-function newRecordsOf({ recordSet }: IWidget): NewRecord[] {
-  const connectionId = Connections.LOCAL ? 'LOCAL' : 'MX';
-  const records: DataRecord[] = recordSet instanceof RecordSet ? recordSet.toArray() : [];
-  return records.flatMap((record) => {
-    const resource = Resource.getResource(record.getResourceName() ?? '', connectionId);
-    const isNew = record.val('_RECSEQ') != null && !record.val('_CREATEDDATE');
-    return resource && isNew ? [newRecord(record, resource.getResourceName(), connectionId)] : [];
-  });
 }
 
 /**
@@ -37,36 +22,27 @@ export function keepCard(
 ): () => void {
   const { htmlDom } = widget;
   const entered = new Map<string, string>();
-  let hasEntries = former !== undefined;
+  const records = () => (widget.recordSet instanceof RecordSet ? widget.recordSet.toArray() : []);
   const draft = new Draft(
     'card',
     (texts) => {
-      if (!hasEntries) return null;
       const content = writeDown({ params, label, records: widget.recordSet }, texts);
       return { title, content: content as any, answers: writeDown([...entered], texts) };
     },
     former,
+    records,
   );
   htmlDom?.addEventListener('input', ({ target }) => {
     const { form, name, value } = target as HTMLInputElement;
     if (!form || !name) return;
-    hasEntries = true;
     entered.set(name, value);
     draft.changed();
   });
-  // Its commands have run.
-  htmlDom?.addEventListener('submit', () => {
-    draft.willBe(newRecordsOf(widget));
-    hasEntries = false;
-    draft.changed();
-  });
+  // Its commands have run. What doesn't store the record has sent it elsewhere.
+  htmlDom?.addEventListener('submit', () => draft.sentOff());
   // The panel asks before it is closed.
   if (former) {
     setTimeout(() => htmlDom?.querySelector('form')?.dispatchEvent(new Event('change', { bubbles: true })));
   }
-  return () => {
-    // Where its command closes the card, the form no longer tells that it was sent off.
-    draft.willBe(newRecordsOf(widget));
-    draft.end();
-  };
+  return () => draft.close();
 }

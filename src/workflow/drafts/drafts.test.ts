@@ -12,7 +12,14 @@ import {
 import { sendEdits } from '../../edits/queue/waiting-edits.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { expectPendingPicture } from '../../platform/shell/pending-picture.ts';
-import { discardAllDrafts, discardOpenDrafts, findDrafts, keepDraftsNow } from '../../state/drafts/drafts.ts';
+import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
+import {
+  Draft,
+  discardAllDrafts,
+  discardOpenDrafts,
+  findDrafts,
+  keepDraftsNow,
+} from '../../state/drafts/drafts.ts';
 import { getCurrentState, getParents } from '../state/current-state.ts';
 import { OnFinish } from '../steps/ends.ts';
 import { keepWorkflows } from './keep-workflow.ts';
@@ -132,6 +139,51 @@ test('a workflow whose records were refused is offered once more, one whose reco
   const rows = (await world.state()).transactions.flatMap((edit: any) => edit.rows);
   expect(rows.filter(({ status }: any) => status === 'success')).toHaveLength(1);
   expect((await storedRows('TITLE')).at(-1)).toBe('Wall');
+});
+
+/** A note that the data service has, as the user finds it. */
+async function findNote() {
+  const answer = await world.ask('GetQuery.aspx', { datasource: NOTES, fields: '*', maxRecords: '1' });
+  const [records] = JSON2RecordSet(answer, ['_QEL_ID'], NOTES);
+  return { records, id: String(records.getByIndex(0)!.getKey()) };
+}
+
+const changeNote = process(
+  { ask: form('TITLE,BODY'), store: service('TransactRecord', { operation: 'Update' }) },
+  ['start > ask', 'ask > store', 'store > end'],
+);
+
+test('who goes on with a change writes over nothing that somebody else has changed meanwhile', async () => {
+  const { records, id } = await findNote();
+  await world.start(changeNote, {}, records);
+  await enter('TITLE', 'Fence');
+  await endApp();
+  await world.control({ change: { resource: NOTES, values: { _QEL_ID: id, BODY: 'of a colleague' } } });
+  await resumeWorkflow((await findDrafts())[0]);
+  await press('Finish');
+  const query = { datasource: NOTES, fields: 'TITLE,BODY', query: `_QEL_ID = '${id}'` };
+  await vi.waitFor(async () => {
+    const { Row } = (await world.ask('GetQuery.aspx', query)).Response.Results.Data;
+    expect([Row.TITLE, Row.BODY]).toEqual(['Fence', 'of a colleague']);
+  });
+});
+
+test('a change is offered until it is an edit, also when the app ends before it hears of that', async () => {
+  const { records, id } = await findNote();
+  await world.start(changeNote, {}, records);
+  await enter('TITLE', 'Fence');
+  await world.control({ offline: true });
+  const letGo = vi.spyOn(Draft.prototype, 'stored').mockResolvedValue();
+  keepDraftsNow();
+  vi.spyOn(navigator, 'locks', 'get').mockReturnValue(undefined as any);
+  await vi.waitFor(async () => expect(await findDrafts()).toHaveLength(1));
+  await press('Finish');
+  await vi.waitFor(() => expect(letGo).toHaveBeenCalled());
+  letGo.mockRestore();
+  expect(await findDrafts()).toEqual([]);
+  await world.control({ offline: false });
+  await sendEdits();
+  expect(await storedRows('_QEL_ID', 'TITLE')).toEqual([`${id} Fence`]);
 });
 
 test('a nested workflow goes on too, and its parent after it', async () => {

@@ -47,15 +47,15 @@ export class RunEnd {
     private readonly label?: string,
   ) {}
 
-  /** Calls back when all is stored, here or on the data service; not at all when something could not be. */
-  finish(onStored: () => void): void {
+  /** Calls back when all is stored, here or on the data service, or something could not be. */
+  finish(callback: (isStored: boolean) => void): void {
     const state = { ...getCurrentState() };
     const runCommands = () => this.runCommands({ ...this.params, state });
     const queue = state._QEL_TRANSACTIONS ?? [];
     if (queue.length === 0) {
       runCommands();
       this.tell();
-      onStored();
+      callback(true);
       return;
     }
     const isOwnGroup = !OperationManager.getCurrentGroup();
@@ -65,9 +65,10 @@ export class RunEnd {
       clearTimeout(telling);
       if (failure !== undefined) {
         this.tellFailure(failure);
+        callback(false);
         return;
       }
-      onStored();
+      callback(true);
       runCommands();
       // The device's own tables take everything at once, line or no line, count it right after this, and send it soon.
       queueMicrotask(() => this.tell(isWaiting || (countEdits().waiting > 0 && !isDeviceOnline())));

@@ -1,4 +1,4 @@
-import { type NewRecord, newRecord } from '../../edits/queue/stored-records.ts';
+import { recordsToStore } from '../../commands/field/transact-record.ts';
 import { errorMessage, isUnanswered } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { getClassFromString } from '../../foundation/names/names.ts';
@@ -51,18 +51,6 @@ async function whenDescribed(resource: Resource): Promise<void> {
   for (const end = Date.now() + PATIENCE; !resource.isReady() && Date.now() < end; ) {
     await new Promise((resolve) => setTimeout(resolve, INTERVAL));
   }
-}
-
-/** The new records that a workflow stores when it ends. */
-function newRecordsIn(data: WorkflowData | null): NewRecord[] {
-  return (data?._QEL_TRANSACTIONS ?? []).flatMap(({ recordSet, params }) => {
-    if (params.operation !== 'Insert') return [];
-    const records = isTrue(params.TransactRecordSet) ? recordSet.toArray() : recordSet.toArray().slice(0, 1);
-    return records.flatMap((record) => {
-      const resource = Resource.getResource(record.getResourceName() ?? '', params.ConnectionId);
-      return resource ? [newRecord(record, resource.getResourceName(), params.ConnectionId)] : [];
-    });
-  });
 }
 
 /** The start that the user waits for. */
@@ -237,11 +225,12 @@ export class StartWrapper extends Base {
     const end = new RunEnd(params, this.context, this.commands, this.label);
     const run: WorkflowRun = {
       finish: () => {
-        run.draft?.willBe(newRecordsIn(getCurrentState()));
-        run.draft?.seal();
+        const queue = getCurrentState()?._QEL_TRANSACTIONS ?? [];
+        run.draft?.storing(queue.flatMap(({ recordSet, params }) => recordsToStore(recordSet, params)));
+        run.draft?.close();
         // The commands that follow may start another workflow.
         run.answers.hasAny = false;
-        end.finish(() => run.draft?.stored());
+        end.finish((isStored) => (isStored ? run.draft?.stored() : run.draft?.notStored()));
       },
       answers: { hasAny: Object.keys(this.entered).length > 0 },
       drafts: new Map(),

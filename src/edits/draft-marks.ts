@@ -1,0 +1,50 @@
+import { getGuid } from '../foundation/util/basics.ts';
+import type { Record } from '../records/record.ts';
+import { BrowserPictureStore } from './media/picture-store.ts';
+
+/**
+ * Goes with the edits that a draft becomes, and is written down with them at one go: so the next start can tell whether the draft
+ * is over, at whatever moment the app has ended.
+ */
+export interface DraftMark {
+  /** Names the draft as it was when it was stored. */
+  draft: string;
+  /** So many edits are made of it. */
+  total: number;
+}
+
+/** The property of a record that holds its mark. Copies of the record have it too. */
+const MARK = 'draftMark';
+
+/** The records are about to be stored, each with one edit. */
+export function markRecords(records: readonly Record[], draft: string): void {
+  const mark: DraftMark = { draft, total: records.length };
+  for (const record of records) record.getProperties()[MARK] = mark;
+}
+
+export function markOf(record: Partial<Pick<Record, 'getProperty'>>): DraftMark | undefined {
+  return record.getProperty?.(MARK);
+}
+
+/** For a row that stands for the record. */
+export function passMark(record: Record, row: Record): void {
+  const mark = markOf(record);
+  if (mark) row.getProperties()[MARK] = mark;
+}
+
+/** Marks of edits that have left the device. */
+const arrived = new BrowserPictureStore('arrived-drafts');
+
+/** The data service has the edits. Resolves when that is known for good. */
+export async function noteArrival(marks: readonly DraftMark[]): Promise<void> {
+  await arrived.put(getGuid(), JSON.stringify(marks));
+}
+
+export async function readArrivals(): Promise<DraftMark[]> {
+  const texts = await Promise.all((await arrived.ids()).map((id) => arrived.get(id)));
+  return texts.flatMap((text) => (text ? JSON.parse(text) : []));
+}
+
+export async function forgetArrivals(): Promise<void> {
+  for (const id of await arrived.ids()) await arrived.remove(id);
+}

@@ -1,0 +1,33 @@
+/** What the stores say of the drafts that were given to them. */
+import { Connections } from '../foundation/registries/connections.ts';
+import { error as logError } from '../foundation/util/log.ts';
+import { type DraftMark, forgetArrivals, readArrivals } from './draft-marks.ts';
+import type { EditClient } from './edit-client.ts';
+import { editQueue } from './persistence.ts';
+import type { StoredEdit } from './queue/edit-journal.ts';
+
+const marksIn = (edits: readonly StoredEdit[]): DraftMark[] => edits.flatMap(({ marks }) => marks ?? []);
+
+const deviceClient = (): EditClient | null | undefined => Connections.LOCAL?.getTransactionClient?.();
+
+/** Whether edits of the draft wait to be sent. */
+export const isWaiting = (draft: string): boolean =>
+  marksIn(editQueue.waitingEdits()).some((mark) => mark.draft === draft);
+
+/** Whether the data service has refused edits of the draft, and the user has yet to say what is to become of them. */
+export const isSetAside = (draft: string): boolean =>
+  marksIn(editQueue.allSetAside()).some((mark) => mark.draft === draft);
+
+/** The drafts of which every edit waits to be sent, stands in a table of the device, or has arrived. */
+export async function findStoredDrafts(): Promise<Set<string>> {
+  const onDevice = deviceClient()?.readDraftMarks?.() ?? [];
+  const marks = [...marksIn(editQueue.waitingEdits()), ...(await readArrivals()), ...(await onDevice)];
+  const missing = new Map<string, number>();
+  for (const { draft, total } of marks) missing.set(draft, (missing.get(draft) ?? total) - 1);
+  return new Set([...missing].filter(([, count]) => count <= 0).map(([draft]) => draft));
+}
+
+/** Nobody will ask for the drafts stored so far any more. */
+export async function forgetStoredDrafts(): Promise<void> {
+  await Promise.all([forgetArrivals(), deviceClient()?.forgetDraftMarks?.()]).catch(logError);
+}

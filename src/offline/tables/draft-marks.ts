@@ -1,0 +1,30 @@
+import type { DraftMark } from '../../edits/draft-marks.ts';
+import type { Database, Transaction } from '../../platform/database/database.ts';
+
+const MARKS = 'StoredDrafts';
+
+const MAKE = `CREATE TABLE IF NOT EXISTS ${MARKS} (draft, total INTEGER)`;
+
+/** Writes the mark of an edit in the edit's own transaction: either both are there or none. */
+export function writeMark(transaction: Transaction, { draft, total }: DraftMark): void {
+  transaction.execute(MAKE);
+  transaction.execute(`INSERT INTO ${MARKS} (draft, total) VALUES (?, ?)`, [draft, total]);
+}
+
+export async function readMarks(database: Database): Promise<DraftMark[]> {
+  const isMade = await database.read(`SELECT 1 FROM sqlite_master WHERE name = '${MARKS}'`);
+  return isMade.length > 0 ? ((await database.read(`SELECT draft, total FROM ${MARKS}`)) as DraftMark[]) : [];
+}
+
+export function forgetMarks(database: Database): Promise<void> {
+  return new Promise((resolve, reject) =>
+    database.transaction(
+      (transaction) => {
+        transaction.execute(MAKE);
+        transaction.execute(`DELETE FROM ${MARKS}`);
+      },
+      reject,
+      resolve,
+    ),
+  );
+}
