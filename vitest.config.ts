@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig, mergeConfig } from 'vitest/config';
 import { findChromium } from './tools/chromium.mjs';
+import { OutcomeReporter } from './tools/outcome-reporter.mjs';
 import { StuckReporter } from './tools/stuck-reporter.mjs';
 import viteConfig from './vite.config.ts';
 
@@ -40,7 +41,7 @@ export default mergeConfig(
       testTimeout: 60_000,
       hookTimeout: 60_000,
       expect: { poll: { timeout: 30_000 } },
-      reporters: ['default', new StuckReporter()],
+      reporters: ['default', new StuckReporter(), new OutcomeReporter()],
       setupFiles: ['tools/test-clean-device.ts', 'tools/test-patience.ts'],
       fileParallelism: !isBenchmark,
       browser: {
