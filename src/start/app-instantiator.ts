@@ -314,6 +314,9 @@ export const AppInstantiator = {
       returnToService(applicationObjects, () => {
         setupFileCacheManager(applicationObjects, params).catch(() => {});
         LocalCache.syncNow();
+        // Some may be missing because nobody has made their layers yet.
+        if (LocalCache.missingTables().length > 0)
+          setupOnDemandLayers(applicationObjects, () => LocalCache.syncNow());
       });
     }
     connection.patience = undefined;

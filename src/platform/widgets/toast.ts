@@ -7,6 +7,8 @@ export interface ToastOptions {
   duration?: number;
   /** Something has ended well: the header gets a tick. */
   isDone?: boolean;
+  /** Called when the notice is touched. Its text says what happens then. */
+  onTouch?: () => void;
 }
 
 const MOST_AT_ONCE = 3;
@@ -38,7 +40,10 @@ function findList(): HTMLElement {
 /**
  * Shows a short notice that goes away by itself, or when it is touched. Gives the function that takes it away earlier.
  */
-export function showToast(text: string, { header, duration, isDone }: ToastOptions = {}): () => void {
+export function showToast(
+  text: string,
+  { header, duration, isDone, onTouch }: ToastOptions = {},
+): () => void {
   const toasts = findList();
   const toast = document.createElement('div');
   toast.className = isDone ? 'toast is-done' : 'toast';
@@ -57,7 +62,10 @@ export function showToast(text: string, { header, duration, isDone }: ToastOptio
     if (toasts.isConnected && toasts.childElementCount === 0) toasts.hidePopover?.();
   };
   const timer = setTimeout(remove, duration ?? Math.min(10_000, 2500 + 50 * text.length));
-  toast.addEventListener('click', remove);
+  toast.addEventListener('click', () => {
+    remove();
+    onTouch?.();
+  });
 
   if (removals.length >= MOST_AT_ONCE) removals[0]();
   removals.push(remove);

@@ -138,7 +138,7 @@ export function setupRemoteConnection(
   return () => refreshed;
 }
 
-/** Milliseconds between two looks for a data service that was out of reach. */
+/** Milliseconds between two looks for a data service that was out of reach, while nobody touches the app. */
 const LOOK_INTERVAL = 20_000;
 
 /**
@@ -166,15 +166,15 @@ export function returnToService(applicationObjects: ObjectRegistry, goOn: () => 
           () => {},
         );
       });
-      // From here on, only the user or a new network brings up the login again.
-      clearInterval(timer);
+      // From here on, only the user's edits or a new network bring up the login again.
+      stopLooking();
       if (isRenewed) arrive();
       else holdEdits(look);
     }
     isLooking = false;
   };
   const arrive = () => {
-    clearInterval(timer);
+    stopLooking();
     stopWatching();
     document.removeEventListener('visibilitychange', look);
     switchOnline(true);
@@ -184,8 +184,14 @@ export function returnToService(applicationObjects: ObjectRegistry, goOn: () => 
     goOn();
   };
   const timer = setInterval(look, LOOK_INTERVAL);
+  const stopLooking = () => {
+    clearInterval(timer);
+    document.removeEventListener('pointerdown', look, true);
+  };
   const stopWatching = watchNetwork((isOnline) => isOnline && look());
   document.addEventListener('visibilitychange', look);
+  // Whoever has the app in his hand may want what only the service can give.
+  document.addEventListener('pointerdown', look, true);
 }
 
 /** The map's layers by the resources that they refer to, in upper case; a layer stands there once per reference. */

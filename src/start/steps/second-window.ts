@@ -1,12 +1,13 @@
 import { areDatabasesTaken, whenDatabasesAreFree } from '../../platform/database/other-window.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
+import { askBeforeDiscarding, openEntries } from '../../state/open-entries.ts';
 
 const HEADER = 'Second window';
 
 /** Milliseconds that the user has to read how this window can take over. */
 const LONG = 30_000;
 
-/** For a window without the device's data: tells the user what that means, and when loading the page again would bring them. */
+/** For a window without the device's data: tells the user what that means, and lets it take over when the other one is closed. */
 export async function tellSecondWindow(): Promise<void> {
   // Some browsers have no room for data at all.
   if (!(await areDatabasesTaken())) return;
@@ -14,8 +15,10 @@ export async function tellSecondWindow(): Promise<void> {
     header: HEADER,
   });
   await whenDatabasesAreFree();
-  showToast('The other window is closed. Load this page again, and it works without a connection too.', {
+  showToast('The other window is closed. Touch here, and this one gets the data of this device.', {
     header: HEADER,
     duration: LONG,
+    onTouch: () =>
+      askBeforeDiscarding([...openEntries], () => location.reload(), { when: 'the page is loaded again' }),
   });
 }
