@@ -70,7 +70,8 @@ export class Polyline {
     if (!HandleMaker.isAvailable()) return [];
     const maker = new HandleMaker();
     const { points } = this;
-    maker.rotation(origin ?? this.getCenter());
+    // The origin moves with the geometry, and the handle follows when it is told.
+    maker.rotation(origin?.getClone() ?? this.getCenter());
     for (const [i, { x, y }] of points.entries()) maker.vertex(i, new Point(x, y));
     for (let i = 0; i < points.length - 1; i++) {
       const middle = new Point(

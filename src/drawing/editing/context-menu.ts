@@ -65,6 +65,9 @@ function make<Element extends HTMLElement = HTMLElement>(className: string, role
 
 const menus = new Map<HTMLElement, Menu>();
 
+/** Whether the next touch beside it only closes a menu. */
+export const isMenuOpen = (): boolean => [...menus.values()].some((menu) => menu.isOpen);
+
 /** One menu: a root panel and those that its groups open. */
 class Menu {
   readonly root = this.makePanel() as MenuRoot;
@@ -173,6 +176,10 @@ class Menu {
     panel.style.left = `${gap > 0 && !isRight ? Math.max(0, Math.min(left, room - width - gap)) : x}px`;
     panel.style.top = `${isBelow ? top + gap : Math.max(0, above)}px`;
     this.open.push(panel);
+  }
+
+  get isOpen(): boolean {
+    return this.open.length > 0;
   }
 
   /** Closes the panels that were opened after the given one, or all. */

@@ -6,7 +6,9 @@ import { notify } from '../../map/facade/callbacks.ts';
 import { Record } from '../../records/record.ts';
 import { DrawType } from '../../styles/symbolizers/draw-type.ts';
 import { BasicSymbolizer } from '../symbolizers/basic-symbolizer.ts';
+import type { ImageSymbolizer } from '../symbolizers/image-symbolizer.ts';
 import { EditCommand } from './edit-command.ts';
+import { AppCommand, CommandList, hideMenus } from './handle-menus.ts';
 
 let world: DrawingWorld;
 let record: Record;
@@ -102,6 +104,27 @@ test.each([
   begin();
   drag([150, 50], to as [number, number]);
   expect(EditCommand.isActive()).toBe(goesOn);
+});
+
+test('a finger that trembles while it waits for a menu changes nothing, and a tap beside the menu only closes it', () => {
+  const command = new AppCommand('a', 'Delete', '', 'VertexHandle', () => {});
+  world.set.commandList = new CommandList('corner', [command]);
+  begin();
+  world.tell('onmousedown', 150, 50);
+  notify(world.map, 'mousemove', world.event(154, 53));
+  const handle = world.set.getSymbolizers('VertexHandle3')![0] as ImageSymbolizer;
+  const corner = handle.getElement(world.set.getRecord('VertexHandle3')!) as HTMLElement;
+  corner.dispatchEvent(new MouseEvent('contextmenu'));
+  world.tell('onmouseup', 154, 53);
+  expect(world.pixelsOf(world.set.getEditRecord())).toBe(SHAPE);
+  notify(world.map, 'mousedown', world.event(250, 20));
+  world.tell('onmousedown', 250, 20);
+  hideMenus();
+  world.tell('onmouseup', 250, 20);
+  expect(EditCommand.isActive()).toBe(true);
+  notify(world.map, 'mousedown', world.event(250, 20));
+  drag([250, 20], [250, 20]);
+  expect(EditCommand.isActive()).toBe(false);
 });
 
 test('a second finger ends the drag and not the edit, and a finger that has rested drags nothing on', async () => {

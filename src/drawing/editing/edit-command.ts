@@ -23,6 +23,7 @@ import { type Answer, tellFailure, tellWaiting } from '../tools/draw-command.ts'
 import { awaitDisplay, type DisplayWaiter, type MapLayer } from '../tools/map-waiting.ts';
 import { isInterrupted, showCursor } from '../tools/pointer-input.ts';
 import { UndoableCommand } from '../tools/undoable-command.ts';
+import { isMenuOpen } from './context-menu.ts';
 import type { SelectionSet } from './selection-set.ts';
 
 const NAME = 'EditCommand';
@@ -88,8 +89,12 @@ class EditTool extends UndoableCommand<EditMemento> {
   private isUndoable = true;
   private press: PlanePoint | null = null;
   private clickTimer?: ReturnType<typeof setTimeout>;
+  /** The state before the last press, which is saved when something changes. */
+  private beforePress: EditMemento | null = null;
   /** A press beside all handles. */
   private pressBeside: PlanePoint | null = null;
+  /** The press closes a menu, and means nothing else. */
+  private closesMenu = false;
   private lastClick: PointerEventRecord | null = null;
   private isReplayed = false;
   private releaseInput = () => {};
@@ -160,6 +165,10 @@ class EditTool extends UndoableCommand<EditMemento> {
     events?.addCallback('onmouseup', release);
     events?.addCallback('onmouseclick', click, EventPriority.HIGH);
 
+    // Here the menu is still open, whatever the page does with the touch.
+    const notice = addCallback(map, 'mousedown', () => {
+      this.closesMenu = isMenuOpen();
+    });
     // A finger that has rested leaves without a release of its own. This comes after the one that there may be.
     const letGo = addCallback(map, 'mouseup', (event: MapPointerEvent) => {
       setTimeout(() => {
@@ -171,21 +180,32 @@ class EditTool extends UndoableCommand<EditMemento> {
       ? addCallback(map, 'viewchange', () => this.set.draw())
       : addCallback(map, 'viewchange', () => this.set.getShapeLayer().clear());
     const comeBack = addCallback(map, 'viewchangeend', () => this.set.draw());
+    const changed = this.set.geometryChanged.addCallback(() => this.saveBeforePress());
     this.lastClick = null;
     this.isReplayed = false;
     this.releaseInput = () => {
       this.releaseInput = () => {};
+      this.set.geometryChanged.removeCallback(changed);
       events?.removeCallback('onmousedown', press);
       events?.removeCallback('onmouseup', release);
       events?.removeCallback('onmouseclick', click);
-      for (const id of [letGo, stepBack, comeBack]) removeCallback(id);
+      for (const id of [notice, letGo, stepBack, comeBack]) removeCallback(id);
       restoreCursor();
     };
+  }
+
+  /** The first change after a press makes it a step that can be undone. A touch that changes nothing is none. */
+  private saveBeforePress(): void {
+    const { beforePress } = this;
+    this.beforePress = null;
+    if (beforePress && this.savesState) this.saveState(null, true, beforePress);
   }
 
   private takePress({ mapEvent }: PointerEventRecord): void {
     if (!mapEvent) return;
     const { geo, mapXY, isRightMouseButton } = mouseEventToPosition(this.map, mapEvent);
+    // Also a menu changes the shape.
+    this.beforePress = this.savesState ? this.getMemento() : null;
     if (isRightMouseButton) return;
     // One finger doesn't move the map, and two do.
     mapEvent.handled = true;
@@ -194,10 +214,10 @@ class EditTool extends UndoableCommand<EditMemento> {
     this.clickTimer = undefined;
     this.lastClick = null;
     if (!handle) {
-      this.pressBeside = mapXY;
+      if (this.closesMenu) this.set.setDynamicHandle(-1);
+      else this.pressBeside = mapXY;
       return;
     }
-    if (this.savesState) this.saveState();
     this.press = mapXY;
     this.clickTimer = setTimeout(() => {
       this.clickTimer = undefined;
@@ -217,13 +237,14 @@ class EditTool extends UndoableCommand<EditMemento> {
     // The button that opens menus ends nothing.
     if (isRightMouseButton && !press && !pressBeside) return;
 
+    const isTap = isClick && !isInterrupted(mapEvent) && isNear(mapXY, press, CLICK_TOLERANCE);
     if (press) {
-      this.set.setDynamicHandle(-1);
+      if (isTap) this.set.putBack();
+      if (!isMenuOpen()) this.set.setDynamicHandle(-1);
       this.set.updateRecord();
     }
     // Another finger has come, which moves the map.
     if (isInterrupted(mapEvent)) return;
-    const isTap = isClick && isNear(mapXY, press, CLICK_TOLERANCE);
     // Who drags there has missed a handle.
     if (!isTap && !isNear(mapXY, pressBeside, TAP_TOLERANCE)) return;
     if (this.lastClick) {
@@ -302,6 +323,7 @@ class EditTool extends UndoableCommand<EditMemento> {
     this.clickTimer = undefined;
     this.press = null;
     this.pressBeside = null;
+    this.beforePress = null;
     this._active = false;
   }
 

@@ -58,7 +58,7 @@ interface HandleAccess {
   elementOf(record: Record): HTMLElement | null;
   canExecute(command: AppCommand, record: Record): boolean;
   /** The menu opens: the finger drags nothing any more. */
-  letGo(): void;
+  letGo(record: Record): void;
 }
 
 /** Gives every handle the menu of its kind, where there are commands for it. */
@@ -90,7 +90,7 @@ export function showHandleMenus(
         const items = disabled.map((command) => command.alias);
         root.applyrule({ name: items.join(','), disable: true, items });
         if (disabled.length === commands.length) return false;
-        letGo();
+        letGo(record);
         return true;
       },
     });

@@ -85,6 +85,18 @@ test('a finger that holds a corner at its edge keeps it there', () => {
   const record = edit(new LineString([at(20, 100), at(100, 100)]), DrawType.Line);
   drag(2, [30, 115], [50, 60]);
   expect(world.pixelsOf(record)).toBe('40,45 100,100');
+
+  const box = edit(new Bounds([at(20, 20), at(100, 100)]), DrawType.Bounds);
+  drag(3, [110, 90], [130, 120]);
+  set.updateRecord();
+  expect(world.pixelsOf(box)).toBe('20,20 120,20 120,130 20,130 20,20');
+});
+
+test('who moves an area can turn it where it is then', () => {
+  edit(new Polygon([at(20, 20), at(140, 20), at(140, 140), at(20, 140)]), DrawType.Polygon);
+  drag(11, [50, 50], [150, 70]);
+  set.setDynamicHandle(-1);
+  expect(set.locate(at(180, 100), { x: 30, y: 0 })?.getKey()).toBe('RotationHandle1');
 });
 
 test('what a finger holds shows around it, also when the finger had begun to move', () => {

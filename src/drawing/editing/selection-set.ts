@@ -95,6 +95,7 @@ export class SelectionSet extends DrawnRecords {
   /** Place of the dragged handle in the list; -1 when none is dragged. */
   private dragged = -1;
   private dragAnchor: Point | null = null;
+  private dragStart: Point | null = null;
   /** Pixels from the pointer to the handle that it holds: nothing jumps, and a finger may hold it at its edge. */
   private grip: PlanePoint = { x: 0, y: 0 };
   private highlighted: Record | null = null;
@@ -218,7 +219,12 @@ export class SelectionSet extends DrawnRecords {
         return element instanceof HTMLElement ? element : null;
       },
       canExecute: (command, record) => command.canExecute(edit.handles[record.val('INDEX')], geometry),
-      letGo: () => this.setDynamicHandle(-1),
+      letGo: (record) => {
+        this.putBack();
+        this.setDynamicHandle(-1);
+        // It shows which corner the menu is for.
+        this.hiliteHandle(record);
+      },
     });
   }
 
@@ -419,7 +425,9 @@ export class SelectionSet extends DrawnRecords {
     const handle = edit?.handles[index];
     const place = handle?.getGeometry() ?? null;
     this.dragged = handle ? index : -1;
-    this.dragAnchor = anchorPoint ?? place?.getCenter() ?? null;
+    // A corner moves from where it stands, and not from where the finger is beside it.
+    this.dragAnchor = (place instanceof Point ? place.getClone() : anchorPoint) ?? place?.getCenter() ?? null;
+    this.dragStart = this.dragAnchor;
     this.grip = { x: 0, y: 0 };
     if (handle && place instanceof Point && anchorPoint) {
       const [to, from] = [place, anchorPoint].map((point) => latLngToPixel(this.parentMap, point));
@@ -429,6 +437,13 @@ export class SelectionSet extends DrawnRecords {
     // What the pointer was on looks different once it is held.
     this.hiliteHandle(null);
     if (handle && !(handle instanceof GeometryHandle)) this.hiliteHandle(this.recordOf(index));
+  }
+
+  /** The touch was no drag: what has trembled with the finger stands where it stood. */
+  putBack(): void {
+    const handle = this.edit?.handles[this.dragged];
+    const isMoved = this.dragAnchor !== this.dragStart;
+    if (isMoved && this.dragStart && !(handle instanceof RotationHandle)) this.modifyByHandle(this.dragStart);
   }
 
   /**

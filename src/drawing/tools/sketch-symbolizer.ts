@@ -3,7 +3,7 @@ import { Circle } from '../../geometry/circle.ts';
 import { projectPath } from '../../geometry/earth/utm.ts';
 import { pathLength } from '../../geometry/plane.ts';
 import type { Point } from '../../geometry/point.ts';
-import { LineString } from '../../geometry/polyline.ts';
+import { LineString, Polyline } from '../../geometry/polyline.ts';
 import type { Geometry, PlanePoint } from '../../geometry/types.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import type { Record } from '../../records/record.ts';
@@ -78,7 +78,10 @@ export class SketchSymbolizer extends BasicSymbolizer {
       letThrough(shape);
     });
     this.removeFrom(layer.parentMap, record, CORNER_PIN, corners.length);
-    if (this.writeLength) this.drawLengths(layer, record, corners);
+    if (!this.writeLength) return;
+    const closes = isGrowing && this.fill && corners.length > 2;
+    const path = geometry instanceof Polyline && !isGrowing ? geometry.points : corners;
+    this.drawLengths(layer, record, closes ? [...path, path[0]] : path);
   }
 
   /** Onto the line that has just been drawn there. */
@@ -101,15 +104,19 @@ export class SketchSymbolizer extends BasicSymbolizer {
     context.stroke();
   }
 
-  private drawLengths(layer: DrawingLayer, record: Record, corners: readonly Point[]): void {
+  private drawLengths(layer: DrawingLayer, record: Record, path: readonly Point[]): void {
     const map = layer.parentMap;
+    const pixels = path.map((corner) => latLngToPixel(map, corner));
+    const last = path.length - 1;
+    const isClosed = last > 2 && pixels[0].x === pixels[last].x && pixels[0].y === pixels[last].y;
     let count = 0;
-    for (let index = 1; index < corners.length; index++) {
-      const stretch = [corners[index - 1], corners[index]];
-      const [from, to] = stretch.map((corner) => latLngToPixel(map, corner));
+    for (let index = 0; index < last; index++) {
+      const [from, to] = pixels.slice(index, index + 2);
       if (Math.hypot(to.x - from.x, to.y - from.y) < SHORTEST_LABELLED) continue;
-      const _LABEL_TEXT = this.writeLength!(pathLength(projectPath(stretch)));
-      const place = pixelToLatLng(map, besideStretch(from, to, _LABEL_TEXT));
+      const _LABEL_TEXT = this.writeLength!(pathLength(projectPath(path.slice(index, index + 2))));
+      const before = pixels[index - 1] ?? (isClosed ? pixels[last - 1] : from);
+      const after = pixels[index + 2] ?? (isClosed ? pixels[1] : to);
+      const place = pixelToLatLng(map, besideStretch(from, to, [before, after], _LABEL_TEXT));
       const { shape } = showShape(Label, layer, this.idOf(record, LENGTH, count), place, {
         ...LENGTH_LOOKS,
         _LABEL_TEXT,
@@ -143,11 +150,24 @@ function cornersOf(geometry: Geometry | null): Point[] {
   return geometry instanceof Bounds && geometry.isEmpty() ? [geometry.getNorthWest()] : [];
 }
 
-/** The middle of words that stand close to a stretch: below it, or to its left where it goes up. */
-function besideStretch(from: PlanePoint, to: PlanePoint, words: string): PlanePoint {
+/**
+ * The middle of words that stand close to a stretch: on the side from which the path bends away, where the words of the next
+ * stretch don't come. A straight one has them below, or to its left where it goes up.
+ */
+function besideStretch(
+  from: PlanePoint,
+  to: PlanePoint,
+  neighbours: readonly PlanePoint[],
+  words: string,
+): PlanePoint {
   const length = Math.hypot(to.x - from.x, to.y - from.y);
   const across = { x: (from.y - to.y) / length, y: (to.x - from.x) / length };
-  const side = across.y > 0.1 || (across.y > -0.1 && across.x < 0) ? 1 : -1;
+  const bend = neighbours.reduce(
+    (sum, { x, y }) => sum + Math.sign(Math.round((x - from.x) * across.x + (y - from.y) * across.y)),
+    0,
+  );
+  const usual = across.y > 0.1 || (across.y > -0.1 && across.x < 0) ? 1 : -1;
+  const side = bend === 0 ? usual : -Math.sign(bend);
   const room = (Math.abs(across.x) * words.length * LETTER.width + Math.abs(across.y) * LETTER.height) / 2;
   const distance = side * (GAP + room);
   return { x: (from.x + to.x) / 2 + across.x * distance, y: (from.y + to.y) / 2 + across.y * distance };

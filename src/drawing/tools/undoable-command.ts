@@ -31,9 +31,9 @@ export abstract class UndoableCommand<State extends Memento = any> extends BaseC
   }
 
   /** Saves the tool's state into the operation, or into one of its own, which stays open when `ends` is false. */
-  saveState(operation?: Operation | null, ends = true): Operation {
+  saveState(operation?: Operation | null, ends = true, state: State = this.getMemento()): Operation {
     const own = operation ?? OperationManager.beginOperation(this._name);
-    OperationManager.saveState(this.getMemento(), this);
+    OperationManager.saveState(state, this);
     if (ends) OperationManager.endOperation(own);
     return own;
   }
