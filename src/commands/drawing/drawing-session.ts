@@ -18,6 +18,7 @@ import { LineString } from '../../geometry/polyline.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { removeHiliteFeature } from '../../map/selection/highlight.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
 import * as detailPanel from '../../state/branches/detail-panel.ts';
@@ -125,6 +126,7 @@ class DrawingSession {
     EditCommand.editComplete.addCallback((set) => {
       const record = set.getEditRecord();
       if (record) this.unsent.set(record, set.getEditSymbolizers() ?? []);
+      this.tellIfTooFar(set.getEditLayer());
     });
     EditCommand.storeFailed.addCallback(({ record, symbolizers }) => {
       if (!this.active && isRefused(record)) this.draft?.stored();
@@ -360,6 +362,13 @@ class DrawingSession {
       },
     );
     display(() => this.clearDrawn(record));
+    this.tellIfTooFar(layer);
+  }
+
+  /** What was drawn large may vanish from the map as soon as its layer shows it, or rather doesn't. */
+  private tellIfTooFar(layer: ResourceReference | null): void {
+    const least = Number(layer?.zoomRange.min);
+    if (this.tools.map.getZoom() < least) showToast('Your drawing is kept. Zoom in to see it on the map.');
   }
 
   /** Takes a drawing off that its layer shows by now, unless another tool works there. */

@@ -181,6 +181,19 @@ test('a label with one colour has letters of that colour, and not only their out
   expect(count(255, 255, 255, 255)).toBeGreaterThan(5);
 });
 
+test('a picture that covers the ground comes below what was drawn before it', async () => {
+  const svg =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"><path fill="#0000ff" d="M0 0h8v8H0z"/></svg>';
+  const { count } = await draw(
+    [
+      { GEOMETRY: square(10), symbolizer: new BasicSymbolizer({ FILL_COLOR: '#ffff0000' }) },
+      { GEOMETRY: square(0, 'POLYGON', 30), symbolizer: new ImageSymbolizer({ IMAGE: 'Plans/A.svg' }) },
+    ],
+    referenceOf({ 'getfile.aspx': svg }),
+  );
+  expect([count(255, 0, 0, 255), count(0, 0, 255, 255)]).toEqual([100, 800]);
+});
+
 test('a symbol is fetched once and takes its colour; one that is lost holds nobody up', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const svg =

@@ -482,9 +482,14 @@ export class CanvasRenderer {
         ? { x: shapes.degrees[first], y: shapes.degrees[first + 1] }
         : anchorOf(row, shape);
     const pixel = toCanvas(place, anchor.x, anchor.y);
-    const size = imageSize(symbolizer.renderingProperty, image, groundSize(shape, place));
+    const ground = groundSize(shape, place);
+    const size = imageSize(symbolizer.renderingProperty, image, ground);
     notePaint(canvas, true);
-    drawImage(canvas.context, place.density, symbolizer, image, size, pixel, isPoint);
+    const { context } = canvas;
+    // A picture that covers the ground comes below all else of its layer, whenever it has been loaded.
+    if (size === ground) context.globalCompositeOperation = 'destination-over';
+    drawImage(context, place.density, symbolizer, image, size, pixel, isPoint);
+    context.globalCompositeOperation = 'source-over';
   }
 }
 
