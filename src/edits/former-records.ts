@@ -48,6 +48,9 @@ export function noteAge(record: Record): void {
   record.getProperties()[OLD] = true;
 }
 
+export const mayBeOld = (record: Partial<Pick<Record, 'getProperty'>>): boolean =>
+  record.getProperty?.(OLD) === true;
+
 /** By these the stores know the record and its version, whoever has changed it. */
 const ORIGIN = ['_QEL_ID', '_SESSIONID', '_RECSEQ', '_CREATEDBY', '_CREATEDDATE'];
 
@@ -56,7 +59,7 @@ const ORIGIN = ['_QEL_ID', '_SESSIONID', '_RECSEQ', '_CREATEDBY', '_CREATEDDATE'
  * changed the rest.
  */
 export function changesOf(record: Record, former: Record | null): Record {
-  if (!former || !record.getProperty(OLD)) return record;
+  if (!former || !mayBeOld(record)) return record;
   const needed = [...ORIGIN, ...record.getCompositeKeyField()];
   const isSame = (name: string) =>
     String(record.getByName(name) ?? '') === String(former.getByName(name) ?? '');

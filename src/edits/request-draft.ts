@@ -4,6 +4,7 @@ import { getConnectionId } from '../foundation/util/basics.ts';
 import { getNodeXml, getXmlDom } from '../foundation/util/xml.ts';
 import type { Record } from '../records/record.ts';
 import { type DraftMark, markOf } from './draft-marks.ts';
+import { mayBeOld } from './former-records.ts';
 import type { TransactionRequest } from './request-rows.ts';
 
 /** One change of a record, on its way into a request. */
@@ -29,6 +30,7 @@ export class RequestDraft {
   temporaryResourceName = '';
   useStagingFolder = false;
   private isUndescribed = false;
+  private hasTakenIn = false;
   private readonly marks: DraftMark[] = [];
 
   constructor(
@@ -46,6 +48,7 @@ export class RequestDraft {
     const resource = findResource(resourceName, getConnectionId(this.connection) ?? '');
     const metadata = resource?.getMetadata();
     if (!metadata) this.isUndescribed = true;
+    if (action === 'Insert' && mayBeOld(record)) this.hasTakenIn = true;
     const mark = markOf(record);
     if (mark) this.marks.push(mark);
     const row = record.toXml(document, false, this.connection, metadata);
@@ -58,12 +61,13 @@ export class RequestDraft {
   }
 
   toRequest(): TransactionRequest {
-    const { temporaryResourceName, useStagingFolder, isUndescribed, marks } = this;
+    const { temporaryResourceName, useStagingFolder, isUndescribed, hasTakenIn, marks } = this;
     return {
       xml: getNodeXml(this.root),
       temporaryResourceName,
       ...(useStagingFolder && { useStagingFolder }),
       ...(isUndescribed && { isUndescribed }),
+      ...(hasTakenIn && { hasTakenIn }),
       ...(marks.length > 0 && { marks }),
     };
   }

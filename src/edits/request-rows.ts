@@ -16,6 +16,8 @@ export interface TransactionRequest {
   useStagingFolder?: boolean;
   /** It was written before its layers were described, and may hold what they have no field for. */
   isUndescribed?: boolean;
+  /** Some of its new records may have reached the service before, as they were then. */
+  hasTakenIn?: boolean;
   /** Of the drafts that it stores, one for each of their edits. */
   marks?: DraftMark[];
   /** Photos and recordings for which ids stand in the text. */

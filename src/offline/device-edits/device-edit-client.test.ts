@@ -4,6 +4,7 @@ import { EditService } from '../../../testing/edit-service.ts';
 import '../../edits/names.ts';
 import { markRecords } from '../../edits/draft-marks.ts';
 import { EditedRecords } from '../../edits/edited-records.ts';
+import { noteAge } from '../../edits/former-records.ts';
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
@@ -120,6 +121,16 @@ test('the mark of a draft is there if its edit is', async () => {
   ]);
   await client.forgetDraftMarks();
   expect(await client.readDraftMarks()).toEqual([]);
+});
+
+test('a new record that comes out of a draft once more is corrected', async () => {
+  const resumed = note(1, { TITLE: 'Fence' });
+  noteAge(resumed);
+  client.beginTransaction();
+  client.insert(note(1, { TITLE: 'Gate' }), NOTES);
+  client.insert(resumed, NOTES);
+  expect(await commit()).toEqual(['written', '', 2, [null, null]]);
+  expect(await titles()).toEqual(['Fence']);
 });
 
 test('a record knows where it lies', async () => {

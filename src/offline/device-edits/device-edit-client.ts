@@ -1,6 +1,7 @@
 import { type DraftMark, markOf } from '../../edits/draft-marks.ts';
 import type { CommitReport, EditClient, RowOutcome } from '../../edits/edit-client.ts';
 import { type ActionEntry, type TransactionEvent, unusedRecordNumber } from '../../edits/edit-versions.ts';
+import { mayBeOld } from '../../edits/former-records.ts';
 import { type ErrorCallback, errorMessage, type IConnection } from '../../foundation/connection/types.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
@@ -390,9 +391,11 @@ export class TransactionClientLocal implements EditClient {
     placeOnGround(record);
     const writer = this.writerOf(tableName);
     const values = valuesOf(record);
-    const failure = await new Promise<Error | undefined>((heard) =>
-      writer[action.action](values, heard, markOf(record)),
-    );
+    const write = (name: ActionName) =>
+      new Promise<Error | undefined>((heard) => writer[name](values, heard, markOf(record)));
+    let failure = await write(action.action);
+    // The app may have ended when the draft that it comes from was stored in part.
+    if (failure && isNew && mayBeOld(record) && !(await write('Update'))) failure = undefined;
     if (!failure) {
       copyMedia(writer, values);
       return null;
