@@ -66,6 +66,8 @@ export class FormView extends Component<FormViewProps, FormViewState> implements
   private readonly rows = new KeptNodes();
   private readonly groups = new KeptNodes<VNode<FieldProps> | undefined>();
   private drawn: Substore | undefined;
+  /** The wrong field to which the user was led last. */
+  private lastWrong: HTMLElement | undefined;
   private endWatching: (() => void) | undefined = StoreManager.getStore().subscribe(() => {
     if (this.endWatching && this.form.substore !== this.drawn) this.forceUpdate();
   });
@@ -132,8 +134,14 @@ export class FormView extends Component<FormViewProps, FormViewState> implements
   showRefusal(count: number): void {
     this.setState({ refused: count });
     const form = this.element.current;
-    if (form) goToField(wrongFields(form)[0]);
+    if (!form) return;
+    [this.lastWrong] = wrongFields(form);
+    goToField(this.lastWrong);
   }
+
+  private goToNextWrong = (): void => {
+    this.lastWrong = goToNextWrongField(this.element.current as Element, this.lastWrong);
+  };
 
   /** A group whose fields look at nothing outside of it is left alone while the user types elsewhere. */
   private drawGroup(field: WidgetProps, sections: unknown, data: Substore): VNode<FieldProps> | undefined {
@@ -216,7 +224,12 @@ export class FormView extends Component<FormViewProps, FormViewState> implements
         <input type="submit" class={`${formId}-submit`} style={{ display: 'none' }} />
         {refused > 0 && (
           <p class="step-notice is-urgent" role="status">
-            <button type="button" onClick={() => goToNextWrongField(this.element.current as Element)}>
+            <button
+              type="button"
+              // The focus stays in the field from which it goes on.
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={this.goToNextWrong}
+            >
               <i class="fa fa-exclamation-circle" aria-hidden="true" />
               {refused === 1 ? '1 answer is missing or wrong' : `${refused} answers are missing or wrong`}
               <i class="fa fa-angle-down" aria-hidden="true" />

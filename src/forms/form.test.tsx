@@ -37,7 +37,7 @@ test('a form over a record hands out what was entered, and its record before tha
   expect(surface.innerHTML).toBe('');
 });
 
-test('what is wrong stands below its field once that was left, and a refused form leads to the first', () => {
+test('what is wrong stands below its field once that was left, and a refused form leads from one to the next', async () => {
   const { find, submit, surface } = showForm(
     `<Field Name="NAME" Type="TextBox" Label="Name">${REQUIRED('Enter the name')}</Field>
      <Field Name="YEAR" Type="TextBox"><Validators>
@@ -59,8 +59,12 @@ test('what is wrong stands below its field once that was left, and a refused for
   expect(find('small.error').textContent).toBe('Key:  [ Enter it ] ');
   expect(document.activeElement).toBe(find('small.error'));
   expect(find('.step-notice').textContent).toBe('3 answers are missing or wrong');
-  find<HTMLElement>('.step-notice button').click();
+  const next = find<HTMLElement>('.step-notice button');
+  await userEvent.click(next);
   expect(document.activeElement).toBe(find('#NAME'));
+  next.focus();
+  await userEvent.keyboard('{Enter}');
+  expect(document.activeElement).toBe(find('#YEAR'));
   enter(find('#NAME'), 'Ida');
   expect(find('.step-notice')).toBeNull();
   expect(find('#NAME-error')).toBeNull();

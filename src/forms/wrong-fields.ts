@@ -43,11 +43,16 @@ export function goToField(field: HTMLElement | undefined): void {
   field.scrollIntoView({ block: 'start' });
 }
 
-/** The next wrong field after the one in use; the first again after the last. */
-export function goToNextWrongField(form: Element): void {
+/**
+ * The next wrong field after the one in use, or after the one that the last call led to; the first again after the last.
+ * Gives where it leads.
+ */
+export function goToNextWrongField(form: Element, last?: HTMLElement): HTMLElement | undefined {
   const wrong = wrongFields(form);
-  const current = wrong.findIndex((field) => field.contains(document.activeElement));
-  goToField(wrong[(current + 1) % wrong.length]);
+  const inUse = wrong.find((field) => field.contains(document.activeElement)) ?? last;
+  const next = wrong[(wrong.indexOf(inUse as HTMLElement) + 1) % wrong.length];
+  goToField(next);
+  return next;
 }
 
 /** Enter leads on, as the phone's keyboard promises; from the last field it closes the keyboard. */
