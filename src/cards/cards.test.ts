@@ -75,6 +75,27 @@ test('a card does not wait to hear that a file is missing; one that is there aft
   delete Connections.LOCAL;
 });
 
+test('one listing of a folder tells for all surfaces that it has no commands of its own', async () => {
+  const getFile = vi.spyOn(Connections.MX, 'getFile');
+  const asked = () => getFile.mock.calls.filter(([{ file }]) => /_Default_/.test(file));
+  const loadCommands = async (folder: string, ...surfaces: string[]) => {
+    const path = `${folder}/Vantu/Transformers/recordtransformer_Default_$(SURFACE_NAME).xml`;
+    SurfaceTransformerV2.setTransformerLocations([], [path]);
+    for (const surface of surfaces)
+      await new Promise<void>((done) =>
+        SurfaceTransformerV2.setDefaultCommands(Connections.MX, surface, done),
+      );
+  };
+  await loadCommands('Wrenford.Field', 'summary', 'notes');
+  expect(asked()).toEqual([]);
+  await world.putFile(
+    'Wrenford.ida/Vantu/Transformers/recordtransformer_Default_notes.xml',
+    '<Transformer/>',
+  );
+  await loadCommands('Wrenford.ida', 'summary', 'notes');
+  expect(asked()).toHaveLength(1);
+});
+
 test('without a network the first card that the device keeps is shown', async () => {
   const { MX } = Connections;
   const browse = MX.browse.bind(MX);

@@ -85,6 +85,7 @@ test('a search waits for its files, asks again for one that has failed, and give
   loadComposition();
   dispatcher.locate('12 Oak');
   dispatcher.locate('14 Oak');
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
   asked[0].fail(new Error('offline'));
   await vi.waitFor(() => expect(asked).toHaveLength(2));
   expect(search).not.toHaveBeenCalled();

@@ -14,7 +14,7 @@ import {
   ApplicationObjects,
   type ObjectRegistry,
 } from '../foundation/registries/application-objects.ts';
-import { Connections, remoteConnectionWithId } from '../foundation/registries/connections.ts';
+import { Connections, keptText, remoteConnectionWithId } from '../foundation/registries/connections.ts';
 import { clone } from '../foundation/util/copies.ts';
 import { error } from '../foundation/util/log.ts';
 import { resolveFolderAliases } from '../foundation/util/texts.ts';
@@ -141,9 +141,10 @@ export class Locate extends NamedEvents<DispatcherEvents> {
       });
     const remote = Connections[REMOTE];
     if (paths.length || layer) {
-      const files = paths.map((file) => {
+      const files = paths.map(async (file) => {
         const params = { file, output: 'jsonxml', outputFormat: 'string' };
-        return ask((take, fail) => remote.getFile(params, take, fail));
+        const kept = await keptText(remote as IRemoteConnection, file);
+        return kept ?? ask((take, fail) => remote.getFile(params, take, fail));
       });
       const custom = layer
         ? ask((take, fail) => remote.getJson('BrowseLayers.aspx', { layers: layer }, take, fail))

@@ -1,5 +1,5 @@
 import type { RequestParameters } from '../foundation/connection/types.ts';
-import { Connections } from '../foundation/registries/connections.ts';
+import { Connections, keptText, remoteConnectionWithId } from '../foundation/registries/connections.ts';
 import { error } from '../foundation/util/log.ts';
 import { compileStyle } from './compiler/compiled-style.ts';
 import type { SldBodyStyle, SldStyle } from './style.ts';
@@ -38,13 +38,16 @@ function rulesOf(answer: any): StyleRules {
   return compileStyle(text);
 }
 
-function requestRules(
+async function requestRules(
   source: string,
   connectionUrl: string | null | undefined,
   params: RequestParameters,
 ): Promise<StyleRules> {
+  const mayBeKept = params.sld && !params.FOLDER_LOCATION && !connectionUrl && Connections[source];
+  const kept = mayBeKept ? await keptText(remoteConnectionWithId(source), params.sld) : undefined;
+  if (kept) return compileStyle(kept);
   const connection = Connections.getConnectionObject(source, connectionUrl);
-  if (!connection) return Promise.reject(new Error(`getLdr: there is no connection "${source}"`));
+  if (!connection) throw new Error(`getLdr: there is no connection "${source}"`);
   const question = { ...params, canWait: true };
   const answer = new Promise((resolve, reject) =>
     connection.getJson('GetLdr.aspx', question, resolve, reject),

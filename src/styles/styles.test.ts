@@ -100,6 +100,19 @@ describe('style rules', () => {
     expect(await ask('a.sld')).not.toBe(rewritten);
   });
 
+  test('come from the device where it keeps the document, and not while that is being worked on', async () => {
+    connect(() => documentReading('SERVICE'));
+    const standIn = async (_page: string, { file }: any) => {
+      if (file !== 'kept.sld') throw new Error('not kept');
+      return documentReading('DEVICE').Response.Sld;
+    };
+    Object.assign(Connections.STYLES, { standIn });
+    const staged = new SldStyle('kept.sld');
+    staged.useStagingFolder = true;
+    const rules = await Promise.all(['kept.sld', 'other.sld', staged].map(ask));
+    expect(rules.map(({ Fields }) => Fields[0])).toEqual(['DEVICE', 'SERVICE', 'SERVICE']);
+  });
+
   test('are asked for with the document, or with the folder of a file', async () => {
     connect(() => documentReading('LOOK'));
     const [body, staged] = [new SldBodyStyle('<Sld/>'), new SldStyle('b.sld')];

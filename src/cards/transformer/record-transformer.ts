@@ -125,6 +125,17 @@ function askWhetherThere(connection: IConnection, path: string, minVersion: unkn
   });
 }
 
+/** The names of a folder's files for surfaces without a layer, in small letters; undefined when they could not be listed. */
+function listDefaults(connection: IConnection, folder: string): Promise<Set<string> | undefined> {
+  return new Promise((resolve) => {
+    const take = (answer: any) =>
+      resolve(new Set(listOf<{ name: string }>(answer?.Files?.File).map(({ name }) => name.toLowerCase())));
+    const question = { folder_name: folder, search_pattern: '*_Default_*.*' };
+    if (connection.browse) connection.browse(question, take, () => resolve(undefined));
+    else resolve(undefined);
+  });
+}
+
 /** The whole-number ids first, in rising order, then the others as they first came. */
 function mergeCommands(lists: CommandEntry[][]): CommandEntry[] {
   // An object orders its keys in just this way.
@@ -144,6 +155,7 @@ class RecordTransformer {
   context: CommandContext | null = null;
   /** The commands that every card of a surface offers, by the surface's name in small letters. */
   private defaultCommandsHash = new Map<string, CommandEntry[]>();
+  private readonly listings = new Map<string, ReturnType<typeof listDefaults>>();
 
   init(
     registry: ObjectRegistry,
@@ -161,6 +173,7 @@ class RecordTransformer {
     if (!second) return;
     this.defaultTransformerLocations = [...second];
     this.defaultCommandsHash.clear();
+    this.listings.clear();
   }
 
   getTransformerLocations(): string[] {
@@ -237,9 +250,21 @@ class RecordTransformer {
   }
 
   private async readDefault(connection: IConnection, path: string): Promise<TransformerFile> {
-    if (await isKnownMissing(connection, path))
+    if ((await isKnownMissing(connection, path)) || (await this.isUnlisted(connection, path)))
       throw { Response: { Error: { message: `File not found: ${path}` } } };
     return readFile(connection, path);
+  }
+
+  /** Whether a listing of its folder lacks the file. No folder has defaults for all surfaces, and one answer tells of them all. */
+  private async isUnlisted(connection: IConnection, path: string): Promise<boolean> {
+    const end = path.lastIndexOf('/');
+    const folder = path.slice(0, end);
+    const listing = this.listings.get(folder) ?? listDefaults(connection, folder);
+    this.listings.set(folder, listing);
+    const names = await listing;
+    // Without an answer, the next one asks again.
+    if (!names) this.listings.delete(folder);
+    return names !== undefined && !names.has(path.slice(end + 1).toLowerCase());
   }
 
   /** Finds and reads the files. Calls back with null when that fails. */

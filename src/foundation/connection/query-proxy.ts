@@ -163,7 +163,9 @@ export class QueryProxy implements IQueryProxy {
   forgetFile(file: unknown): void {
     if (!file) return;
     this.changes++;
-    this.cache.clear('putFile', String(file), this.cache.QUERY.STARTS_WITH);
+    // The device keeps files too, for whichever connection they are read.
+    const caches = new Set([this.cache, resolveName('Qel.Core.Cache') ?? this.cache]);
+    for (const cache of caches) cache.clear('putFile', String(file), cache.QUERY.STARTS_WITH);
   }
 
   protected pageOf(params: RequestParameters): string {

@@ -1,5 +1,6 @@
 /** The one way by which requests reach a server. */
 import { awaitRecords } from '../../platform/shell/awaited-records.ts';
+import { waitForConnection } from '../../platform/shell/connections.ts';
 import { needLine } from '../../platform/shell/spare-time.ts';
 import { callSafely } from '../util/call-safely.ts';
 import { isDeviceOnline, isSwitchedOnline } from './connectivity.ts';
@@ -145,6 +146,12 @@ function doNextPostponed(): void {
 /** Sends the request. Rejects with one of the forms of `RequestError`, never with anything else. */
 export async function send(request: TransportRequest): Promise<any> {
   if (!isSwitchedOnline() && !request.opensSession) throw new Error(OFFLINE_MESSAGE);
+  underWay++;
+  const endNeed = needLine();
+  // Bytes are what the map draws. What the user has tapped doesn't wait behind all that is in view.
+  const canWait = request.canWait || request.form === 'bytes';
+  const endAwaiting = request.form === 'bytes' ? awaitRecords() : undefined;
+  const endConnection = canWait ? await waitForConnection(request.url) : undefined;
   const abort = new AbortController();
   let isLate = false;
   const giveUp = () => {
@@ -160,9 +167,6 @@ export async function send(request: TransportRequest): Promise<any> {
   const silenceTimer = request.silence && setTimeout(giveUp, request.silence);
   const end = () => abort.abort();
   request.signal?.addEventListener('abort', end);
-  underWay++;
-  const endNeed = needLine();
-  const endAwaiting = request.form === 'bytes' ? awaitRecords() : undefined;
   try {
     request.signal?.throwIfAborted();
     const response = await fetch(request.url, {
@@ -171,8 +175,7 @@ export async function send(request: TransportRequest): Promise<any> {
       headers: request.contentType ? { 'Content-Type': request.contentType } : undefined,
       // The service's answers change without their address changing.
       cache: 'no-cache',
-      // Bytes are what the map draws. What the user has tapped doesn't wait behind all that is in view.
-      priority: request.canWait || request.form === 'bytes' ? 'low' : 'auto',
+      priority: canWait ? 'low' : 'auto',
       signal: abort.signal,
     });
     clearTimeout(silenceTimer);
@@ -187,6 +190,7 @@ export async function send(request: TransportRequest): Promise<any> {
     underWay--;
     endNeed();
     endAwaiting?.();
+    endConnection?.();
     // Whoever gets the answer may ask for more, and comes first.
     setTimeout(doPostponed);
   }

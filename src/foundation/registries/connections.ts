@@ -55,6 +55,18 @@ export function fileConnection(id: string): IConnection | undefined {
   return (id === 'MX' && Connections.LOCAL) || Connections[id];
 }
 
+/**
+ * The text of a file of the data service, where the device keeps it; undefined where it doesn't. On a slow line an answer takes
+ * seconds, and whatever the start has brought needn't be asked for again.
+ */
+export async function keptText(
+  connection: Pick<IRemoteConnection, 'standIn'>,
+  file: string,
+): Promise<string | undefined> {
+  const text = await connection.standIn?.('GetFile.aspx', { file, outputformat: 'string' })?.catch(() => {});
+  return typeof text === 'string' ? text : undefined;
+}
+
 /** Every registered connection with its id, in the order of registration. */
 export function registeredConnections(): [id: string, connection: IConnection][] {
   return Object.entries(Connections).filter(([, connection]) => connection != null);

@@ -4,6 +4,7 @@ import { getGuid } from '../../foundation/util/basics.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { error } from '../../foundation/util/log.ts';
 import { getNodeXml } from '../../foundation/util/xml.ts';
+import { Resource } from '../../resources/resource.ts';
 import { IMapLayer } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
 import { subclassNamed } from './configured-class.ts';
@@ -42,6 +43,17 @@ export function loadLayers(
   }
   if (missing.some(isWaiting)) awaitConnections(map, missing);
   settle();
+}
+
+/** Asks what the layers in view are like, so that it is known when they come onto the map. */
+export function describeLayersAhead(composition: XMLDocument): void {
+  for (const element of composition.getElementsByTagName('Resource')) {
+    const [preference] = element.getElementsByTagName('VisibilityPreference');
+    if (preference?.textContent === 'false') continue;
+    const name = element.getAttribute('Name');
+    const connectionId = element.closest('Layer')?.getAttribute('Source');
+    if (name && connectionId) Resource.getResource(name, connectionId)?.loadResourceMetadata();
+  }
 }
 
 /** The layers that can change places, from the lowest up. */

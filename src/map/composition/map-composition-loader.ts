@@ -7,6 +7,7 @@ import {
 import { ResolveAliases } from '../../foundation/util/aliases.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import type { QelMap } from '../object/types.ts';
+import { describeLayersAhead } from './composition-layers.ts';
 import { compositionPattern, compositionSearch } from './composition-requests.ts';
 import { readComposition } from './composition-text.ts';
 import { showAhead } from './map-view.ts';
@@ -50,9 +51,11 @@ export class MapCompLoader {
     });
   }
 
-  /** Has the map show the view of the composition whose settings were taken, so that its imagery is there early. */
+  /** Has the map show the view of the composition whose settings were taken, and asks what its layers are like. */
   showAhead(map: QelMap): void {
-    if (this.composition) showAhead(map, this.composition);
+    if (!this.composition) return;
+    describeLayersAhead(this.composition);
+    showAhead(map, this.composition);
   }
 
   /** Registers the composition's `AppSettings` element; nothing when it has none. */

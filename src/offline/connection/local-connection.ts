@@ -10,12 +10,15 @@ import {
   type ServerJSON,
   type SuccessCallback,
 } from '../../foundation/connection/types.ts';
+import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
 import { getConnectionId } from '../../foundation/util/basics.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
+import { clone } from '../../foundation/util/copies.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { Point } from '../../geometry/point.ts';
 import { Retry } from '../../platform/shell/retry.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
+import type { LayerMetadata } from '../../resources/metadata.ts';
 import { Resource } from '../../resources/resource.ts';
 import { TransactionClientLocal } from '../device-edits/device-edit-client.ts';
 import { LinkedRequest } from './links.ts';
@@ -262,7 +265,9 @@ export class LocalConnection implements IConnection, OwningConnection {
   ): void {
     resolvePaths(params, this.fieldReplaceHash);
     const askService = (giveUp: () => void) => {
-      if (isAlone) giveUp();
+      const described = operation === 'browse' && this.describedByService(params.layers);
+      if (described) success?.({ Layers: { Layer: described } });
+      else if (isAlone) giveUp();
       else this.askService(operation as SharedOperation, params, giveUp, success, error, outputType);
     };
     this.backEnd[operation](
@@ -279,6 +284,12 @@ export class LocalConnection implements IConnection, OwningConnection {
       },
       outputType,
     );
+  }
+
+  /** What the data service has told of a layer in this session needn't be asked again. */
+  private describedByService(layer: unknown): LayerMetadata | undefined {
+    const metadata = layer && Resources[resourceKey(String(layer), this.remote.id ?? '')]?.getMetadata();
+    return metadata ? clone(metadata) : undefined;
   }
 
   /**

@@ -216,6 +216,10 @@ export class DeviceCache implements IResponseCache {
     callback?: (counts: { cleared: 0 }) => void,
   ): void {
     if (!service || !key || !/^(getfile|putfile|browsepath)/i.test(service)) return;
+    // A window beside another one keeps nothing.
+    if (!this.isInitialised) return;
+    // It may be there all the same.
+    this.doubtArchiveOf(key);
     const file = this.getKey(key);
     const isBeginning = type?.toLowerCase() === this.QUERY.STARTS_WITH;
     this.transact(

@@ -30,9 +30,6 @@ export function needLine(): () => void {
   };
 }
 
-/** A piece is under way, and takes one of the few connections that a browser opens to a server. */
-export const isSpareTimeUsed = (): boolean => isWorking;
-
 /**
  * Does a piece of work when nobody waits for the line, one after the other. Of several that wait, that of the lowest rank has its
  * turn. A piece should be small: what the user asks for meanwhile has to share the line with it.

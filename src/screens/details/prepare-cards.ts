@@ -27,6 +27,8 @@ function prepareCard(resource: Resource): void {
 export function prepareCards(applicationObjects: ObjectRegistry): void {
   const { MAP, SMARTSELECTOR, CONNECTION_ID } = ApplicationObjectNames;
   const references = (applicationObjects.getObjectByName(MAP)?.qelLayers ?? [])
+    // The app's own layers, such as the imagery, have no records.
+    .filter(({ isSerialized }) => isSerialized !== false)
     .flatMap((layer) => layer.getResourceReferences() as ResourceReference[])
     .filter((reference) => reference.identifiablePreference);
   // The first one is what most people tap as soon as they see the map.

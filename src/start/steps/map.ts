@@ -13,6 +13,7 @@ import { GetOnDemandLayer } from '../../map/composition/on-demand/on-demand-laye
 import { addCallback } from '../../map/facade/callbacks.ts';
 import { ImageryManager } from '../../map/layers/imagery-manager.ts';
 import type { QelMap } from '../../map/object/types.ts';
+import { inSpareTime } from '../../platform/shell/spare-time.ts';
 import { GeoLocationManager, type LocationManager } from '../../position/location-manager.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { removeLayer, updateLayer } from '../../state/branches/legend-panel.ts';
@@ -59,10 +60,20 @@ export function setupAppLayers(applicationObjects: ObjectRegistry): void {
   addCallback(mapOf(applicationObjects), 'layeradded', ({ layer }) => {
     for (const reference of layer.getResourceReferences()) {
       const resource = reference.getResource();
-      resource?.loadResourceMetadata((metadata: unknown) => {
-        const name = resource.getResourceName();
-        debug(metadata ? `Resource ${name} is loaded` : `Metadata ${name} is empty.`);
-      });
+      const load = (done = () => {}) =>
+        resource?.loadResourceMetadata((metadata: unknown) => {
+          const name = resource.getResourceName();
+          debug(metadata ? `Resource ${name} is loaded` : `Metadata ${name} is empty.`);
+          done();
+        });
+      // The app's own layers, such as the imagery, are drawn without knowing anything. They come after all others.
+      const isOwn = layer.isSerialized === false;
+      if (resource && isOwn)
+        inSpareTime(
+          () => new Promise<void>(load),
+          () => Number.POSITIVE_INFINITY,
+        );
+      else load();
     }
   });
 }

@@ -1,9 +1,10 @@
 import * as L from 'leaflet';
 import { areRecordsAwaited } from '../../shell/awaited-records.ts';
+import { isConnectionFree, takeConnection, whenConnectionIsFree } from '../../shell/connections.ts';
 import { EMPTY_IMAGE } from '../../shell/empty-image.ts';
 import { areRecordsBeingDrawn, whenRecordsAreDrawn } from '../../shell/record-drawing.ts';
 import { Retry } from '../../shell/retry.ts';
-import { isSpareTimeUsed, needLine } from '../../shell/spare-time.ts';
+import { needLine } from '../../shell/spare-time.ts';
 import type * as contract from '../types.ts';
 import { quadKeyOf } from './mercator.ts';
 
@@ -52,7 +53,7 @@ const libraryGrid = L.GridLayer.prototype as unknown as GridParts;
 
 /** Milliseconds of each frame for sending requests for tiles. A new level has a hundred of them, on all layers. */
 const SENDING_TIME = 8;
-const waiting: { rank: Rank; send: () => void }[] = [];
+const waiting: { rank: Rank; address: string; send: () => void }[] = [];
 let isSending = false;
 
 /** What comes first on a slow line: some ground, then the names and lines on it, and last the sharp ground. */
@@ -62,17 +63,10 @@ type Rank = (typeof Rank)[keyof typeof Rank];
 /** Images under way. */
 const underWay = { [Rank.coarse]: 0, [Rank.lines]: 0, [Rank.sharp]: 0 };
 
-/**
- * A browser may open no more than six connections to a host. Where tiles come from the page's own host, which also answers
- * what lies under a tap, this many of them are under way at once, and one connection stays free.
- */
-const MOST_FROM_OWN_HOST = 5;
-let fromOwnHost = 0;
-
 /** Runs a request when its turn has come, so that no gesture waits until all are sent. */
-function sendInTurn(rank: Rank, send: () => void): void {
+function sendInTurn(rank: Rank, address: string, send: () => void): void {
   const place = waiting.findLastIndex((other) => other.rank <= rank);
-  waiting.splice(place + 1, 0, { rank, send });
+  waiting.splice(place + 1, 0, { rank, address, send });
   goOnSending();
 }
 
@@ -81,8 +75,7 @@ function sendInTurn(rank: Rank, send: () => void): void {
  * comes: the tiles on show are stretched, and the next pinch would make most of the new ones useless.
  */
 function maySendNext(): boolean {
-  const taken = fromOwnHost + (isSpareTimeUsed() ? 1 : 0);
-  if (waiting.length === 0 || taken >= MOST_FROM_OWN_HOST) return false;
+  if (waiting.length === 0 || !isConnectionFree(waiting[0].address)) return false;
   if (waiting[0].rank !== Rank.coarse && areRecordsBeingDrawn()) return false;
   if (waiting[0].rank !== Rank.sharp || underWay[Rank.sharp] === 0) return true;
   return underWay[Rank.coarse] + underWay[Rank.lines] === 0 && !areRecordsAwaited();
@@ -100,19 +93,18 @@ function goOnSending(): void {
 }
 
 whenRecordsAreDrawn(goOnSending);
+whenConnectionIsFree(goOnSending);
 
 /** Counts a request until its image has come or failed, or another one was put in its place. */
 function count(image: HTMLImageElement, rank: Rank): void {
-  const own = image.src.startsWith(`${location.origin}/`) ? 1 : 0;
-  fromOwnHost += own;
+  const endConnection = takeConnection(image.src);
   underWay[rank] += 1;
   const endNeed = needLine();
   const ending = new AbortController();
   const end = () => {
     ending.abort();
-    fromOwnHost -= own;
     underWay[rank] -= 1;
-    goOnSending();
+    endConnection();
     endNeed();
   };
   for (const name of ['load', 'error']) image.addEventListener(name, end, { signal: ending.signal });
@@ -256,14 +248,11 @@ export class TileGrid extends L.GridLayer {
   override createTile({ x, y, z: zoom }: L.Coords, done: L.DoneCallback): HTMLElement {
     const image = document.createElement('img');
     image.alt = '';
-    // Their order among each other is that of sending. What the user asks for goes before them, once he can.
-    const isAppReady = document.documentElement.dataset.ready !== undefined;
-    image.fetchPriority = isAppReady || this.rank === Rank.sharp ? 'low' : 'high';
     // Another session has other addresses.
     const findAddress = () => this.addressOf({ x, y, zoom, quadKey: quadKeyOf(x, y, zoom) });
     const address = findAddress();
     if (address) {
-      sendInTurn(this.rank, () => {
+      sendInTurn(this.rank, address, () => {
         // It may have been taken off the map meanwhile.
         if (!image.hasAttribute('src')) this.load(image, address, findAddress, done);
       });
@@ -295,6 +284,9 @@ export class TileGrid extends L.GridLayer {
       image.src = EMPTY_IMAGE;
     }, this.supply.downloadTimeout);
     this.missing.delete(image);
+    // Their order among each other is that of sending. What the user asks for goes before them, once he can.
+    const isAppReady = document.documentElement.dataset.ready !== undefined;
+    image.fetchPriority = isAppReady || this.rank === Rank.sharp ? 'low' : 'high';
     image.src = address;
     count(image, this.rank);
     image.decode().then(
