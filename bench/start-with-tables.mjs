@@ -47,10 +47,16 @@ async function usedDevice(hasTables) {
   return page;
 }
 
-/** Seconds from the page's load until the app can be used. */
+/**
+ * Seconds from the page's first bytes until the app can be used. On a phone the page is there at once; here it comes from the server
+ * that still draws the images which a slow line has held up.
+ */
 async function start(page) {
   await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 120_000 });
-  return page.evaluate(() => performance.getEntriesByName('ready')[0].startTime / 1000);
+  return page.evaluate(() => {
+    const [{ responseStart }] = performance.getEntriesByType('navigation');
+    return (performance.getEntriesByName('ready')[0].startTime - responseStart) / 1000;
+  });
 }
 
 async function startAgain(page) {
