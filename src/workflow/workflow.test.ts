@@ -100,7 +100,7 @@ test('from a form to a record on the service; a gateway follows the answers', as
   expect(StoreManager.get('QEL.MX.Workflow')).toEqual({});
 });
 
-test('a date that is taken away is gone on the service too, and a half-filled one stays behind on the way back', async () => {
+test('a date that is taken away is gone on the service too, and a half-filled one is still there after the way back', async () => {
   const fields = '<Field Name="VISIT_DATE" Type="Date"/><Field Name="RETURN_AT" Type="DateTime"/>';
   const dates = { params: { ClassName: 'InputValidator', InputValidatorPath: `<Data>${fields}</Data>` } };
   const layer = 'Wrenford.ida/Inspections';
@@ -121,13 +121,14 @@ test('a date that is taken away is gone on the service too, and a half-filled on
   press('Back');
   await field('MET');
   press('Next');
-  await field('VISIT_DATE');
+  expect((await field('RETURN_AT')).value).toBe('2025-11-30');
+  await enter('RETURN_AT', '');
   press('Finish');
   await isOver();
   await vi.waitFor(async () => {
     const [{ xml }] = (await world.state()).transactions;
     expect(xml).toContain('VISIT_DATE=""');
-    expect(xml).not.toContain('RETURN_AT');
+    expect(xml).toContain('RETURN_AT=""');
   });
 });
 

@@ -1,26 +1,25 @@
 import { useRef } from 'preact/hooks';
 import { readDateText, writeDateTime } from '../../records/answers/date-texts.ts';
-import { INCOMPLETE_VALUE, isIncomplete } from '../validation/incomplete-value.ts';
+import {
+  type EnteredParts,
+  enteredPartsOf,
+  incompleteValue,
+  isIncomplete,
+} from '../validation/incomplete-value.ts';
 import { controlAttributes, FieldFrame } from './frame.tsx';
 import { timeIdOf } from './messages.tsx';
 import { registerWidget } from './registry.ts';
 import { isNotDrawn } from './text-fields.tsx';
 import type { FieldProps } from './types.ts';
 
-/** What the inputs take and give: year-month-day and hours:minutes, or the empty text. */
-interface Parts {
-  date: string;
-  time: string;
-}
-
-const NO_PARTS: Parts = { date: '', time: '' };
+const NO_PARTS: EnteredParts = { date: '', time: '' };
 
 function dateOf(value: unknown): Date | null {
   const date = typeof value === 'string' ? readDateText(value) : value;
   return date instanceof Date && !Number.isNaN(date.getTime()) ? date : null;
 }
 
-function partsOf(instant: Date): Parts {
+function partsOf(instant: Date): EnteredParts {
   const [day, time] = writeDateTime(instant).split('T');
   return { date: day, time: time.slice(0, 5) };
 }
@@ -32,7 +31,7 @@ function startOfToday(): Date {
 }
 
 /** Only what differs is replaced: a date keeps the time of day that it came with, and a time its day. */
-function withParts(instant: Date, { date, time }: Parts): Date {
+function withParts(instant: Date, { date, time }: EnteredParts): Date {
   const shown = partsOf(instant);
   const next = new Date(instant);
   if (date && date !== shown.date) {
@@ -54,7 +53,7 @@ function DateTime(field: FieldProps) {
   const held = useRef({ instant: startOfToday(), parts: NO_PARTS }).current;
   const own = dateOf(value);
   if (own) Object.assign(held, { instant: own, parts: partsOf(own) });
-  else if (!isIncomplete(value)) held.parts = NO_PARTS;
+  else held.parts = isIncomplete(value) ? (enteredPartsOf(value) ?? held.parts) : NO_PARTS;
   if (isNotDrawn(field)) return null;
 
   const read = (): unknown => {
@@ -63,7 +62,8 @@ function DateTime(field: FieldProps) {
     held.parts = { date: controls.date?.value ?? '', time: controls.time?.value ?? '' };
     if (filled === inputs.length) return withParts(held.instant, held.parts);
     // A day without its year is an empty text too, but the browser tells.
-    return filled > 0 || inputs.some((input) => input.validity.badInput) ? INCOMPLETE_VALUE : null;
+    const isBegun = filled > 0 || inputs.some((input) => input.validity.badInput);
+    return isBegun ? incompleteValue(held.parts) : null;
   };
 
   const leave = ({ relatedTarget }: FocusEvent) => {
@@ -73,10 +73,10 @@ function DateTime(field: FieldProps) {
   };
 
   /** Where only one of the two is missing, it alone is wrong: a refused form leads there. */
-  const told = (part: keyof Parts, other: keyof Parts): FieldProps =>
+  const told = (part: keyof EnteredParts, other: keyof EnteredParts): FieldProps =>
     isIncomplete(value) && held.parts[part] && !held.parts[other] ? { ...field, error: undefined } : field;
 
-  const draw = (part: keyof Parts, ownField: FieldProps, caption: string | null | undefined) => (
+  const draw = (part: keyof EnteredParts, ownField: FieldProps, caption: string | null | undefined) => (
     <FieldFrame field={ownField} label={caption ?? label}>
       <input
         {...controlAttributes(ownField)}

@@ -6,6 +6,25 @@ import type { FieldValues } from '../state/types.ts';
  */
 export const INCOMPLETE_VALUE = Object.freeze({ ForceFailValidation: true });
 
+/** What was entered of a half-filled field: year-month-day and hours:minutes, or empty texts. */
+export interface EnteredParts {
+  date: string;
+  time: string;
+}
+
+/** By what stands for them in the form, which says no more than that something is missing. */
+const entered = new WeakMap<object, EnteredParts>();
+
+export function incompleteValue(parts: EnteredParts): object {
+  const value = { ...INCOMPLETE_VALUE };
+  entered.set(value, parts);
+  return value;
+}
+
+export function enteredPartsOf(value: unknown): EnteredParts | undefined {
+  return entered.get(value as object) ?? (value as { parts?: EnteredParts }).parts;
+}
+
 export const INCOMPLETE_MESSAGE = 'Value is not a date';
 
 export function isIncomplete(value: unknown): boolean {
@@ -33,13 +52,12 @@ export function findIncomplete(
   }
 }
 
-/** The values of a form that is left before its end: a half-filled one says nothing yet. */
-export function withoutIncomplete(values: Readonly<FieldValues>): FieldValues {
-  const complete = Object.entries(values).filter(([, value]) => !isIncomplete(value));
-  return Object.fromEntries(
-    complete.map(([key, value]) => [
-      key,
-      Array.isArray(value) ? value.map((each) => (isSection(each) ? withoutIncomplete(each) : each)) : value,
-    ]),
-  );
+/** The values of a form that is left before its end. Whoever comes back to it finds half-filled fields as they were. */
+export function withEnteredParts(values: Readonly<FieldValues>): FieldValues {
+  const keep = (value: unknown): unknown => {
+    if (isIncomplete(value)) return { ...INCOMPLETE_VALUE, parts: enteredPartsOf(value) };
+    if (Array.isArray(value)) return value.map((each) => (isSection(each) ? withEnteredParts(each) : each));
+    return value;
+  };
+  return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, keep(value)]));
 }

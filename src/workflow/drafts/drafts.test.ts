@@ -186,6 +186,24 @@ test('a change is offered until it is an edit, also when the app ends before it 
   expect(await storedRows('_QEL_ID', 'TITLE')).toEqual([`${id} Fence`]);
 });
 
+test('a date whose time is still missing is kept, and is asked for its time', async () => {
+  const fields = '<Data><Field Name="RETURN_AT" Type="DateTime"/></Data>';
+  const ask = { params: { ClassName: 'InputValidator', InputValidatorPath: fields } };
+  const steps = { ask, store: service('TransactRecord') };
+  await world.start(process(steps, ['start > ask', 'ask > store', 'store > end']), {
+    ResourceName: 'Wrenford.ida/Inspections',
+  });
+  await enter('RETURN_AT', '2026-05-04');
+  await endApp();
+  await resumeWorkflow((await findDrafts())[0]);
+  expect((await field('RETURN_AT')).value).toBe('2026-05-04');
+  await press('Finish');
+  await vi.waitUntil(() => document.body.textContent!.includes('Value is not a date'));
+  await userEvent.fill(document.querySelector('[type=time]')!, '14:20');
+  await press('Finish');
+  await vi.waitFor(async () => expect(await storedRows('RETURN_AT')).toEqual(['2026-05-04T14:20:00']));
+});
+
 test('a nested workflow goes on too, and its parent after it', async () => {
   const inside = process({ ask: form('BODY'), store: service('TransactRecord') }, [
     'start > ask',

@@ -1,7 +1,7 @@
 import { fieldThatWaits } from '../../forms/fields/command-fields.tsx';
 import { InputValidator as Form, type FormParameters } from '../../forms/form.tsx';
 import { getFieldValues } from '../../forms/state/field-values.ts';
-import { withoutIncomplete } from '../../forms/validation/incomplete-value.ts';
+import { isIncomplete, withEnteredParts } from '../../forms/validation/incomplete-value.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
@@ -100,6 +100,9 @@ export abstract class FormStep extends Base {
         if (this.form !== form || !this.isCurrent) return;
         const answered = record.clone(true);
         this.write(answered, values);
+        // Half of a moment that was typed on an earlier visit, into a field that is hidden by now.
+        for (const name of answered.getNames())
+          if (isIncomplete(answered.val(name))) answered.val(name, null);
         this.result = new RecordSet(answered.getCompositeKeyField());
         this.result.setRecord(answered, true);
         this.drafts?.delete(this.elementId);
@@ -130,7 +133,7 @@ export abstract class FormStep extends Base {
   answersSoFar(): StepEntries | undefined {
     const { form, record } = this;
     if (!form?.isShown || !record) return undefined;
-    const values = withoutIncomplete(
+    const values = withEnteredParts(
       getFieldValues({ storePath: form.params.storePath, formId: form.formId }),
     );
     const typed = Object.entries(values).filter(
