@@ -1,4 +1,8 @@
 import { createElement, render } from 'preact';
+import '../src/foundation/registries/names.ts';
+import '../src/foundation/store/names.ts';
+import '../src/geometry/names.ts';
+import '../src/records/names.ts';
 import '../src/edits/names.ts';
 import '../src/commands/names.ts';
 import '../src/cards/names.ts';

@@ -52,7 +52,8 @@ export class RunEnd {
     const state = { ...getCurrentState() };
     const runCommands = () => this.runCommands({ ...this.params, state });
     const queue = state._QEL_TRANSACTIONS ?? [];
-    if (queue.length === 0) {
+    // Who plays a workflow back stores nothing.
+    if (queue.length === 0 || isTest()) {
       runCommands();
       this.tell();
       callback(true);
@@ -75,10 +76,7 @@ export class RunEnd {
     };
     this.store(queue, (failure) => {
       if (!isOwnGroup) complete(failure);
-      else if (isTest()) {
-        OperationManager.cancelOperationGroup();
-        complete(failure);
-      } else closeOperationGroup((notSaved, isWaiting) => complete(failure ?? notSaved, isWaiting));
+      else closeOperationGroup((notSaved, isWaiting) => complete(failure ?? notSaved, isWaiting));
     });
   }
 

@@ -200,15 +200,14 @@ export class StartWrapper extends Base {
       record.val('GEOMETRY', null);
       recordSet.setRecord(record, true);
     }
-    setRecording(isTrue(params.RecordMode));
-    if (isRecording()) this.endRecording = recordRun(run, recordSet, params.fileName);
     this.makeRoom(params);
+    this.record(params, run, recordSet);
     if (!isTrue(params.isNested)) endRunNotice();
     OnFinish.push(run.finish);
     dispatch(this.startAction(process, { params, connectionId, resource, recordSet }, run));
-    // Where nothing is to be done, nobody else would end it.
+    // Where nothing is to be done, nobody else would end it. One whose nested workflow has ended already goes on by itself.
     const data = getCurrentState();
-    if (data?._QEL_RUN === run && !data.currentCommand) finishWorkflow();
+    if (data?._QEL_RUN === run && !data.currentCommand && !data.subprocesses[data.wfsID]) finishWorkflow();
   }
 
   /** A run of the process with parameters that have been worked out, at its start or in the middle of it. */
@@ -243,6 +242,17 @@ export class StartWrapper extends Base {
       },
     };
     return { process, run };
+  }
+
+  /** What is nested says by itself whether it is written down; afterwards its parent is, or isn't, as before. */
+  private record({ RecordMode, isNested, fileName }: Table, run: WorkflowRun, recordSet: RecordSet): void {
+    const wasOn = isRecording();
+    setRecording(isTrue(RecordMode));
+    const stop = isRecording() ? recordRun(run, recordSet, fileName) : undefined;
+    this.endRecording = () => {
+      stop?.();
+      if (isTrue(isNested)) setRecording(wasOn);
+    };
   }
 
   /** Parks the workflow that runs when the new one is nested in it, and ends it otherwise. */

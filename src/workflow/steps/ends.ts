@@ -58,8 +58,8 @@ export function finishWorkflow(): void {
   run.answers.hasAny = false;
   Executed._notify(notice);
   dispatch({ type: 'finish', wfsID, recordSet });
-  // Who plays a recorded workflow back reads its last state.
-  if (!isTest()) closeWorkflow(data, resume);
+  // Who plays a recorded workflow back reads its last state; what was nested in it leads back there as always.
+  if (!isTest() || getParents().length > 0) closeWorkflow(data, resume);
   run.ended(true);
 }
 

@@ -1,7 +1,6 @@
 import { debug } from '../../foundation/util/log.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { Table } from '../process/process-file.ts';
-import { isTest } from '../state/test-store.ts';
 import { Debug, isRecording } from '../state/trace.ts';
 import { FormStep } from './form-step.ts';
 
@@ -18,15 +17,6 @@ export class InputValidator extends FormStep {
       hideFields: hideFields ?? '',
       applicationObjects: this.context?.applicationObjects,
     };
-  }
-
-  override end(callback: () => void, errCallback?: () => void): void {
-    if (!isTest()) {
-      super.end(callback, errCallback);
-      return;
-    }
-    this.handOver(undefined);
-    this.dispose(callback);
   }
 
   protected override write(record: DataRecord, values: Table): void {

@@ -49,6 +49,43 @@ test('a run is written down for the test tool: its records, each state, and what
   expect(trace.testState[0]).not.toHaveProperty('tasks');
 });
 
+test('played back, a run takes the same way through a nested workflow, and tells where the process has changed', async () => {
+  const { playRun } = await import('../../../dev/playback/play-run.ts');
+  const inside = process({ inner: form('BODY') }, ['start > inner', 'inner > end']);
+  const nested = { as: 'transaction', params: { ResourceName: NOTES }, inside } as const;
+  const store = service('TransactRecord');
+  const wayTo = (last: string) =>
+    process({ ask: form('TITLE'), nested, [last]: form('BODY'), store }, [
+      'start > ask',
+      'ask > nested',
+      `nested > ${last}`,
+      `${last} > store`,
+      'store > end',
+    ]);
+  const records = recordsOf({ APN: '7' });
+  const params = { ResourceName: NOTES, ConnectionId: 'MX' };
+  const start = await world.start(wayTo('tell'), { RecordMode: 'true' }, records);
+  for (const [name, text] of Object.entries({ TITLE: 'Fence', BODY: 'inner' })) {
+    await userEvent.fill(await vi.waitUntil(() => document.querySelector(`#${name}`)), text);
+    document
+      .querySelector<HTMLElement>('.panel[aria-hidden=false] .panel-footer .block-right button')!
+      .click();
+  }
+  await vi.waitFor(() => expect(getCurrentState()?.wfsID).toBe('tell'));
+  await userEvent.fill(await vi.waitUntil(() => document.querySelector('#BODY')), 'outer');
+  document.querySelector<HTMLElement>('.panel[aria-hidden=false] .panel-footer .block-right button')!.click();
+  const { fileName } = start._params;
+  const file = `$(PRODUCTION).bpmnJSON/JSONTest_${fileName.split('/').at(-1)}.json`;
+  const trace = await vi.waitUntil(async () => (await world.ask('GetFile.aspx', { file })).data);
+  expect(trace.mockData.map(({ wfsID }: any) => wfsID)).toEqual(['ask', 'tell']);
+
+  const { transactions } = await world.state();
+  expect(await playRun(file, params)).toEqual([]);
+  const changed = await world.putProcess(wayTo('say'));
+  expect(await playRun(file, { ...params, ...changed })).toEqual(['Step 4 is say and was tell']);
+  expect((await world.state()).transactions).toHaveLength(transactions.length);
+});
+
 test('the tool that plays it back sees no steps, and its records take the place of the user', async () => {
   publish('Qel.Cookbook.Stator.DebugStore', {
     isDebug: true,
