@@ -2,6 +2,7 @@ import '../src/edits/names.ts';
 import { EditedRecords } from '../src/edits/edited-records.ts';
 import { BrowserPictureStore } from '../src/edits/media/picture-store.ts';
 import { Persistence } from '../src/edits/persistence.ts';
+import { EditCopies } from '../src/edits/queue/edit-copies.ts';
 import { isNotYetSafe } from '../src/edits/queue/edit-waits.ts';
 import {
   OfflineQueue,
@@ -105,15 +106,24 @@ export class EditApp {
     const { connection, close } = await service.connect(user);
     const connections: Record<string, any> = { MX: connection };
     const page = { isOpen: true };
+    let isFirst = false;
+    const never = new Promise(() => {});
+    const copies = new BrowserPictureStore(`copies of ${service.device}`);
     const queue = new OfflineQueue({
       connections,
-      claim: (granted) => lock.claim(page, granted),
+      copies: new EditCopies(whileOpen(page, copies, never)),
+      claim: (granted) =>
+        lock.claim(page, () => {
+          isFirst = true;
+          granted();
+        }),
       pauses: [0, 0],
       ...options,
       storage: whileOpen(page, tellOthers(page, options.storage ?? localStorage), null),
       watchOthers: (heard) => listeners.set(page, heard),
-      pictures: whileOpen(page, new BrowserPictureStore(), new Promise(() => {})),
+      pictures: whileOpen(page, new BrowserPictureStore(), never),
     });
+    if (isFirst) await queue.owned;
     return new EditApp(service, queue, connection, session, () => {
       close();
       page.isOpen = false;

@@ -19,12 +19,16 @@ export type Trouble =
 
 export class EditService {
   readonly records = new Map<string, Record<string, string>>();
+  /** What each change has made of a record, with the edit version that it came in. */
+  private readonly versions: Record<string, string>[] = [];
   /** Everything that was written, in order: the action and the record's id. */
   readonly written: string[] = [];
   /** Every text that was written, with the record's id before it. */
   readonly texts = new Set<string>();
   /** Asked for each request; nothing means that all goes well. */
   trouble: (page: string, params: Record<string, string>) => Trouble | undefined = () => undefined;
+  /** Names the device on which its pages keep their edits. */
+  readonly device = crypto.randomUUID();
   private version = 0;
   private isVersionOpen = false;
   private readonly closedPages = new Set<string>();
@@ -32,13 +36,13 @@ export class EditService {
 
   constructor() {
     const answer = (request: FakeRequest) => this.receive(request);
-    const pages = ['version', 'getversioninfo', 'transaction', 'getbykey'];
+    const pages = ['version', 'getversioninfo', 'transaction', 'getbykey', 'sync'];
     fakeService(Object.fromEntries(pages.map((page) => [`${page}.aspx`, answer])));
   }
 
   /** A connection as each page of the app has one. `close` ends its page: it hears nothing any more. */
   async connect(userId: string = SESSION.UserId): Promise<{ connection: Connection; close: () => void }> {
-    const host = `page${++this.openedPages}.data.test`;
+    const host = `page${++this.openedPages}.${this.device}.test`;
     const connection = new Connection(`https://${host}/InitSession.aspx`, null, { ID: 'MX' });
     await new Promise<void>((done, fail) => connection.init('key', done, undefined, fail));
     connection.userId = userId;
@@ -52,7 +56,8 @@ export class EditService {
 
   private async receive({ url, page, params }: FakeRequest): Promise<unknown> {
     const hang = () => new Promise<never>(() => {});
-    if (this.closedPages.has(url.host)) return hang();
+    // What a page of an earlier test still has to say comes late.
+    if (this.closedPages.has(url.host) || !url.host.includes(this.device)) return hang();
     const name = page.replace('.aspx', '');
     const trouble = this.trouble(name, params);
     if (trouble === 'silence') return hang();
@@ -93,6 +98,13 @@ export class EditService {
       const record = this.records.get(params.keyvalue);
       return { Response: { Results: { ...count(Boolean(record)), Data: record ? { Row: record } : null } } };
     }
+    if (page === 'sync') {
+      const [, version, ids] = /^_CREATEDBY = '(.*)' AND _QEL_ID IN \((.*)\)$/.exec(params.query)!;
+      const rows = this.versions.filter(
+        ({ _CREATEDBY, _QEL_ID }) => _CREATEDBY === version && ids.includes(`'${_QEL_ID}'`),
+      );
+      return { Response: { Results: { totalRecords: String(rows.length), Data: { Row: rows } } } };
+    }
     return this.write(new DOMParser().parseFromString(params.xml, 'text/xml').documentElement, refusesRows);
   }
 
@@ -120,11 +132,21 @@ export class EditService {
     if (!['Insert', 'Replicate'].includes(action) && !record) return 'The record does not exist';
     this.written.push(`${action} ${id}`);
     this.texts.add(`${id} ${row.getAttribute('TEXT')}`);
-    if (action === 'Delete') this.records.delete(id);
-    else {
-      const values = [...row.attributes].map(({ name, value }) => [name, value]);
-      this.records.set(id, { ...record, ...Object.fromEntries(values) });
-    }
+    const values = Object.fromEntries([...row.attributes].map(({ name, value }) => [name, value]));
+    this.keep(id, action === 'Delete' ? null : values, String(this.version));
     return undefined;
+  }
+
+  /** Writes a record as it now is, or takes it away. */
+  private keep(id: string, values: Record<string, string> | null, version: string): void {
+    const record = { ...this.records.get(id), ...values };
+    this.versions.push({ ...record, _QEL_ID: id, _CREATEDBY: version });
+    if (values) this.records.set(id, record);
+    else this.records.delete(id);
+  }
+
+  /** A change that comes from somebody else. */
+  changeAsColleague(id: string, values: Record<string, string>): void {
+    this.keep(id, values, 'a colleague');
   }
 }

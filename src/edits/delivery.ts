@@ -102,11 +102,19 @@ async function fitted(
   return fitToLayers(request.xml, layers);
 }
 
+/** Hears of the edit version that a request is about to go into, and may take its time. */
+type BeforeSending = (versionId: string) => Promise<void>;
+
 /** Sends the request in a version that is open, and asks what a failure means. */
-async function sendInVersion(client: TransactionClient, request: TransactionRequest): Promise<Sent> {
+async function sendInVersion(
+  client: TransactionClient,
+  request: TransactionRequest,
+  beforeSending?: BeforeSending,
+): Promise<Sent> {
   for (let isRenewed = false; ; isRenewed = true) {
     const missing = await findVersion(client);
     if (missing) return missing;
+    await beforeSending?.(client.getVersionId()!);
     const report = await sendRequest(client, request);
     if (!('failure' in report)) return report;
     const { failure } = report;
@@ -114,7 +122,8 @@ async function sendInVersion(client: TransactionClient, request: TransactionRequ
     // Nothing is ever given up on the word of a line that is down, or of a version that is over.
     const isOpen = await isVersionOpen(client);
     if (isOpen && isRefusal(failure)) return { answer: failure, refusal: errorMessage(failure) };
-    if (isOpen !== false || isRenewed) return { failure, isOnlyThis: isOpen === true };
+    // Without an answer it may have arrived before the version was over.
+    if (isOpen !== false || isRenewed || !isRefusal(failure)) return { failure, isOnlyThis: isOpen === true };
   }
 }
 
@@ -144,6 +153,7 @@ export async function deliver(
   request: DeliveredRequest,
   connection: IRemoteConnection,
   contentOf: (id: string) => Promise<string>,
+  beforeSending?: BeforeSending,
 ): Promise<Delivery> {
   const client = connection.getTransactionClient()!;
   // Out of reach, nobody has to know whether the photos are there.
@@ -160,7 +170,7 @@ export async function deliver(
   const xml = requestWith(text, (_row, index) => !fates[index].isIncomplete);
   if (xml === null) return { answer: null, fates };
 
-  const sent = await sendInVersion(client, { ...request, xml, contents });
+  const sent = await sendInVersion(client, { ...request, xml, contents }, beforeSending);
   if ('failure' in sent) return sent;
   const outcomes = 'outcomes' in sent ? [...sent.outcomes] : [];
   for (const [index, fate] of fates.entries()) {

@@ -50,4 +50,11 @@ export class BrowserPictureStore implements PictureStore {
   async ids(): Promise<string[]> {
     return (await answerOf((await this.store('readonly')).getAllKeys())).map(String);
   }
+
+  /** Everything at once: for texts, not for pictures. */
+  async all(): Promise<Map<string, string>> {
+    const store = await this.store('readonly');
+    const [ids, contents] = await Promise.all([answerOf(store.getAllKeys()), answerOf(store.getAll())]);
+    return new Map(ids.map((id, index) => [String(id), contents[index]]));
+  }
 }

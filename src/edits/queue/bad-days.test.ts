@@ -46,7 +46,8 @@ function troubleFrom(random: () => number): EditService['trouble'] {
 
 /**
  * One user's day: photo notes are added, corrected and thrown away in one window or two, while the line fails in every way
- * and windows are closed at any moment. Afterwards what the service holds is compared with what the user entered.
+ * and windows are closed at any moment. At times the phone ends the app, and local storage falls back to what it was. Afterwards
+ * what the service holds is compared with what the user entered.
  */
 async function spendDay(seed: number): Promise<void> {
   const random = randomFrom(seed);
@@ -70,6 +71,16 @@ async function spendDay(seed: number): Promise<void> {
       if (words === 'not yet safe' || (words === '1 of 1 written' && !isWritten))
         untrue.push(`${text}: ${words}`);
     });
+
+  let saved = { ...localStorage };
+  const endApp = async () => {
+    await Promise.all(windows.map(({ queue }) => queue.whenKept()));
+    for (const app of windows.splice(0)) app.close();
+    localStorage.clear();
+    for (const [key, text] of Object.entries(saved)) localStorage.setItem(key, text);
+    cards.clear();
+    windows.push(await open());
+  };
 
   let count = 0;
   for (let step = 1; step <= 7; step++) {
@@ -95,8 +106,11 @@ async function spendDay(seed: number): Promise<void> {
     else if (random() < 0.3) {
       const [closed] = windows.splice(Math.floor(random() * windows.length), 1);
       closed.close();
+      saved = { ...localStorage };
       if (windows.length === 0) windows.push(await open());
     }
+    if (random() < 0.3) saved = { ...localStorage };
+    if (random() < 0.15) await endApp();
     // Nobody changes windows faster.
     if (windows.length > 1) await rest(5);
   }

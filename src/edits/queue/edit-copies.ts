@@ -1,41 +1,58 @@
 import { error as logError } from '../../foundation/util/log.ts';
-import type { PictureStore } from '../media/picture-store.ts';
+import type { BrowserPictureStore } from '../media/picture-store.ts';
 import type { StoredEdit } from './edit-journal.ts';
 
-/** No two edits of a device have the same time. */
-export const copyIdOf = ({ savedAt }: StoredEdit): string => String(savedAt ?? 0);
+/** What stands in the place of an edit that is done with: when that was written, in milliseconds since 1970. */
+interface Mark {
+  goneAt: number;
+}
+
+/** Milliseconds after which local storage has surely written to the disk that an edit is gone. */
+const DAY = 86_400_000;
 
 /**
- * Copies of the edits in the browser's database. Browsers write local storage to the disk late, some by more than a minute: an
- * edit that only stands there is gone when the phone ends the app before. A copy is on the disk as soon as it is written.
+ * Copies of the edits in the browser's database. Browsers write local storage to the disk late, some by more than a minute. When
+ * the phone ends the app before, an edit that only stands there is lost, and one that has been sent or thrown away since is
+ * there again. A copy is on the disk as soon as it is written, and so is the mark that takes its place.
  */
 export class EditCopies {
-  /** What was written last for each edit. */
+  /** What this page has written last for each edit. */
   private readonly texts = new Map<string, string>();
+  /** What was there before. */
+  private readonly former = new Map<string, string>();
+  /** Edits that are done with, and since when. */
+  private readonly gone = new Map<string, number>();
   private writing: Promise<unknown> = Promise.resolve();
 
-  constructor(
-    private readonly store: PictureStore,
-    /** Milliseconds since 1970. What was saved later can't have been lost by an earlier page. */
-    private readonly pageStart = performance.timeOrigin,
-  ) {}
+  constructor(private readonly store: Pick<BrowserPictureStore, 'all' | 'put' | 'remove'>) {}
 
   /** Writes down what isn't written yet. */
   keep(edit: StoredEdit): void {
-    const copyId = copyIdOf(edit);
     const text = JSON.stringify(edit);
-    if (this.texts.get(copyId) === text) return;
-    this.texts.set(copyId, text);
-    this.then(() => this.store.put(copyId, text));
+    const written = this.texts.get(edit.id) ?? this.former.get(edit.id);
+    this.texts.set(edit.id, text);
+    if (written !== text) this.then(() => this.store.put(edit.id, text));
   }
 
-  /** Throws the copies away of all edits but these. */
-  keepOnly(edits: readonly StoredEdit[]): void {
-    const needed = new Set(edits.map(copyIdOf));
-    for (const copyId of this.texts.keys()) {
-      if (needed.has(copyId)) continue;
-      this.texts.delete(copyId);
-      this.then(() => this.store.remove(copyId));
+  /** The edit was sent or thrown away: whatever local storage says later, it must not go out. */
+  forget(id: string): void {
+    const mark: Mark = { goneAt: Date.now() };
+    this.texts.delete(id);
+    this.gone.set(id, mark.goneAt);
+    // A device without any room still lets go of something.
+    this.then(() => this.store.put(id, JSON.stringify(mark)).catch(() => this.store.remove(id)));
+  }
+
+  isGone(id: string): boolean {
+    return this.gone.has(id);
+  }
+
+  /** Throws marks away that nobody needs any more. Whoever has found such an edit in local storage calls `forget` before. */
+  forgetOldMarks(): void {
+    for (const [id, time] of this.gone) {
+      if (Math.abs(Date.now() - time) < DAY) continue;
+      this.gone.delete(id);
+      this.then(() => this.store.remove(id));
     }
   }
 
@@ -44,15 +61,16 @@ export class EditCopies {
     return this.writing;
   }
 
-  /** What an earlier page has saved. */
-  async ofEarlierPages(): Promise<StoredEdit[]> {
+  /** What earlier pages have left, the oldest first. */
+  async read(): Promise<StoredEdit[]> {
     const edits: StoredEdit[] = [];
-    for (const copyId of await this.store.ids()) {
-      const text = await this.store.get(copyId);
-      const edit: StoredEdit | undefined = text && JSON.parse(text);
-      if (!edit || (edit.savedAt ?? 0) >= this.pageStart) continue;
-      if (!this.texts.has(copyId)) this.texts.set(copyId, text!);
-      edits.push(edit);
+    for (const [id, text] of await this.store.all()) {
+      const kept: StoredEdit | Mark = JSON.parse(text);
+      if ('goneAt' in kept) this.gone.set(id, kept.goneAt);
+      else {
+        this.former.set(id, text);
+        edits.push({ ...kept, id });
+      }
     }
     return edits.sort((one, other) => (one.savedAt ?? 0) - (other.savedAt ?? 0));
   }

@@ -2,14 +2,21 @@ import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { type MediaSources, mediaIdsNamedIn } from '../media/media.ts';
 import type { TransactionRequest } from '../request-rows.ts';
+import type { OpenTry } from './open-tries.ts';
 
 /** An edit on its way to the data service, as it is kept on the device. */
 export interface StoredEdit extends TransactionRequest {
+  /** Names it for as long as anything of it is on the device. */
+  id: string;
+  /** Grows with each change, so that the latest of several texts is known. */
+  revision?: number;
   connectionId: string;
   /** Id of the user who made it. Without one, it is anybody's. */
   user?: string | null;
   /** Milliseconds since 1970. Edits go out in this order. */
   savedAt?: number;
+  /** It went out, and no answer has come. */
+  openTry?: OpenTry;
   /** How often the service was there and did not take it. */
   tries?: number;
   /** Some of its rows hold an earlier edit that was set aside, and may have reached the service all the same. */
@@ -24,7 +31,6 @@ export interface StoredEdit extends TransactionRequest {
 
 /** An edit that the service doesn't take. It stays until it is sent again or thrown away. */
 export interface SetAsideEdit extends StoredEdit {
-  id: string;
   /** Why, in the words of the service. */
   words: string;
   /** It failed on the way. It is tried again without being asked for. */
@@ -236,7 +242,10 @@ function textsOf(edit: StoredEdit): string[] {
 function readEdit(text: string | null): StoredEdit | null {
   try {
     const edit = JSON.parse(text ?? '');
-    return typeof edit?.xml === 'string' && typeof edit.connectionId === 'string' ? edit : null;
+    if (typeof edit?.xml !== 'string' || typeof edit.connectionId !== 'string') return null;
+    // Earlier versions of the app named edits by their time, which no two of them share.
+    edit.id ??= String(edit.savedAt ?? 0);
+    return edit;
   } catch {
     return null;
   }

@@ -4,7 +4,6 @@ import { EditApp } from '../../../testing/edit-app.ts';
 import { EditService, type Trouble } from '../../../testing/edit-service.ts';
 import { noteMediaLocation } from '../media/noted-locations.ts';
 import { BrowserPictureStore } from '../media/picture-store.ts';
-import { EditCopies } from './edit-copies.ts';
 
 let service: EditService;
 let app: EditApp;
@@ -46,24 +45,76 @@ test('edits made out of reach survive a new start and go out in order, once each
   expect(await app.addNote(3)).toBe('1 of 1 written');
 });
 
+/** Ends the app as a phone does: local storage has not yet written to the disk what has changed since. */
+async function kill(saved: Record<string, string>): Promise<void> {
+  await app.queue.whenKept();
+  app.close();
+  localStorage.clear();
+  for (const [key, text] of Object.entries(saved)) localStorage.setItem(key, text);
+}
+
 test('what local storage has lost with the app goes out all the same, and once', async () => {
-  const copies = () => new EditCopies(new BrowserPictureStore('copies'), Number.POSITIVE_INFINITY);
-  app = await app.restart({ copies: copies() });
   await app.addNote(1);
   service.trouble = () => 'cut before';
   await Promise.all([app.addNote(2), app.addNote(3)]);
-  await app.queue.whenKept();
   const [former] = Object.entries(localStorage).filter(([, text]) => text.includes('_RECSEQ=\\"2'));
-  localStorage.clear();
-  localStorage.setItem(...former);
-  localStorage.setItem('tqEnd', '9');
-  app = await app.restart({ copies: copies() });
-  await vi.waitUntil(() => app.queue.waitingEdits().length === 2);
+  await kill({ [former[0]]: former[1], tqEnd: '9' });
   mend();
+  app = await EditApp.open(service);
+  expect(app.queue.waitingEdits()).toHaveLength(2);
   await app.send();
   expect(service.written).toEqual(['Insert s_1', 'Insert s_2', 'Insert s_3']);
-  await app.queue.whenKept();
-  expect(await new BrowserPictureStore('copies').ids()).toEqual([]);
+});
+
+const note = { _RECSEQ: '1', TEXT: 'mine' };
+const theirs = () => service.changeAsColleague('s_1', { TEXT: 'theirs' });
+
+test('what was sent or thrown away just before the app was killed does not come back', async () => {
+  await app.addNote(1);
+  service.trouble = () => 'cut before';
+  await app.save('update', note);
+  const saved = { ...localStorage };
+  mend();
+  await app.send();
+  theirs();
+  for (let start = 0; start < 2; start++) {
+    await kill(saved);
+    app = await EditApp.open(service);
+    expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
+  }
+  expect(texts()).toEqual(['theirs']);
+
+  fail('transaction', 'rows refused', 3);
+  await app.save('update', note);
+  const refused = { ...localStorage };
+  app.queue.discard(app.queue.setAside()[0].id);
+  await kill(refused);
+  app = await EditApp.open(service);
+  expect([app.queue.setAside(), app.queue.waitingEdits()]).toEqual([[], []]);
+});
+
+test.each<[string, Trouble, string]>([
+  ['had arrived', 'cut after', 'theirs'],
+  ['had arrived twice', 'doubled', 'theirs'],
+  ['had not arrived', 'cut before', 'mine'],
+])('the app is killed before the answer to an edit that %s', async (_what, trouble, text) => {
+  await app.addNote(1);
+  await app.save('update', { _RECSEQ: '1', TEXT: 'earlier' });
+  let isAnswered = true;
+  service.trouble = (page) => {
+    if (page !== 'transaction') return isAnswered ? undefined : 'cut before';
+    isAnswered = false;
+    return trouble;
+  };
+  const saved = { ...localStorage };
+  app.save('update', note);
+  await vi.waitFor(() => expect(isAnswered).toBe(false));
+  await kill(saved);
+  theirs();
+  mend();
+  app = await EditApp.open(service);
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
+  expect(texts()).toEqual([text]);
 });
 
 test('a new edit takes those along that waited, though its owner hears at once that it waits', async () => {
@@ -394,12 +445,12 @@ test.each([
   },
 );
 
-test('an item that can not be read does not hold up those behind it', async () => {
+test('an item that can not be read does not hold up those behind it, and is read from its copy', async () => {
   service.trouble = () => 'cut before';
   for (const number of [1, 2]) await app.addNote(number);
   localStorage.setItem('tqItem0', '{"xml":');
   mend();
   app = await app.restart();
   expect((await app.send()).isEmpty).toBe(true);
-  expect(texts()).toEqual(['note 2']);
+  expect(texts()).toEqual(['note 1', 'note 2']);
 });

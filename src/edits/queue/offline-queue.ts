@@ -2,6 +2,7 @@ import { errorMessage, type IRemoteConnection, isTooLarge } from '../../foundati
 import { QelEvent } from '../../foundation/events/event.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import type { PersistError, PersistSuccess } from '../../foundation/undo/operation-manager.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
@@ -17,10 +18,17 @@ import {
   shareRecords,
   type TransactionRequest,
 } from '../request-rows.ts';
-import { copyIdOf, EditCopies } from './edit-copies.ts';
-import { changeIn, EditJournal, type SetAsideEdit, type StoredEdit } from './edit-journal.ts';
+import { EditCopies } from './edit-copies.ts';
+import {
+  changeIn,
+  EditJournal,
+  type JournalEntry,
+  type SetAsideEdit,
+  type StoredEdit,
+} from './edit-journal.ts';
 import { EditPictures } from './edit-pictures.ts';
 import { EditWaits } from './edit-waits.ts';
+import { findArrived, OpenTries } from './open-tries.ts';
 import { claimEdits } from './page-lock.ts';
 import { SetAsideEdits } from './set-aside.ts';
 
@@ -35,6 +43,9 @@ const PAUSES = [300, 1500];
 
 /** Milliseconds until whoever waits for a silent service is told. */
 const PATIENCE = 8000;
+
+/** Milliseconds to wait for the browser's database. A device on which it doesn't answer sends its edits all the same. */
+const DATABASE_PATIENCE = 5000;
 
 /** Milliseconds until a page that doesn't get the lock takes itself for a second window. */
 const GRACE = 300;
@@ -123,12 +134,14 @@ export class OfflineQueue {
   private readonly aside: SetAsideEdits;
   private readonly pictures: EditPictures;
   private readonly copies: EditCopies;
+  private readonly openTries = new OpenTries();
   private readonly pauses: number[];
   private readonly patience: number;
   /** The edits of this page, and from the moment on that it holds the lock, all others on the device. */
   private entries: Entry[] = [];
   private isOwner = false;
-  private readonly owned: Promise<void>;
+  /** Resolves when this page is the one that sends. */
+  readonly owned: Promise<void>;
   private isRunning = false;
   private waiting: ((report: SendReport) => void)[] = [];
   private isWarned = false;
@@ -152,14 +165,15 @@ export class OfflineQueue {
   }: OfflineQueueOptions = {}) {
     this.connections = connections;
     this.journal = new EditJournal(storage);
-    this.aside = new SetAsideEdits(this.journal);
-    this.pictures = new EditPictures(pictures);
     this.copies = copies;
+    this.aside = new SetAsideEdits(this.journal, copies);
+    this.pictures = new EditPictures(pictures);
     this.pauses = pauses;
     this.patience = patience;
     this.owned = new Promise((resolve) => {
-      claim(() => {
-        this.takeOver();
+      claim(async () => {
+        const copied = await within(DATABASE_PATIENCE, this.copies.read()).catch(logError);
+        this.takeOver(copied ?? []);
         resolve();
       });
     });
@@ -168,8 +182,9 @@ export class OfflineQueue {
 
   // Several windows.
 
-  /** From here on, no other page changes what is kept. */
-  private takeOver(): void {
+  /** From here on, no other page changes what is kept. `copied` is what earlier pages have copied to the browser's database. */
+  private takeOver(copied: StoredEdit[]): void {
+    const hasChanged = this.dropOutdated(copied);
     this.journal.tidy();
     const own = new Map(this.entries.map((entry) => [entry.key, entry]));
     const kept = this.journal.waiting().map(({ key, edit }) => own.get(key) ?? entryOf(edit, key));
@@ -183,22 +198,34 @@ export class OfflineQueue {
       entry.edit.savedAt = Math.max(entry.edit.savedAt ?? 0, this.journal.nextTime());
       this.entries.push(entry);
     }
+    const known = new Set(this.allKept().map(({ id }) => id));
+    const lost = copied.filter(({ id }) => !known.has(id));
+    for (const edit of lost) if (isSetAside(edit)) this.aside.takeBack(edit);
+    this.takeUp(lost.filter((edit) => !isSetAside(edit)).map((edit) => entryOf(edit)));
     for (const entry of this.entries) this.keep(entry);
     const isNeeded = (id: string) => this.needsPicture(id) || this.journal.mediaIds().has(id);
     this.pictures.forgetOld(isNeeded).catch(logError);
-    if (own.size > 0) this.run();
-    this.takeLost().catch(logError);
+    if (own.size > 0 || lost.length > 0) this.run();
+    else if (hasChanged) this.runEnded._notify(this.report(!this.hasPendingTransactions()));
   }
 
-  /** Takes up what an earlier page has saved, and local storage has lost with it. */
-  private async takeLost(): Promise<void> {
-    const known = this.allKept();
-    const saved = await this.copies.ofEarlierPages();
-    const ids = new Set([...known, ...this.allKept()].map(copyIdOf));
-    const lost = saved.filter((edit) => !ids.has(copyIdOf(edit)));
-    if (lost.length === 0) return;
-    this.takeUp(lost.map((edit) => entryOf(edit)));
-    this.run();
+  /**
+   * Takes out of local storage what it only holds because it came back in a former state: edits that were sent or thrown away,
+   * and texts that have changed since. Tells whether there were any.
+   */
+  private dropOutdated(copied: StoredEdit[]): boolean {
+    const revisions = new Map(copied.map(({ id, revision }) => [id, revision ?? 0]));
+    const isOutdated = ({ id, revision = 0 }: StoredEdit) =>
+      this.copies.isGone(id) || (revisions.get(id) ?? 0) > revision;
+    const waiting = this.journal.waiting().filter(({ edit }) => isOutdated(edit));
+    const setAside = this.journal.setAside().filter(isOutdated);
+    for (const { key } of waiting) this.journal.remove(key);
+    for (const { id } of setAside) this.journal.forgetAside(id);
+    const dropped = [...waiting.map(({ edit }) => edit), ...setAside];
+    // It may come back once more.
+    for (const { id } of dropped) if (this.copies.isGone(id)) this.copies.forget(id);
+    this.copies.forgetOldMarks();
+    return dropped.length > 0;
   }
 
   /** All that is on the device for the data service. */
@@ -234,7 +261,12 @@ export class OfflineQueue {
   private takeIn(): void {
     const known = new Set(this.entries.map(({ key }) => key));
     const left = this.journal.left().filter(({ key }) => !known.has(key));
-    if (left.length > 0) this.takeUp(left.map(({ key, edit }) => entryOf(edit, key)));
+    if (left.length === 0) return;
+    // The copy of an edit may have come here before it.
+    const ids = new Set(this.entries.map(({ edit }) => edit.id));
+    const isKnown = ({ edit }: JournalEntry) => ids.has(edit.id) || this.copies.isGone(edit.id);
+    for (const { key } of left.filter(isKnown)) this.journal.remove(key);
+    this.takeUp(left.filter((entry) => !isKnown(entry)).map(({ key, edit }) => entryOf(edit, key)));
   }
 
   private takeUp(entries: Entry[]): void {
@@ -323,7 +355,7 @@ export class OfflineQueue {
     onError?: PersistError,
   ): void {
     const connection = this.connections[request.connectionId];
-    const edit: StoredEdit = { ...request, savedAt: this.journal.nextTime() };
+    const edit: StoredEdit = { ...request, id: getGuid(), savedAt: this.journal.nextTime() };
     if (connection?.userId) edit.user = connection.userId;
     const entry: Entry = { ...entryOf(edit), onSuccess, onError, isTold: false };
     if (connection?.getTransactionClient?.()?.params?.resolveLocalFileURIs) this.detachPictures(entry);
@@ -473,6 +505,10 @@ export class OfflineQueue {
       logError(`OfflineQueue: the connection "${connectionId}" is not there; its edits go on waiting`);
       return false;
     }
+    if (entry.keeping) await within(DATABASE_PATIENCE, entry.keeping);
+    if (entry.edit.openTry && entry.faults < TRIES && !(await this.closeTry(entry, connection!)))
+      return false;
+    if (!this.entries.includes(entry)) return true;
     // It takes in an earlier edit of the same record.
     if (this.doubtful.some(({ edit }) => shareRecords(edit, entry.edit))) this.putDoubtfulAside();
     this.aside.joinTo(
@@ -484,10 +520,49 @@ export class OfflineQueue {
       return this.giveUp(entry, new Error(`The edit can not be read: ${entry.edit.xml.slice(0, 60)}`));
     }
     if (client.params.resolveLocalFileURIs) this.detachPictures(entry);
-    const delivery = await deliver(entry.edit, connection!, (id) => this.pictures.contentOf(entry.edit, id));
+    const delivery = await deliver(
+      entry.edit,
+      connection!,
+      (id) => this.pictures.contentOf(entry.edit, id),
+      (versionId) => this.openTry(entry, versionId),
+    );
     // Meanwhile the user may have thrown the edit away.
     if (!this.entries.includes(entry)) return true;
     return 'failure' in delivery ? this.weigh(entry, delivery) : this.settle(entry, delivery);
+  }
+
+  /** Notes that the edit goes out, so that the next page asks for it too when this one ends before the answer. */
+  private async openTry(entry: Entry, versionId: string): Promise<void> {
+    if (entry.edit.openTry?.versionId === versionId) return;
+    entry.edit.openTry = this.openTries.begin(entry.edit, versionId);
+    this.change(entry, entry.edit.xml);
+    await within(DATABASE_PATIENCE, this.copies.whenWritten());
+  }
+
+  /**
+   * Asks what has become of a try without an answer, and takes out of the edit what has arrived: others may have changed it
+   * since. False when that can't be found out now.
+   */
+  private async closeTry(entry: Entry, connection: IRemoteConnection): Promise<boolean> {
+    const { edit } = entry;
+    let arrived: boolean[];
+    try {
+      arrived = await findArrived(edit, connection);
+    } catch (failure) {
+      this.trouble = troubleOf(failure);
+      // The service may never answer this question. Then the edit has to go out without.
+      if (this.trouble !== null) entry.faults += 1;
+      return false;
+    }
+    const there = requestWith(edit.xml, (_row, index) => arrived[index]);
+    if (there === null || !this.entries.includes(entry)) return true;
+    connection.getTransactionClient()!.announceWritten(there);
+    entry.written += arrived.filter((isThere) => isThere).length;
+    entry.refusals = [];
+    const open = requestWith(edit.xml, (_row, index) => !arrived[index]);
+    if (open === null) this.complete(entry, null);
+    else this.change(entry, open);
+    return true;
   }
 
   /**
@@ -527,6 +602,7 @@ export class OfflineQueue {
     { answer, fates }: { answer: unknown; fates: RowFate[] },
   ): Promise<boolean> {
     const { edit } = entry;
+    edit.openTry = undefined;
     if (fates.some(({ refusal, wasThere }) => refusal === null && !wasThere)) {
       this.hasWritten = true;
       this.trouble = null;
@@ -556,7 +632,7 @@ export class OfflineQueue {
       if (open === null) {
         this.change(entry, incomplete);
         this.putAside(entry, joined(complaints));
-      } else this.aside.add({ ...edit, xml: incomplete }, joined(complaints));
+      } else this.aside.add({ ...edit, id: getGuid(), xml: incomplete }, joined(complaints));
     }
     if (open === null) return this.complete(entry, answer);
     this.change(entry, open);
@@ -604,6 +680,7 @@ export class OfflineQueue {
   /** False when the change finds no room on the device. Somebody may have thrown the edit away while it was sent. */
   private change(entry: Entry, xml: string): boolean {
     entry.edit.xml = xml;
+    entry.edit.revision = (entry.edit.revision ?? 0) + 1;
     if (!this.entries.includes(entry)) return false;
     if (!entry.keeping) this.copies.keep(entry.edit);
     return entry.key !== undefined && this.journal.replace(entry.key, entry.edit);
@@ -620,7 +697,7 @@ export class OfflineQueue {
   private async remove(entry: Entry): Promise<void> {
     this.entries = this.entries.filter((other) => other !== entry);
     if (entry.key !== undefined) this.journal.remove(entry.key);
-    if (this.isOwner) this.copies.keepOnly(this.allKept());
+    if (!this.aside.find(entry.edit.id)) this.copies.forget(entry.edit.id);
     await entry.keeping;
     this.forgetPictures(entry.edit);
   }
@@ -671,7 +748,11 @@ export class OfflineQueue {
     const discarded = this.unsent();
     for (const entry of this.entries.filter(({ edit }) => this.isOwn(edit))) this.remove(entry);
     if (!this.isOwner) {
-      for (const { key, edit } of this.journal.waiting()) if (this.isOwn(edit)) this.journal.remove(key);
+      for (const { key, edit } of this.journal.waiting()) {
+        if (!this.isOwn(edit)) continue;
+        this.journal.remove(key);
+        this.copies.forget(edit.id);
+      }
     }
     for (const edit of this.setAside()) this.throwAway(edit);
     this.discarded._notify(discarded);
@@ -682,11 +763,13 @@ export class OfflineQueue {
     const edit = this.allSetAside().find((other) => other.id === id);
     // A later edit of the same record will take it in; behind that one it would bring back the former values.
     if (!edit || this.waitingEdits().some((later) => shareRecords(later, edit))) return;
-    const { id: _id, words: _words, isUnsent: _isUnsent, ...stored } = edit;
+    const { words: _words, isUnsent: _isUnsent, ...stored } = edit;
     // What was refused three times need not be tried as often again.
     const marks = isKnown && { isKnown, tries: TRIES - 1 };
-    const entry = entryOf({ ...stored, savedAt: this.journal.nextTime(), ...marks });
+    const revision = (edit.revision ?? 0) + 1;
+    const entry = entryOf({ ...stored, revision, savedAt: this.journal.nextTime(), ...marks });
     if (!this.isOwner) {
+      this.copies.keep(entry.edit);
       if (this.journal.leave(entry.edit)) this.journal.forgetAside(id);
       return;
     }
@@ -707,11 +790,12 @@ export class OfflineQueue {
 
   private throwAway(edit: SetAsideEdit): void {
     this.aside.forget(edit);
-    if (!this.isOwner) return;
-    this.copies.keepOnly(this.allKept());
-    this.forgetPictures(edit);
+    this.copies.forget(edit.id);
+    if (this.isOwner) this.forgetPictures(edit);
   }
 }
+
+const isSetAside = (edit: StoredEdit): edit is SetAsideEdit => 'words' in edit;
 
 const wordsOf = (fates: RowFate[]): string[] => fates.map(({ refusal }) => refusal ?? '');
 

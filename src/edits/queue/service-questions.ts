@@ -6,6 +6,7 @@ import {
   isSessionExpired,
   isUnanswered,
   listOf,
+  type ServerRow,
 } from '../../foundation/connection/types.ts';
 import { getConnectionId } from '../../foundation/util/basics.ts';
 import type { ResourceMetadata } from '../../records/record-output.ts';
@@ -65,6 +66,47 @@ export function hasArrived(
       (isThere) => done(isThere === null ? null : isThere === (action === 'Insert')),
       (failure) => done(isRefusal(failure) ? false : null),
       temporaryResourceName,
+    );
+  });
+}
+
+/** What differs between two versions of a record that hold the same. */
+const isMark = (field: string) => field.startsWith('_');
+
+/**
+ * How often each of the records was changed in an edit version, by their ids. What the line has sent twice counts once. Fails
+ * when that can't be found out now; a service that doesn't tell it of a layer has none.
+ */
+export function changesIn(
+  asked: { versionId: string; resource: string; ids: string[]; temporaryResourceName: string },
+  connection: IConnection,
+): Promise<Map<string, number>> {
+  const quoted = (text: string) => `'${text.replaceAll("'", "''")}'`;
+  const query = `_CREATEDBY = ${quoted(asked.versionId)} AND _QEL_ID IN (${asked.ids.map(quoted).join()})`;
+  return new Promise((done, fail) => {
+    connection.getJson(
+      `${connection.getBaseUrl(asked.temporaryResourceName)}sync.aspx`,
+      {
+        datasource: asked.resource,
+        query,
+        recordFrom: 1,
+        maxRecords: 500,
+        showSchema: false,
+        method: 'POST',
+      },
+      (answer: any) => {
+        const results = answer?.Response?.Results;
+        if (!results) return fail(new Error('The service does not say what it has.'));
+        const contents = new Map<string, string[]>();
+        for (const row of listOf<ServerRow>(results.Data?.Row)) {
+          const id = String(row._QEL_ID);
+          const text = JSON.stringify(Object.entries(row).filter(([field]) => !isMark(field)));
+          const earlier = contents.get(id) ?? [];
+          if (earlier.at(-1) !== text) contents.set(id, [...earlier, text]);
+        }
+        done(new Map([...contents].map(([id, texts]) => [id, texts.length])));
+      },
+      (failure) => (isUnanswered(failure) || isSessionExpired(failure) ? fail(failure) : done(new Map())),
     );
   });
 }

@@ -1,7 +1,7 @@
-import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { joinRequests, shareRecords } from '../request-rows.ts';
+import type { EditCopies } from './edit-copies.ts';
 import type { EditJournal, SetAsideEdit, StoredEdit } from './edit-journal.ts';
 
 /** The edits that the data service doesn't take. They stay on the device, and the user is told once. */
@@ -11,7 +11,10 @@ export class SetAsideEdits {
   /** Those that found no room among the ones set aside, with the name of the waiting one that may still hold them. */
   private readonly unkept = new Map<SetAsideEdit, string | undefined>();
 
-  constructor(private readonly journal: EditJournal) {}
+  constructor(
+    private readonly journal: EditJournal,
+    private readonly copies: EditCopies,
+  ) {}
 
   /** Reads what is kept. Other pages only take something away. */
   load(): void {
@@ -29,12 +32,19 @@ export class SetAsideEdits {
   /** Keeps an edit, in the place of the waiting one of that name. `isUnsent`: it failed on its way. */
   add(edit: StoredEdit, words: string, isUnsent = false, waitingKey?: string): void {
     const { tries: _tries, isKnown, ...rest } = edit;
-    const setAside: SetAsideEdit = { ...rest, id: getGuid(), words, ...(isUnsent && { isUnsent }) };
-    this.edits.push(setAside);
-    this.unkept.set(setAside, waitingKey);
-    this.keepAll();
+    const revision = (edit.revision ?? 0) + 1;
+    const setAside: SetAsideEdit = { ...rest, revision, words, ...(isUnsent && { isUnsent }) };
+    this.takeBack(setAside, waitingKey);
     if (!isKnown || !isUnsent) this.news.push(setAside);
     logError(`An edit is set aside. ${words}\n${edit.xml.slice(0, 2000)}`);
+  }
+
+  /** Takes up an edit that was set aside before, and keeps it. */
+  takeBack(edit: SetAsideEdit, waitingKey?: string): void {
+    this.edits.push(edit);
+    this.unkept.set(edit, waitingKey);
+    this.keepAll();
+    this.copies.keep(edit);
   }
 
   /** Writes down what has found no room so far. */
@@ -73,10 +83,14 @@ export class SetAsideEdits {
       if (older.useStagingFolder) edit.useStagingFolder = true;
       if (older.isUndescribed) edit.isUndescribed = true;
       const isKept = keep();
-      if (joined.rest === null) this.forget(older);
-      else {
+      if (joined.rest === null) {
+        this.forget(older);
+        this.copies.forget(older.id);
+      } else {
         older.xml = joined.rest;
+        older.revision = (older.revision ?? 0) + 1;
         this.journal.keepAside(older);
+        this.copies.keep(older);
       }
       // There may be room now.
       if (!isKept) keep();
