@@ -24,6 +24,7 @@ import type { ReferenceSetting, ResourceReference } from '../../resources/resour
 import type { Bucket, BucketRow } from '../bucket-row.ts';
 import { StreamingDataManager } from '../data-manager.ts';
 import type { HitPosition } from '../hits/find-records.ts';
+import { groundPictures } from '../renderer/canvas-renderer.ts';
 import { type BucketCallback, CATCH_ALL, type ViewBox } from '../types.ts';
 import { ManagedReference } from './managed-reference.ts';
 import { copyOf, recordsInView, recordsTouching } from './records-in-view.ts';
@@ -363,7 +364,8 @@ export class SFLResourceReference extends ManagedReference {
     this.sDataManager.eachBucketAt(place.lon, place.lat, look);
     const ownRecords = this.sDataManager.getCatchAll();
     if (ownRecords.Response.Results.Data) look(ownRecords);
-    return found;
+    const isBelow = (row: BucketRow) => groundPictures.has(row);
+    return found.some(isBelow) ? [...found.filter(isBelow), ...found.filter((row) => !isBelow(row))] : found;
   }
 
   /** The row, and the fields that tooltips and cards calculate of it. */

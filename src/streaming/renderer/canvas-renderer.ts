@@ -100,6 +100,9 @@ const TINY_AREA = 7;
 /** Pixels around the canvas in which a record may lie whose outline still reaches into it. */
 const MARGIN = 32;
 
+/** Pictures that cover the ground. They lie below all else of their layer, whenever they have been loaded. */
+export const groundPictures = new WeakSet<BucketRow>();
+
 const wholeNumber = (value: unknown) => Number.parseInt(String(value), 10) || 0;
 
 /** A colour with its alpha byte first, as a canvas takes it; nothing for one that can't be seen. */
@@ -486,8 +489,10 @@ export class CanvasRenderer {
     const size = imageSize(symbolizer.renderingProperty, image, ground);
     notePaint(canvas, true);
     const { context } = canvas;
-    // A picture that covers the ground comes below all else of its layer, whenever it has been loaded.
-    if (size === ground) context.globalCompositeOperation = 'destination-over';
+    if (size === ground) {
+      groundPictures.add(row);
+      context.globalCompositeOperation = 'destination-over';
+    }
     drawImage(context, place.density, symbolizer, image, size, pixel, isPoint);
     context.globalCompositeOperation = 'source-over';
   }
