@@ -190,7 +190,11 @@ test('a new shape that is refused before its layer has drawn stays in sight', as
   tellDrawn({ success: true });
   expect(resolveName('applicationObjects')!.getObjectByName('selectionSet')!.getRecordCount()).toBe(1);
   await world.control({ mend: true });
+  // Whatever else is drawn or read meanwhile, the map keeps it.
+  const isMarked = () => map.qelShapes.some(({ id }) => id?.includes('Refused'));
+  expect(isMarked()).toBe(true);
   press('Discard');
+  await eventually(isMarked).toBe(false);
 });
 
 test('without a network a changed shape is kept, nobody is alarmed, and it arrives later', async () => {

@@ -422,6 +422,8 @@ class DrawingSession {
         hint: 'The shape is not saved. It is still here.',
         measure: '',
         buttons: [
+          // The map keeps it in sight, and gives its search back.
+          { label: 'Later', icon: 'clock-o', onPress: end },
           { label: 'Discard', icon: 'trash', onPress: discard },
           { label: 'Save again', icon: 'upload', isMain: true, onPress: sendAgain },
         ],

@@ -47,10 +47,10 @@ const TICK = 'TickMark';
 /** Pixels of the shortest side with a label of its own, where the style doesn't tell. */
 const LEAST_SIDE = 50;
 const NOTHING: MeasurePoints = { labelPoints: [], tickPoints: [] };
-const MIDDLE = new Point(0.5, 0.5, true);
+export const MIDDLE = new Point(0.5, 0.5, true);
 
 /** A box that stands turned on the screen, as the area that it covers. */
-function turnedBox(map: QelMap, box: Bounds, degrees: number, origin: Point): Polygon {
+export function turnedBox(map: QelMap, box: Bounds, degrees: number, origin: Point): Polygon {
   const first = latLngToPixel(map, box.getNorthWest());
   const across = latLngToPixel(map, box.getSouthEast());
   const centre = {
