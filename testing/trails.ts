@@ -45,11 +45,8 @@ export async function fragments(name: string): Promise<StoredFragment[]> {
 
 /** The stored fragments, as soon as there are that many. */
 export const stored = (name: string, count: number) =>
-  vi.waitFor(
-    async () => {
-      const found = await fragments(name);
-      expect(found.length).toBeGreaterThanOrEqual(count);
-      return found;
-    },
-    { timeout: 3000 },
-  );
+  vi.waitFor(async () => {
+    const found = await fragments(name);
+    expect(found.length).toBeGreaterThanOrEqual(count);
+    return found;
+  });

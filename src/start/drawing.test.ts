@@ -17,8 +17,6 @@ import './rooms.ts';
 import { settings } from './settings.ts';
 
 const DRAWINGS = 'Wrenford.ida.Drawings/Drawings';
-/** Milliseconds, on a busy machine. */
-const SLOWEST_ANSWER = 10_000;
 
 let world: TestWorld;
 let map: QelMap;
@@ -38,9 +36,6 @@ async function drawings(): Promise<RecordSet> {
   const answer = await world.ask('GetQuery.aspx', { datasource: DRAWINGS, fields: '*' });
   return JSON2RecordSet(answer, ['_QEL_ID'], DRAWINGS)[0];
 }
-
-const eventually = <Value>(read: () => Value | Promise<Value>) =>
-  expect.poll(read, { timeout: SLOWEST_ANSWER });
 
 function tell(eventType: 'onmouseclick' | 'onmousedown' | 'onmouseup', x: number, y: number): void {
   const mapEvent = { getX: () => x - map.getWidth() / 2, getY: () => y - map.getHeight() / 2 };
@@ -76,7 +71,7 @@ function found(x: number, y: number): string[] {
 
 test('an area that is drawn reaches the data service, is found by a tap, and one undo takes it back', async () => {
   await begin('area');
-  await eventually(() => bar()?.textContent).toContain('Tap the first corner');
+  await expect.poll(() => bar()?.textContent).toContain('Tap the first corner');
   for (const [x, y] of [
     [100, 200],
     [200, 200],
@@ -84,24 +79,24 @@ test('an area that is drawn reaches the data service, is found by a tap, and one
     [100, 300],
   ])
     tell('onmouseclick', x, y);
-  await eventually(() => bar()?.textContent).toMatch(/Tap the next corner[\d.]+ ac/);
+  await expect.poll(() => bar()?.textContent).toMatch(/Tap the next corner[\d.]+ ac/);
   press('Finish');
-  await eventually(async () => (await drawings())?.getCount()).toBe(1);
+  await expect.poll(async () => (await drawings())?.getCount()).toBe(1);
   const record = (await drawings()).getByIndex(0)!;
   expect(record.val('_SYMBOLOGY')).toBe('BasicSymbolizer=FILL_COLOR:#47FFB000;STROKE_COLOR:#FF12211D;SIZE:4');
   expect(bar()).toBeNull();
-  await eventually(() => found(150, 250)).toEqual([record.getKey()]);
+  await expect.poll(() => found(150, 250)).toEqual([record.getKey()]);
 
   OperationManager.undo();
-  await eventually(async () => (await drawings())?.getCount() ?? 0).toBe(0);
-  await eventually(() => found(150, 250)).toEqual([]);
+  await expect.poll(async () => (await drawings())?.getCount() ?? 0).toBe(0);
+  await expect.poll(() => found(150, 250)).toEqual([]);
   OperationManager.redo();
-  await eventually(async () => (await drawings())?.getCount()).toBe(1);
+  await expect.poll(async () => (await drawings())?.getCount()).toBe(1);
 });
 
 const beginEdit = async () => {
   new EditShapeCommand({}, resolveName('Qel.CommandContext')).exec(await drawings());
-  await eventually(() => bar()?.textContent).toContain('Drag a point');
+  await expect.poll(() => bar()?.textContent).toContain('Drag a point');
 };
 
 /** Where a corner lies by now: a shape comes into sight before it is changed. */
@@ -128,9 +123,7 @@ function dragCorner(pixels: number): void {
 
 /** The device has what was stored, and sends it again twice within seconds before it takes a refusal for the last word. */
 const expectRefusal = () =>
-  expect
-    .poll(() => bar()?.textContent, { timeout: 3 * SLOWEST_ANSWER })
-    .toContain('The shape is not saved. It is still here.');
+  expect.poll(() => bar()?.textContent).toContain('The shape is not saved. It is still here.');
 
 test('a changed shape that is given up is found as before; one that the service refuses stays in sight', async () => {
   const zoom = map.getZoom();
@@ -143,7 +136,7 @@ test('a changed shape that is given up is found as before; one that the service 
   expect([x, map.getZoom()]).toEqual([64, zoom]);
   expect(found(x + 50, y + 50)).toEqual([]);
   press('Cancel');
-  await eventually(() => found(x + 50, y + 50)).toHaveLength(1);
+  await expect.poll(() => found(x + 50, y + 50)).toHaveLength(1);
   expect([bar(), OperationManager.isGroupOpen()]).toEqual([null, false]);
 
   await world.control({
@@ -159,10 +152,10 @@ test('a changed shape that is given up is found as before; one that the service 
   await expectRefusal();
   await world.control({ mend: true });
   press('Save again');
-  await eventually(() => bar()).toBeNull();
-  await eventually(
-    async () => (await drawings()).getByIndex(0)!.val('GEOMETRY').getBounds().xMin,
-  ).toBeLessThan(map.tryPixelToLocation({ x: x - 20, y }, PixelReference.Control)!.longitude);
+  await expect.poll(() => bar()).toBeNull();
+  await expect
+    .poll(async () => (await drawings()).getByIndex(0)!.val('GEOMETRY').getBounds().xMin)
+    .toBeLessThan(map.tryPixelToLocation({ x: x - 20, y }, PixelReference.Control)!.longitude);
 });
 
 test('a new shape that is refused before its layer has drawn stays in sight', async () => {
@@ -177,14 +170,14 @@ test('a new shape that is refused before its layer has drawn stays in sight', as
     removeCallback: () => {},
   };
   withDrawingsLayer(map, (target) => drawingSessionOf(map).start('area', { ...target, mapLayer }));
-  await eventually(() => bar()?.textContent).toContain('Tap the first corner');
+  await expect.poll(() => bar()?.textContent).toContain('Tap the first corner');
   for (const [x, y] of [
     [100, 400],
     [200, 400],
     [200, 480],
   ])
     tell('onmouseclick', x, y);
-  await eventually(() => bar()?.textContent).toContain('Tap the next corner');
+  await expect.poll(() => bar()?.textContent).toContain('Tap the next corner');
   press('Finish');
   await expectRefusal();
   tellDrawn({ success: true });
@@ -203,17 +196,19 @@ test('without a network a changed shape is kept, nobody is alarmed, and it arriv
   const before = await west();
   await world.control({ offline: true });
   new EditShapeCommand({}, resolveName('Qel.CommandContext')).exec(known);
-  await eventually(() => bar()?.textContent).toContain('Drag a point');
+  await expect.poll(() => bar()?.textContent).toContain('Drag a point');
   dragCorner(-20);
   press('Finish');
   const set = resolveName('applicationObjects')!.getObjectByName('selectionSet')!;
-  await eventually(() => set.getRecordCount()).toBe(0);
+  await expect.poll(() => set.getRecordCount()).toBe(0);
   expect(document.querySelector('[role="alertdialog"]')).toBeNull();
   await world.control({ mend: true });
-  await eventually(async () => {
-    await sendEdits();
-    return west();
-  }).toBeLessThan(before);
+  await expect
+    .poll(async () => {
+      await sendEdits();
+      return west();
+    })
+    .toBeLessThan(before);
 });
 
 test('who draws on a layer that is switched off sees it again', async () => {
@@ -229,9 +224,9 @@ test('a measurement is told until it has been read, and never kept', async () =>
   await begin('measureLine');
   tell('onmouseclick', 100, 400);
   tell('onmouseclick', 200, 400);
-  await eventually(() => bar()?.textContent).toMatch(/Tap the next point[\d,]+ ft/);
+  await expect.poll(() => bar()?.textContent).toMatch(/Tap the next point[\d,]+ ft/);
   press('Finish');
-  await eventually(() => bar()?.textContent).toMatch(/^Measured[\d,]+ ftDone$/);
+  await expect.poll(() => bar()?.textContent).toMatch(/^Measured[\d,]+ ftDone$/);
   const set = resolveName('applicationObjects')!.getObjectByName('selectionSet')!;
   expect(set.getRecord(0)).toBeTruthy();
   press('Done');

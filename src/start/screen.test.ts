@@ -13,9 +13,6 @@ import { startApp } from './entry.ts';
 import './rooms.ts';
 import { settings } from './settings.ts';
 
-/** Milliseconds, on a busy machine. */
-const SLOWEST_ANSWER = 10_000;
-
 /** The app as its user sees it, against the data service. */
 let world: TestWorld;
 /** The marks at the card's rows, one line for each change. */
@@ -92,13 +89,10 @@ test('a tap finds the parcel under the finger and marks it; a tap on nothing tak
   };
 
   const parcels = map().getByKey('resourceName', datasource)!.resourceReference;
-  await vi.waitFor(() => expect(parcels.isIdentifiable()).toBe(true), SLOWEST_ANSWER);
+  await vi.waitFor(() => expect(parcels.isIdentifiable()).toBe(true));
   // A second tap would end the search of the first.
   await tap({ x, y });
-  await vi.waitFor(
-    () => expect(String(panel().recordSet?.getByIndex(0)?.val('_QEL_ID'))).toBe(_QEL_ID),
-    SLOWEST_ANSWER,
-  );
+  await vi.waitFor(() => expect(String(panel().recordSet?.getByIndex(0)?.val('_QEL_ID'))).toBe(_QEL_ID));
   expect(panel().status).toBe('DETAILPANEL_SHOW');
   await vi.waitFor(() => expect(marks()).toBe(1));
   // The card has moved the map by then, if it must.
@@ -108,7 +102,7 @@ test('a tap finds the parcel under the finger and marks it; a tap on nothing tak
   // Where no parcel lies, somewhere in the sea of fields around the county.
   setView(map(), { center: { x: -90, y: 30 } });
   await tap({ x: 200, y: 300 });
-  await vi.waitFor(() => expect(panel().status).toBe('DETAILPANEL_CLOSE'), SLOWEST_ANSWER);
+  await vi.waitFor(() => expect(panel().status).toBe('DETAILPANEL_CLOSE'));
   await vi.waitFor(() => expect(marks()).toBe(0));
 });
 

@@ -104,7 +104,7 @@ test('a parcel number and an owner lead to the property', async () => {
   const name = lines()[1].textContent;
   await userEvent.click(lines()[1]);
   const nameOnCard = () => document.querySelector('.id-panel-details .id-summary-name')?.textContent;
-  await vi.waitFor(() => expect(nameOnCard()).toBe(name), 5000);
+  await vi.waitFor(() => expect(nameOnCard()).toBe(name));
   expect(shown()!.getResourceName()).toBe('Wrenford.Public.Property/Parcels');
 });
 
@@ -118,7 +118,7 @@ test('on a slow line the newest question wins, whichever is answered last', asyn
   await world.control({ delay: 0 });
   await type('apn: 11-100-01{Enter}');
   await vi.waitFor(() => expect(shown()?.val('APN')).toBe('11-100-01'));
-  await vi.waitFor(() => expect(answered).toHaveBeenCalled(), 8000);
+  await vi.waitFor(() => expect(answered).toHaveBeenCalled());
   Address.removeCallback(answered);
   expect(shown()?.val('APN')).toBe('11-100-01');
 });

@@ -397,7 +397,7 @@ test.each([
   await world.start(process({ ask: form('TITLE'), broken: element as any }, way));
   await field('TITLE');
   press(buttons()[0]!);
-  await vi.waitFor(() => expect(document.querySelector('.step-error')?.textContent).toMatch(message), 5000);
+  await vi.waitFor(() => expect(document.querySelector('.step-error')?.textContent).toMatch(message));
   press('Back');
   await field('TITLE');
 });

@@ -59,7 +59,7 @@ async function read(record: Record): Promise<RecordSet> {
 async function transact(recordSet: unknown, params: TransactParameters): Promise<string> {
   const callback = vi.fn();
   new TransactRecord(params, { applicationObjects: registry } as any).exec(recordSet, callback);
-  await vi.waitFor(() => expect(callback).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(callback).toHaveBeenCalled());
   await new Promise((resolve) => setTimeout(resolve, 20));
   expect(callback).toHaveBeenCalledOnce();
   const [given, ...failures] = callback.mock.calls[0];

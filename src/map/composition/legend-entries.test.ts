@@ -47,7 +47,7 @@ const closeMessage = () =>
     const text = dialog.querySelector('.dialog-body')!.textContent;
     dialog.querySelector<HTMLButtonElement>('footer button')!.click();
     return text;
-  }, 10_000);
+  });
 
 test('a layer takes the style file that there is, and without one a copy of the public default style', async () => {
   const reference = new ResourceReference(STREETS, 'MX');

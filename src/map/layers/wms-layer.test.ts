@@ -32,9 +32,6 @@ function layerOf(...names: string[]): { layer: WmsLayer; events: string[] } {
   return { layer, events };
 }
 
-/** Milliseconds that the data service may take for an image on a busy machine. */
-const SLOWEST_IMAGE = 10_000;
-
 const shownImage = () => document.querySelector<HTMLImageElement>('#Work_MAPLAYER img');
 
 async function startSession(): Promise<{ connection: Connection; start: () => Promise<void> }> {
@@ -51,9 +48,8 @@ test('the image of a view stays on its ground until that of the next view has co
   await (await startSession()).start();
   const { layer, events } = layerOf('Parcels');
   map.addEntity(layer);
-  await vi.waitFor(
-    () => expect(events).toEqual(['onStartValidate', 'onEndValidate', 'onDisplayComplete true']),
-    SLOWEST_IMAGE,
+  await vi.waitFor(() =>
+    expect(events).toEqual(['onStartValidate', 'onEndValidate', 'onDisplayComplete true']),
   );
   const first = shownImage()!;
   const box = () => first.getBoundingClientRect();
@@ -64,21 +60,21 @@ test('the image of a view stays on its ground until that of the next view has co
   await Promise.resolve();
   expect(box()).toMatchObject({ x: -150, y: -100, width: 600, height: 400 });
   expect(first.src).toContain('GetMap.aspx');
-  await vi.waitFor(() => expect(shownImage()).not.toBe(first), SLOWEST_IMAGE);
+  await vi.waitFor(() => expect(shownImage()).not.toBe(first));
   expect(shownImage()!.getBoundingClientRect()).toMatchObject({ x: 0, y: 0, width: 300, height: 200 });
 
   const second = shownImage()!;
   layer.refresh();
   expect(events.at(-1)).toBe('onDrawStart');
   expect(shownImage()).toBe(second);
-  await vi.waitFor(() => expect(shownImage()).not.toBe(second), SLOWEST_IMAGE);
+  await vi.waitFor(() => expect(shownImage()).not.toBe(second));
 
   // A style of this length fits into no address.
   const rule = '<DefaultSymbology><CssParameter name="Color">#ff112233</CssParameter></DefaultSymbology>';
   const body = `<StyledLayerDescriptor><FeatureTypeStyle>${rule}</FeatureTypeStyle><!--${'x'.repeat(20000)}--></StyledLayerDescriptor>`;
   layer._resourceReferences[0].attr('style', new SldBodyStyle(body));
   layer.refresh(true);
-  await vi.waitFor(() => expect(shownImage()!.src).toMatch(/^blob:/), SLOWEST_IMAGE);
+  await vi.waitFor(() => expect(shownImage()!.src).toMatch(/^blob:/));
 });
 
 test('a layer added before the session starts is drawn once it has', async () => {
@@ -89,7 +85,7 @@ test('a layer added before the session starts is drawn once it has', async () =>
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(layer.srcUrl).toBe('');
   await start();
-  await vi.waitFor(() => expect(events).toContain('onDisplayComplete true'), SLOWEST_IMAGE);
+  await vi.waitFor(() => expect(events).toContain('onDisplayComplete true'));
   expect(layer.srcUrl).toContain('sld=Wrenford.ida%2FStyles%2FParcels%2FDefault.sld.xml');
   expect(events.filter((event) => event === 'onEndValidate')).toHaveLength(1);
 });

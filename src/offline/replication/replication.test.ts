@@ -311,7 +311,7 @@ test('what the user saves is sent soon, not with the next run that comes by itse
   delete Connections.LOCAL;
   await write('Insert', newNote(1, 'New'));
   heard[0]([{ action: 'Insert', resource: NOTES, recordKeys: ['7000_1'] }]);
-  await expect.poll(titlesThere, { timeout: 8000 }).toMatchObject({ '7000_1': 'New' });
+  await expect.poll(titlesThere).toMatchObject({ '7000_1': 'New' });
 });
 
 test('while a table is loaded first, what is saved in the others is sent, and no run is waited for', async () => {

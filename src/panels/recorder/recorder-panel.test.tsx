@@ -48,7 +48,7 @@ async function openPanel(): Promise<GeoLocationRecorderPanel> {
   const panel = new GeoLocationRecorderPanel({ recorderParams: REMOTE }, { applicationObjects });
   panel.render();
   // It loads the small map first, which takes its time on a busy machine.
-  await vi.waitFor(() => expect((panel as any).recorderLayer).toBeDefined(), 10_000);
+  await vi.waitFor(() => expect((panel as any).recorderLayer).toBeDefined());
   return panel;
 }
 

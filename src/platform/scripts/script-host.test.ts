@@ -222,11 +222,20 @@ describe('failures', () => {
   test.each([
     ['runs for ever', 'try { while (true); } catch (e) { return 1 }', /longer/],
     ['calls itself without end', '(function f() { return f() + 1 })()', /stack/],
-    ['fills the memory', 'var a = []; while (true) a.push("x".repeat(99999) + a.length)', /memory/],
     ['makes a huge text', 'var a = "xxxxxxxx"; while (true) a += a', /./],
   ])('a script that %s is stopped, and the host goes on', (_fault, text, reason) => {
     const script = compileScript('a + 1', ['a']);
     expect(failureOf(() => evaluate(text)).reason).toMatch(reason);
+    expect(script.run(1)).toBe(2);
+  });
+
+  test('a script that fills the memory is stopped, and the host goes on', () => {
+    const script = compileScript('a + 1', ['a']);
+    // However slow the machine is, the script isn't stopped for its time.
+    const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
+    const text = 'var a = []; while (true) a.push("x".repeat(99999) + a.length)';
+    expect(failureOf(() => evaluate(text)).reason).toMatch(/memory/);
+    clock.mockRestore();
     expect(script.run(1)).toBe(2);
   });
 

@@ -28,8 +28,6 @@ import { StreamingFeatureLayer } from './streaming-feature-layer.ts';
 
 const PARCELS = 'Wrenford.Public.Property/Parcels';
 const STYLES = 'Wrenford.Public.Property/Styles/Parcels';
-/** The busy machine of a test run may take its time. */
-const PATIENCE = { timeout: 15_000 };
 
 let map: QelMap;
 let world: TestWorld;
@@ -123,11 +121,11 @@ function anyHit(layer: StreamingFeatureLayer): Hit {
 test('parcels are drawn, stay on their ground while the map moves, and answer a tap without a request', async () => {
   const { layer, endings } = parcels();
   map.addEntity(layer);
-  await vi.waitFor(() => expect(endings).toEqual([{ success: true, error: null }]), PATIENCE);
+  await vi.waitFor(() => expect(endings).toEqual([{ success: true, error: null }]));
   const hit = anyHit(layer);
   expect(hit.record).toMatchObject({ _qel_visible: true, _GEO_TYPE: 3 });
   const [x, y] = middleOf(hit);
-  await vi.waitFor(() => expect(opacityAt(layer, x, y)).toBe(64), PATIENCE);
+  await vi.waitFor(() => expect(opacityAt(layer, x, y)).toBe(64));
 
   const requests = vi.spyOn(Connections.MX, 'getJson');
   const width = () => layer.getCanvas()!.getBoundingClientRect().width;
@@ -135,7 +133,7 @@ test('parcels are drawn, stay on their ground while the map moves, and answer a 
   await Promise.resolve();
   // Half a second later the new zoom is drawn; until then the same picture is stretched.
   expect(width()).toBe(2 * (300 + 256));
-  await vi.waitFor(() => expect(endings).toHaveLength(2), PATIENCE);
+  await vi.waitFor(() => expect(endings).toHaveLength(2));
   expect(width()).toBe(300 + 256);
   expect(hitsAt(layer, ...middleOf(hit))[0].record).toBe(hit.record);
   expect(requests.mock.calls.filter(([page]) => !/GetDD|GetQuery/.test(String(page)))).toEqual([]);
@@ -144,7 +142,7 @@ test('parcels are drawn, stay on their ground while the map moves, and answer a 
 test('the view is drawn before its margin, and after pans only what is missing; the picture is as if all were new', async () => {
   const { layer, endings } = parcels();
   map.addEntity(layer);
-  await vi.waitFor(() => expect(endings).toHaveLength(1), PATIENCE);
+  await vi.waitFor(() => expect(endings).toHaveLength(1));
   const vertices = vi.spyOn(CanvasRenderingContext2D.prototype, 'lineTo');
   let drawnAtEnd = 0;
   layer.addCallback('onDisplayComplete', () => {
@@ -154,9 +152,9 @@ test('the view is drawn before its margin, and after pans only what is missing; 
     const count = endings.length;
     vertices.mockClear();
     work();
-    await vi.waitFor(() => expect(endings.length).toBeGreaterThan(count), PATIENCE);
-    await vi.waitFor(() => expect(layer._round).toMatchObject({ margins: [] }), PATIENCE);
-    await vi.waitFor(() => expect(layer._round!.finished).toBe(layer._round!.handed), PATIENCE);
+    await vi.waitFor(() => expect(endings.length).toBeGreaterThan(count));
+    await vi.waitFor(() => expect(layer._round).toMatchObject({ margins: [] }));
+    await vi.waitFor(() => expect(layer._round!.finished).toBe(layer._round!.handed));
     await new Promise((resolve) => setTimeout(resolve, 50));
     const { width, height } = layer.getCanvas()!;
     const { data } = pictureOf(layer).getImageData(0, 0, width, height);
@@ -183,7 +181,7 @@ test('the view is drawn before its margin, and after pans only what is missing; 
   const [reference] = layer._resourceReferences;
   reference.attr('filter', "LAND_USE = 'None'");
   shift(5, 5);
-  await vi.waitFor(() => expect(layer.overlay!.element.checkVisibility()).toBe(false), PATIENCE);
+  await vi.waitFor(() => expect(layer.overlay!.element.checkVisibility()).toBe(false));
 });
 
 test('once the device holds the parcels, they are drawn from there, with what has changed', async () => {
@@ -192,7 +190,7 @@ test('once the device holds the parcels, they are drawn from there, with what ha
   const { layer, endings } = parcels();
   layer.getResourceReferences()[0].attr('filter', "LAND_USE <> 'Park'");
   map.addEntity(layer);
-  await vi.waitFor(() => expect(endings).toHaveLength(1), PATIENCE);
+  await vi.waitFor(() => expect(endings).toHaveLength(1));
   const [x, y] = middleOf(anyHit(layer));
 
   const local = new LocalConnection({ name: 'streamed' }, Connections.MX);
@@ -203,13 +201,13 @@ test('once the device holds the parcels, they are drawn from there, with what ha
   resource.setConnectionId('LOCAL');
   await transact(database, (transaction) => transaction.execute("UPDATE parcels SET LABEL = 'new'"));
   resource.notify('recordChanged', [], 'Insert', true);
-  await vi.waitFor(() => expect(endings.at(-1)).toEqual({ success: true, error: null }), PATIENCE);
-  await vi.waitFor(() => expect(hitsAt(layer, x, y)[0]?.record).toMatchObject({ LABEL: 'new' }), PATIENCE);
-  await vi.waitFor(() => expect(opacityAt(layer, x, y)).toBe(64), PATIENCE);
+  await vi.waitFor(() => expect(endings.at(-1)).toEqual({ success: true, error: null }));
+  await vi.waitFor(() => expect(hitsAt(layer, x, y)[0]?.record).toMatchObject({ LABEL: 'new' }));
+  await vi.waitFor(() => expect(opacityAt(layer, x, y)).toBe(64));
 
   const { record } = hitsAt(layer, x, y)[0];
   inOperationGroup('Edit', () => resource.removeRecord(recordWith({ _QEL_ID: record._QEL_ID })));
-  await vi.waitFor(() => expect(hitsAt(layer, x, y)).toEqual([]), PATIENCE);
+  await vi.waitFor(() => expect(hitsAt(layer, x, y)).toEqual([]));
   const isActive = "SELECT _QEL_ID FROM parcels WHERE _QEL_ID = ? AND _STATUS = 'Active'";
   await vi.waitFor(async () => expect(await database.read(isActive, [record._QEL_ID as string])).toEqual([]));
 });
@@ -219,9 +217,9 @@ test('a bucket that is lost leaves the others on show, and is asked for again', 
   const { layer, endings } = parcels();
   await world.control({ fail: { page: 'GetQuery.aspx', message: 'Busy', times: 99 } });
   map.addEntity(layer);
-  await vi.waitFor(() => expect(endings[0]).toEqual({ success: false, error: 'Retry search.' }), PATIENCE);
+  await vi.waitFor(() => expect(endings[0]).toEqual({ success: false, error: 'Retry search.' }));
   await world.control({ mend: true });
-  await vi.waitFor(() => expect(endings.at(-1)).toEqual({ success: true, error: null }), PATIENCE);
+  await vi.waitFor(() => expect(endings.at(-1)).toEqual({ success: true, error: null }));
 });
 
 test('a picture that the device has no memory for is shown as soon as it has', async () => {
@@ -229,23 +227,20 @@ test('a picture that the device has no memory for is shown as soon as it has', a
   const making = vi.spyOn(window, 'createImageBitmap').mockRejectedValue(new DOMException('No memory'));
   const { layer } = parcels();
   map.addEntity(layer);
-  await vi.waitFor(() => expect(complaints).toHaveBeenCalled(), PATIENCE);
+  await vi.waitFor(() => expect(complaints).toHaveBeenCalled());
   making.mockRestore();
-  await vi.waitFor(() => expect(paintedPixels(layer)).toBeGreaterThan(0), PATIENCE);
+  await vi.waitFor(() => expect(paintedPixels(layer)).toBeGreaterThan(0));
 });
 
 test('the end says why nothing is on show', async () => {
   const { layer, endings } = parcels();
   map.addEntity(layer);
-  await vi.waitFor(() => expect(endings).toHaveLength(1), PATIENCE);
+  await vi.waitFor(() => expect(endings).toHaveLength(1));
   map.setView({ zoom: 12 });
-  await vi.waitFor(
-    () => expect(endings[1]).toEqual({ success: true, error: 'Zoom in to view results.' }),
-    PATIENCE,
-  );
+  await vi.waitFor(() => expect(endings[1]).toEqual({ success: true, error: 'Zoom in to view results.' }));
   expect(layer.getCanvas()).toBeNull();
   map.setView({ zoom: 17 });
-  await vi.waitFor(() => expect(endings[2]).toEqual({ success: true, error: null }), PATIENCE);
+  await vi.waitFor(() => expect(endings[2]).toEqual({ success: true, error: null }));
   layer.setViewBounds({ xMin: 0, xMax: 1, yMin: 1, yMax: 0 });
   layer.refresh();
   expect(endings[3]).toEqual({ success: true, error: 'Layer is out of bounds.' });
@@ -263,7 +258,7 @@ test('a highlight layer shows the records that it is given at once, and no other
   );
   map.addEntity(layer);
   const [reference] = layer._resourceReferences;
-  await vi.waitFor(() => expect(reference._ldr).toBeTruthy(), PATIENCE);
+  await vi.waitFor(() => expect(reference._ldr).toBeTruthy());
   const requests = vi.spyOn(Connections.MX, 'getJson');
   const show = (west: number, resourceName: string) => {
     const record = new Record(['_QEL_ID'], resourceName);
@@ -278,7 +273,7 @@ test('a highlight layer shows the records that it is given at once, and no other
     layer.handlerlsfound(records);
   };
   show(-98.1201, PARCELS.toUpperCase());
-  await vi.waitFor(() => expect(opacityAt(layer, 150, 100)).toBe(64), PATIENCE);
+  await vi.waitFor(() => expect(opacityAt(layer, 150, 100)).toBe(64));
   const isOnShow = () => layer.overlay!.element.checkVisibility();
   expect(isOnShow()).toBe(true);
   show(-98.1206, PARCELS);
@@ -294,21 +289,21 @@ test('a highlight layer shows the records that it is given at once, and no other
   expect(reference.getDataManager().getCatchAll().Response.Results.totalRecords).toBe(0);
   expect(requests).not.toHaveBeenCalled();
   // An empty canvas would be copied for every frame of a pan.
-  await vi.waitFor(() => expect(isOnShow()).toBe(false), PATIENCE);
+  await vi.waitFor(() => expect(isOnShow()).toBe(false));
   show(-98.1201, PARCELS);
-  await vi.waitFor(() => expect(isOnShow()).toBe(true), PATIENCE);
+  await vi.waitFor(() => expect(isOnShow()).toBe(true));
   expect(layer.toXml()).toContain("<Layer Class='Qel.Layer.SFLHiLiteLayer' Source='MX'>");
 });
 
 test('an edited record shows its new form before the service has answered', async () => {
   const { layer, endings } = parcels();
   map.addEntity(layer);
-  await vi.waitFor(() => expect(endings).toHaveLength(1), PATIENCE);
+  await vi.waitFor(() => expect(endings).toHaveLength(1));
   const hit = anyHit(layer);
   const [x, y] = middleOf(hit);
   const [reference] = layer._resourceReferences;
   const resource = reference.getResource()!;
-  await vi.waitFor(() => expect(resource.getMetadata()).toBeTruthy(), PATIENCE);
+  await vi.waitFor(() => expect(resource.getMetadata()).toBeTruthy());
   const recordAt = (shift: number) => {
     const record = new Record(['_QEL_ID'], PARCELS);
     for (const [name, value] of Object.entries(hit.record)) record.val(name, value);
@@ -328,7 +323,7 @@ test('an edited record shows its new form before the service has answered', asyn
   resource.addRecord(recordAt(0), null, null, false);
   edit(() => resource.addRecord(recordAt(SHIFT)));
   expect([isAt(x), isAt(x + pixels)]).toEqual([false, true]);
-  await vi.waitFor(() => expect(opacityAt(layer, x + pixels, y)).toBeGreaterThan(0), PATIENCE);
+  await vi.waitFor(() => expect(opacityAt(layer, x + pixels, y)).toBeGreaterThan(0));
   // Another filter empties the cache, but the service could not bring the edit.
   reference.attr('filter', "LAND_USE = 'Residential'");
   layer.refresh();
@@ -342,7 +337,7 @@ test('edits that the service does not have are shown by a new layer too, unless 
   await world.control({ fail: { page: 'Transaction.aspx', cut: 'before', times: 999 } });
   const former = parcels();
   map.addEntity(former.layer);
-  await vi.waitFor(() => expect(former.endings).toHaveLength(1), PATIENCE);
+  await vi.waitFor(() => expect(former.endings).toHaveLength(1));
   const places = [30, 90, 150, 210, 270].flatMap((x) => [30, 80, 130].map((y) => [x, y]));
   const hits = places.flatMap(([x, y]) => hitsAt(former.layer, x, y));
   const byKey = new Map(hits.map((hit) => [hit.record._QEL_ID, hit]));
@@ -377,17 +372,17 @@ test('edits that the service does not have are shown by a new layer too, unless 
   map.removeEntity(former.layer);
   const { layer, endings } = parcels();
   map.addEntity(layer);
-  await vi.waitFor(() => expect(endings).toHaveLength(1), PATIENCE);
+  await vi.waitFor(() => expect(endings).toHaveLength(1));
   expectEdits(layer);
 
   layer._resourceReferences[0].attr('filter', "LABEL <> 'Moved' AND LABEL <> 'New name'");
   layer.refresh();
-  await vi.waitFor(() => expect(endings).toHaveLength(2), PATIENCE);
+  await vi.waitFor(() => expect(endings).toHaveLength(2));
   expect([renamed, deleted, moved].map(({ place }) => keysAt(layer, place))).toEqual([[], [], ['new']]);
 
   layer._resourceReferences[0].attr('filter', '');
   discardEdits();
-  await vi.waitFor(() => expect(keysAt(layer, deleted.place)).toEqual([deleted.key]), PATIENCE);
+  await vi.waitFor(() => expect(keysAt(layer, deleted.place)).toEqual([deleted.key]));
   expect(keysAt(layer, moved.place)).toEqual([moved.key]);
 });
 
@@ -396,7 +391,7 @@ test('once the service has an edit, it tells the record, and what it filled in i
   await world.control({ fail: { page: 'Transaction.aspx', cut: 'before', times: 999 } });
   const { layer, endings } = parcels();
   map.addEntity(layer);
-  await vi.waitFor(() => expect(endings).toHaveLength(1), PATIENCE);
+  await vi.waitFor(() => expect(endings).toHaveLength(1));
   const [reference] = layer._resourceReferences;
   const resource = reference.getResource()!;
   const hit = anyHit(layer);
@@ -416,7 +411,7 @@ test('once the service has an edit, it tells the record, and what it filled in i
 
   await world.control({ mend: true });
   await sendEdits();
-  await vi.waitFor(() => expect(labels().sort()).toEqual(['Mine', 'New 1', 'New 2']), PATIENCE);
+  await vi.waitFor(() => expect(labels().sort()).toEqual(['Mine', 'New 1', 'New 2']));
 
   // Somebody else goes on with it.
   const { versionId } = Connections.MX.getTransactionClient() as any;
@@ -424,13 +419,13 @@ test('once the service has an edit, it tells the record, and what it filled in i
   await world.ask('Transaction.aspx', { xml });
   layer.clearCache();
   layer.refresh();
-  await vi.waitFor(() => expect(labels().sort()).toEqual(['New 1', 'New 2', 'Theirs']), PATIENCE);
+  await vi.waitFor(() => expect(labels().sort()).toEqual(['New 1', 'New 2', 'Theirs']));
 });
 
 test('records of a heat style become a coloured density', async () => {
   const { layer, endings } = parcels('Density');
   map.addEntity(layer);
-  await vi.waitFor(() => expect(endings).toEqual([{ success: true, error: null }]), PATIENCE);
+  await vi.waitFor(() => expect(endings).toEqual([{ success: true, error: null }]));
   expect(paintedPixels(layer)).toBeGreaterThan(1000);
   expect(hitsAt(layer, 150, 100)).toEqual([]);
 });
@@ -447,7 +442,7 @@ test('every streamed layer of the sample map of land use shows all its records',
     const [reference] = layer.getResourceReferences();
     map.setView({ zoom: reference.zoomRange.min });
     map.addEntity(layer);
-    await vi.waitFor(() => expect(endings, layer.id).toEqual([{ success: true, error: null }]), PATIENCE);
+    await vi.waitFor(() => expect(endings, layer.id).toEqual([{ success: true, error: null }]));
     expect(paintedPixels(layer), layer.id).toBeGreaterThan(500);
     const buckets = (reference as SFLResourceReference).getDataManager().getRenderedBuckets();
     const hidden = Object.keys(layer.idCache)

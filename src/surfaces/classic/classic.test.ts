@@ -171,7 +171,7 @@ test('a page covers the others until the user goes back', async () => {
   expect(find('.pt-page-moveFromRight')).not.toBeNull();
   // It waits for the first one, which is still on its way.
   const second = open('Page', { title: 'Second' });
-  await vi.waitFor(() => expect(isSeen(second.contents) && !find('.pt-page-fadeIn')).toBe(true), 3000);
+  await vi.waitFor(() => expect(isSeen(second.contents) && !find('.pt-page-fadeIn')).toBe(true));
   expect([isSeen(first.contents), isSeen(second.contents)]).toEqual([false, true]);
   expect(
     second.contents.contains(document.elementFromPoint(20, second.contents.getBoundingClientRect().top + 5)),
@@ -180,10 +180,10 @@ test('a page covers the others until the user goes back', async () => {
 
   second.contents.closest('.pt-page')!.querySelector<HTMLElement>('#close-list-view')!.click();
   expect(second.disposed).toHaveBeenCalledTimes(1);
-  await vi.waitFor(() => expect(second.contents.isConnected).toBe(false), 3000);
+  await vi.waitFor(() => expect(second.contents.isConnected).toBe(false));
   expect(isSeen(first.contents)).toBe(true);
   first.container.remove();
-  await vi.waitFor(() => expect(find('#page-container')).toBeNull(), 3000);
+  await vi.waitFor(() => expect(find('#page-container')).toBeNull());
   expect([first, second].map(({ disposed }) => disposed.mock.calls.length)).toEqual([1, 1]);
 });
 
@@ -240,6 +240,6 @@ test('opened and closed fifty times, they leave nothing behind', async () => {
       container.remove();
     }
   }
-  await vi.waitFor(() => expect(count()).toBe(before), 5000);
+  await vi.waitFor(() => expect(count()).toBe(before));
   expect(disposed).toBe(200);
 });

@@ -72,7 +72,7 @@ test('the service copies the geometry, and the wanted fields, into a new record'
     SuccessCallback: heard,
   };
   makeCommand(params).exec();
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(2), 10_000);
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(2));
   expect(refresh).toHaveBeenCalledTimes(2);
   expect(toasts()).toBe('');
   const site = await newest('Wrenford.ida/Sites');
@@ -92,7 +92,7 @@ test.each([
   ['no record at all', { DestinationResourceName: SITES, KeyValues: '' }, 'There is no record to copy.'],
 ])('nothing is made of %s', async (_what, params, message) => {
   makeCommand(params).exec();
-  await vi.waitFor(() => expect(toasts()).toContain(message), 10_000);
+  await vi.waitFor(() => expect(toasts()).toContain(message));
 });
 
 test('a copy that can not be made keeps no later edit back', async () => {
@@ -100,14 +100,14 @@ test('a copy that can not be made keeps no later edit back', async () => {
     throw new Error('No room');
   });
   makeCommand({ DestinationResourceName: SITES, ReturnGeoType: '3' }).exec();
-  await vi.waitFor(() => expect(toasts()).toContain('No room'), 10_000);
+  await vi.waitFor(() => expect(toasts()).toContain('No room'));
   expect(OperationManager.getCurrentGroup()).toBeNull();
 });
 
 test('the configured form gets the record, opens once, and closes when it has stored it', async () => {
   const transform = vi.spyOn(SurfaceTransformer, 'transform').mockImplementation(() => {});
   makeCommand({ DestinationResourceName: PARCELS, SuppressEditForm: undefined }).exec();
-  await vi.waitFor(() => expect(transform).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(transform).toHaveBeenCalled());
   const [record, , surface, show, params] = transform.mock.calls[0] as any[];
   expect([surface, record.val('GEOMETRY')]).toEqual([
     'EditForm',

@@ -114,7 +114,7 @@ test('an animation that never ends, or never begins, does not block the wrapper'
   endless.textContent = '.pt-page { animation-duration: 60s !important }';
   document.body.append(endless);
   PageTransitions.gotoPageNumber(2, 1, wrapper, done);
-  await vi.waitFor(() => expect(done).toHaveBeenCalledTimes(1), 5000);
+  await vi.waitFor(() => expect(done).toHaveBeenCalledTimes(1));
   endless.textContent = '.pt-page { animation: none !important }';
   PageTransitions.gotoPageNumber(3, 1, wrapper, done);
   expect(done).toHaveBeenCalledTimes(2);
@@ -128,7 +128,7 @@ test('the first page of an empty wrapper is shown, and can be left again', async
   const next = PageTransitions.addPage(2, empty, { id: 'next' })!;
   PageTransitions.gotoPageNumber(2, 68, empty);
   leavePage(next, 69);
-  await vi.waitFor(() => expect(next.isConnected).toBe(false), 5000);
+  await vi.waitFor(() => expect(next.isConnected).toBe(false));
   expect(shown(empty)).toEqual(['only']);
   leavePage(page, 69);
   expect(empty.childElementCount).toBe(0);
