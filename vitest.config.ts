@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig, mergeConfig } from 'vitest/config';
 import { findChromium } from './tools/chromium.mjs';
+import { keptModules } from './tools/kept-modules.ts';
 import { OutcomeReporter } from './tools/outcome-reporter.mjs';
 import { StuckReporter } from './tools/stuck-reporter.mjs';
 import viteConfig from './vite.config.ts';
@@ -35,6 +36,7 @@ export default mergeConfig(
   viteConfig,
   defineConfig({
     optimizeDeps: { include: isBenchmark ? RIVALS : [] },
+    plugins: process.argv.includes('run') ? [keptModules()] : [],
     test: {
       include: ['src/**/*.test.{ts,tsx}', 'dev/**/*.test.ts'],
       // The limits stand here only. They are generous: a busy machine is no fault of the code.
