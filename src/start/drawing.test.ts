@@ -187,7 +187,7 @@ test('a new shape that is refused before its layer has drawn stays in sight', as
   const isMarked = () => map.qelShapes.some(({ id }) => id?.includes('Refused'));
   expect(isMarked()).toBe(true);
   press('Discard');
-  await eventually(isMarked).toBe(false);
+  await expect.poll(isMarked).toBe(false);
 });
 
 test('without a network a changed shape is kept, nobody is alarmed, and it arrives later', async () => {
