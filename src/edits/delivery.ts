@@ -85,6 +85,11 @@ async function findVersion(client: TransactionClient): Promise<Undelivered | und
   return failure === undefined ? undefined : { failure, isOnlyThis: false, isWithoutVersion: true };
 }
 
+/** Whether the service answers, and takes edits. */
+export async function isTakingEdits(client: TransactionClient): Promise<boolean> {
+  return (await findVersion(client)) === undefined && (await isVersionOpen(client)) === true;
+}
+
 /** The text of a request as its layers want it. Their descriptions may only come now. */
 async function fitted(
   request: DeliveredRequest,

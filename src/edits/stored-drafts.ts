@@ -1,6 +1,7 @@
 /** What the stores say of the drafts that were given to them. */
 import { Connections } from '../foundation/registries/connections.ts';
 import { error as logError } from '../foundation/util/log.ts';
+import { within } from '../foundation/util/within.ts';
 import { type DraftMark, forgetArrivals, readArrivals } from './draft-marks.ts';
 import type { EditClient } from './edit-client.ts';
 import { editQueue } from './persistence.ts';
@@ -18,8 +19,13 @@ export const isWaiting = (draft: string): boolean =>
 export const isSetAside = (draft: string): boolean =>
   marksIn(editQueue.allSetAside()).some((mark) => mark.draft === draft);
 
+/** Milliseconds until a page that doesn't send takes the word of local storage for what waits. */
+const PATIENCE = 1000;
+
 /** The drafts of which every edit waits to be sent, stands in a table of the device, or has arrived. */
 export async function findStoredDrafts(): Promise<Set<string>> {
+  // Local storage may have lost some, which come back from their copies.
+  await within(PATIENCE, editQueue.owned);
   const onDevice = deviceClient()?.readDraftMarks?.() ?? [];
   const marks = [...marksIn(editQueue.waitingEdits()), ...(await readArrivals()), ...(await onDevice)];
   const missing = new Map<string, number>();

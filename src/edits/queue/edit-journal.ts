@@ -93,6 +93,11 @@ export class EditJournal {
     return time;
   }
 
+  /** New edits come after these, which local storage may have lost with their times. */
+  passTimes(edits: StoredEdit[]): void {
+    this.latest = Math.max(this.latest, ...edits.map(({ savedAt }) => savedAt ?? 0));
+  }
+
   private counter(key: string): number {
     return Number.parseInt(this.storage?.getItem(key) ?? '', 10) || 0;
   }

@@ -117,6 +117,38 @@ test.each<[string, Trouble, string]>([
   expect(texts()).toEqual([text]);
 });
 
+test('a correction goes out after the note that it corrects, though the clock was put back and the app killed', async () => {
+  service.trouble = () => 'cut before';
+  await app.addNote(1);
+  await kill({});
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 3_600_000);
+  app = await EditApp.open(service);
+  await app.save('update', note);
+  vi.restoreAllMocks();
+  app = await app.restart();
+  mend();
+  await app.send();
+  expect(texts()).toEqual(['mine']);
+});
+
+test('the page of a gateway is no answer to what has become of an edit; a service that never tells gets it', async () => {
+  await app.addNote(1);
+  fail('transaction', 'cut after', 1);
+  await app.save('update', note);
+  theirs();
+  service.trouble = () => new Response('<html>Sign in to this network</html>');
+  for (let run = 0; run < 5; run++) await app.send();
+  mend();
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
+  expect(texts()).toEqual(['theirs']);
+
+  fail('transaction', 'cut before', 1);
+  await app.save('update', note);
+  fail('sync', new Response('', { status: 500 }));
+  for (let run = 0; run < 4; run++) await app.send();
+  expect(texts()).toEqual(['mine']);
+});
+
 test('a new edit takes those along that waited, though its owner hears at once that it waits', async () => {
   service.trouble = () => 'cut before';
   await app.addNote(1);

@@ -8,7 +8,8 @@ import { error as logError } from '../../foundation/util/log.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
 import { within } from '../../foundation/util/within.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
-import { type Delivery, deliver, type RowFate, troubleOf } from '../delivery.ts';
+import { type Delivery, deliver, isTakingEdits, type RowFate, troubleOf } from '../delivery.ts';
+import { noteArrival } from '../draft-marks.ts';
 import { type RowOutcome, tellCallbacks } from '../edit-client.ts';
 import { BrowserPictureStore, type PictureStore } from '../media/picture-store.ts';
 import {
@@ -185,6 +186,7 @@ export class OfflineQueue {
   /** From here on, no other page changes what is kept. `copied` is what earlier pages have copied to the browser's database. */
   private takeOver(copied: StoredEdit[]): void {
     const hasChanged = this.dropOutdated(copied);
+    this.journal.passTimes(copied);
     this.journal.tidy();
     const own = new Map(this.entries.map((entry) => [entry.key, entry]));
     const kept = this.journal.waiting().map(({ key, edit }) => own.get(key) ?? entryOf(edit, key));
@@ -551,7 +553,7 @@ export class OfflineQueue {
     } catch (failure) {
       this.trouble = troubleOf(failure);
       // The service may never answer this question. Then the edit has to go out without.
-      if (this.trouble !== null) entry.faults += 1;
+      if (await isTakingEdits(connection.getTransactionClient()!)) entry.faults += 1;
       return false;
     }
     const there = requestWith(edit.xml, (_row, index) => arrived[index]);
@@ -560,9 +562,12 @@ export class OfflineQueue {
     entry.written += arrived.filter((isThere) => isThere).length;
     entry.refusals = [];
     const open = requestWith(edit.xml, (_row, index) => !arrived[index]);
-    if (open === null) this.complete(entry, null);
-    else this.change(entry, open);
-    return true;
+    if (open !== null) {
+      this.change(entry, open);
+      return true;
+    }
+    if (edit.marks) await noteArrival(edit.marks).catch(logError);
+    return this.complete(entry, null);
   }
 
   /**
