@@ -121,7 +121,8 @@ test('a record that could not be loaded is asked for again when the network is b
   await vi.waitFor(() => expect(text()).toContain('Land use'));
 });
 
-test('what a button of a card opens is there before the tap', async () => {
+/** Has what a card's buttons open appear beside the card. */
+function openBesideCard(): void {
   class Opened {
     render(contents: HTMLElement, callback: () => void) {
       element.append(contents);
@@ -130,6 +131,26 @@ test('what a button of a card opens is there before the tap', async () => {
     show() {}
   }
   SurfaceContainerFactory.surfaceContainers.modal = Opened as any;
+}
+
+const buttonNamed = (name: string) =>
+  [...element.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === name);
+
+test('a button that needs the whole record takes a tap before that is there, and does its work then', async () => {
+  openBesideCard();
+  await world.control({ delay: 500 });
+  await showCard(await tappedParcel());
+  await vi.waitFor(() => expect(buttonNamed('Notes')).toBeDefined(), 10_000);
+  expect(buttonNamed('Notes')!.ariaDisabled).toBe('true');
+  buttonNamed('Notes')!.click();
+  expect(buttonNamed('Notes')!.ariaBusy).toBe('true');
+  expect(text()).not.toContain('Land use');
+  await vi.waitFor(() => expect(text()).toContain('Write a note'), 10_000);
+  expect(buttonNamed('Notes')!.ariaBusy).toBeNull();
+});
+
+test('what a button of a card opens is there before the tap', async () => {
+  openBesideCard();
   await showCard(await tappedParcel());
   await vi.waitFor(() => expect(text()).toContain('Land use'));
   const asked = async () => (await world.state()).requests.length;
@@ -137,8 +158,7 @@ test('what a button of a card opens is there before the tap', async () => {
     before = await asked();
   }
   await world.control({ offline: true });
-  const buttons = [...element.querySelectorAll('button')];
-  buttons.find(({ textContent }) => textContent?.trim() === 'Notes')!.click();
+  buttonNamed('Notes')!.click();
   await vi.waitFor(() => expect(text()).toContain('Write a note'));
 });
 

@@ -128,11 +128,16 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
     this.editEnabled = editEnabled;
   }
 
+  handleautocompletestarted(): void {
+    showWaiting(this.searchBox, true);
+  }
+
   handleautocompleteloaded(
     results?: Record<string, SuggestionItem> | SuggestionItem[] | null,
     isUnanswered = false,
   ): void {
     if (!results || !this.isTyping) return;
+    showWaiting(this.searchBox, false);
     this.suggestedFor = this.text;
     const suggestions = Object.values(results);
     // What begins with a keyword is no address.

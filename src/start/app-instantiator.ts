@@ -168,11 +168,9 @@ async function loadMap(start: Start): Promise<void> {
   });
   const settings = Promise.all([composition, device]).then(async ([loader]) => {
     start.composition = loader;
-    await needed(
-      "The app's settings could not be read.",
-      answerOf((done, fail) => getConfig(applicationObjects, done, fail, reads)),
-    );
-    fetchMenusEarly(applicationObjects);
+    const config = answerOf((done, fail) => getConfig(applicationObjects, done, fail, reads));
+    loader.describeAhead();
+    await needed("The app's settings could not be read.", config);
   });
   await Promise.all([settings, version, engines]);
   start.layers = answerOf((done) => setupOnDemandLayers(applicationObjects, done));
@@ -206,12 +204,16 @@ async function syncData(start: Start, row: LoadingProcess): Promise<void> {
   if (map) composition?.showAhead(map);
   // Some of the tables are copies of them.
   await Promise.race([layers, reads.silence]);
-  if (!start.hasDatabases) return;
+  if (!start.hasDatabases) {
+    fetchMenusEarly(applicationObjects);
+    return;
+  }
   const hasTables = (await findTables(applicationObjects)) === 'all';
   const run = new Promise<SyncResult>((resolve) => setupSyncEngine(applicationObjects, resolve));
   const result = hasTables ? await within(NEWS_PATIENCE, run) : undefined;
   // Commands read some of them on the device in any case.
   await Promise.race([start.hasFiles ? within(FILES_PATIENCE, files) : files, reads.silence]);
+  fetchMenusEarly(applicationObjects);
   // Without the tables, the data service answers for them, and the first edit that is sent opens a version.
   const isInDoubt = !hasTables && (versionFailure !== undefined || !isSwitchedOnline());
   // Without a single table the files still lead to the map, and what is entered waits for the network.

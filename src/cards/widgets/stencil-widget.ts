@@ -37,6 +37,9 @@ const NO_MORE = 'The data service has no more about this.';
 /** How often the records of a list are asked for before its user is told that there is no answer. */
 const PATIENT_ATTEMPTS = 2;
 
+/** Milliseconds. Whoever has waited longer for what he tapped is doing something else by now. */
+const TAP_PATIENCE = 10_000;
+
 const noticeMarkup = (text: string) => `<p class="card-section">${escapeMarkup(text)}</p>`;
 
 /** What can be folded, in the order in which it stands on the card. */
@@ -73,6 +76,8 @@ export class StencilClassWidget extends IWidget {
   declare private hasNoMore: boolean;
   /** For the record, and for the template. */
   declare private retries: Retry[];
+  /** The place of the command that was tapped before the record was there, and when. */
+  declare private tapped: { surfaceId: string; time: number } | undefined;
   /** What each link of the binding is drawn by, with the records that it was given. */
   declare private linked: Map<WidgetBinding, { widget: StencilClassWidget; given: DataRecord[] }>;
 
@@ -329,7 +334,36 @@ export class StencilClassWidget extends IWidget {
       bySurface.set(id, [...(bySurface.get(id) ?? []), command]);
     }
     for (const commands of bySurface.values()) this.bindCommands(commands, element, true);
+    if (!this.params.isLoaded) this.keepTaps(element);
+    else if (this.tapped) setTimeout(() => this.doTapped());
     this.prepareCommands();
+  }
+
+  /** A button that rests until the whole record is there can be tapped all the same, and does its work then. */
+  private keepTaps(element: HTMLElement): void {
+    for (const { surfaceId, originalSurfaceId = surfaceId } of this.commandObjs) {
+      const button = element.querySelector<HTMLButtonElement>(
+        `button[id="${CSS.escape(surfaceId)}"]:disabled`,
+      );
+      if (!button) continue;
+      button.disabled = false;
+      button.setAttribute('aria-disabled', 'true');
+      const keep = (event: Event) => {
+        event.stopImmediatePropagation();
+        element.querySelector('button[aria-busy]')?.removeAttribute('aria-busy');
+        button.setAttribute('aria-busy', 'true');
+        this.tapped = { surfaceId: originalSurfaceId, time: Date.now() };
+      };
+      button.addEventListener('click', keep, { capture: true });
+    }
+  }
+
+  private doTapped(): void {
+    const { tapped } = this;
+    this.tapped = undefined;
+    if (!tapped || this.isDisposed || Date.now() - tapped.time > TAP_PATIENCE) return;
+    const command = this.commandObjs.find((other) => other.originalSurfaceId === tapped.surfaceId);
+    if (command) document.getElementById(command.surfaceId)?.click();
   }
 
   /** On a slow line a command that knows what it will need asks for it while the user still reads. */
@@ -391,6 +425,7 @@ export class StencilClassWidget extends IWidget {
   }
 
   private runCommand(entry: CommandEntry): void {
+    this.tapped = undefined;
     const command = this.makeCommand(entry, this.recordSet);
     if (!command) {
       showToast('This can not be done here.', { header: entry.Label });

@@ -1,12 +1,12 @@
 import { getBestFile } from '../../foundation/connection/files.ts';
-import type { IConnection } from '../../foundation/connection/types.ts';
+import type { IConnection, IRemoteConnection } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
   registryOf,
 } from '../../foundation/registries/application-objects.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { Connections, keptText } from '../../foundation/registries/connections.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import {
   getChildNodeByName,
@@ -16,6 +16,7 @@ import {
   getXmlDom,
   xmlToObject,
 } from '../../foundation/util/xml.ts';
+import { deviceCache } from '../../offline/kept-files/device-cache.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import type { MenuItem } from '../../state/branches/menu.ts';
 import { type CommandDefinition, getCommand } from '../../toolkit/command-configuration.ts';
@@ -56,11 +57,21 @@ function toolbarPaths(registry: ObjectRegistry, configFileName: string): string[
 /** How toolbar files are asked for; the connection keeps the answers. */
 const TOOLBAR_QUESTION = { OutputFormat: 'xml' };
 
-/** Asks for a toolbar file before its turn, in the two folders where it most likely lies. */
-export function fetchToolbarEarly(registry: ObjectRegistry, configFileName: string): void {
-  for (const FILE of toolbarPaths(registry, configFileName).slice(0, 2)) {
-    remoteConnectionOf(registry).getFile({ ...TOOLBAR_QUESTION, FILE });
+/** The first file that there is, where the device knows of those before it that they aren't there. */
+async function findKept(connection: IRemoteConnection, paths: string[]): Promise<string | undefined> {
+  for (const path of paths) {
+    const text = await keptText(connection, path);
+    if (text !== undefined || !(await deviceCache.isMissing(path))) return text;
   }
+  return undefined;
+}
+
+/** Asks for a toolbar file before its turn, in the two folders where it most likely lies. */
+export async function fetchToolbarEarly(registry: ObjectRegistry, configFileName: string): Promise<void> {
+  const connection = remoteConnectionOf(registry);
+  const paths = toolbarPaths(registry, configFileName);
+  if ((await findKept(connection, paths)) !== undefined) return;
+  for (const FILE of paths.slice(0, 2)) connection.getFile({ ...TOOLBAR_QUESTION, FILE });
 }
 
 /**
@@ -90,7 +101,11 @@ export function CommandMenu(
     registry.addObject(surfaceId, toolbar);
     toolbar.render(() => constructorCallback?.(buttons));
   };
-  getBestFile(source, toolbarPaths(registry, configFileName), build, TOOLBAR_QUESTION);
+  const paths = toolbarPaths(registry, configFileName);
+  findKept(connection, paths).then((text) => {
+    if (text === undefined) getBestFile(source, paths, build, TOOLBAR_QUESTION);
+    else build(text);
+  });
 }
 
 /** The sections of the file, then the buttons outside of them. */

@@ -51,11 +51,14 @@ export class MapCompLoader {
     });
   }
 
-  /** Has the map show the view of the composition whose settings were taken, and asks what its layers are like. */
+  /** Has the map show the view of the composition whose settings were taken, so that its imagery is there early. */
   showAhead(map: QelMap): void {
-    if (!this.composition) return;
-    describeLayersAhead(this.composition);
-    showAhead(map, this.composition);
+    if (this.composition) showAhead(map, this.composition);
+  }
+
+  /** Asks what its layers are like, so that they can be drawn as soon as they are on the map. */
+  describeAhead(): void {
+    if (this.composition) describeLayersAhead(this.composition);
   }
 
   /** Registers the composition's `AppSettings` element; nothing when it has none. */

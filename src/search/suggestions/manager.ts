@@ -9,6 +9,8 @@ import { addressKeyOf, makeSources, mergeSuggestions, trimExtraWhiteSpace } from
 export type SuggestionTable = Record<string, Suggestion>;
 
 interface SuggestionEvents {
+  /** The sources are asked for a text. */
+  autocompleteStarted(): void;
   /** With word of whether a source has found nobody to ask. */
   autocompleteLoaded(suggestions: SuggestionTable, isUnanswered: boolean): void;
   /** A suggestion was chosen, and its record is there. */
@@ -23,7 +25,7 @@ export class VantuAutocomplete extends NamedEvents<SuggestionEvents> {
   private listening?: AbortController;
 
   constructor(given: { locateBoxId?: string; minLen?: number; [other: string]: unknown } = {}) {
-    super('autocompleteLoaded', 'locateCompleted');
+    super('autocompleteStarted', 'autocompleteLoaded', 'locateCompleted');
     const { locateBoxId = this.params.locateBoxId, minLen = this.params.minLen } = given;
     this.params = { locateBoxId, minLen };
     this.handlelocateSelected = this.handlelocateSelected.bind(this);
@@ -84,6 +86,7 @@ export class VantuAutocomplete extends NamedEvents<SuggestionEvents> {
       this.returnRecords = tableOf(merged);
       this.notify('autocompleteLoaded', this.returnRecords, isUnanswered);
     };
+    if (sources.length > 0) this.notify('autocompleteStarted');
     for (const source of sources) source.getSource(text, take);
   }
 

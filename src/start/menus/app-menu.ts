@@ -33,10 +33,10 @@ function listedMenus(): MenuFile[] {
 
 const isFirst = ({ menuType = '' }: MenuFile) => FIRST_MENUS.includes(menuType);
 
-/** Asks for the files of the first menus as soon as they are known. */
+/** Asks for the files of the first menus that the device doesn't keep. */
 export function fetchMenusEarly(applicationObjects: ObjectRegistry): void {
   for (const { fileName } of listedMenus().filter(isFirst)) {
-    if (fileName) fetchToolbarEarly(applicationObjects, fileName);
+    if (fileName) fetchToolbarEarly(applicationObjects, fileName).catch(() => {});
   }
 }
 

@@ -35,7 +35,7 @@ export function setupLocate(applicationObjects: ObjectRegistry, given: LocatePar
   for (const locate of [keywordQuery, addressLocate])
     new Binder(locate, searchBox, ['locateStarted', 'locateCompleted'], []);
   new Binder(dispatcher, suggestions, ['locatesLoaded'], []);
-  new Binder(suggestions, searchBox, ['autocompleteLoaded', 'locateCompleted'], []);
+  new Binder(suggestions, searchBox, ['autocompleteStarted', 'autocompleteLoaded', 'locateCompleted'], []);
   listSearch.listChanged.addCallback((list: unknown) => {
     if (Array.isArray(list)) searchBox.handlequerylocatesloaded(list);
   });
