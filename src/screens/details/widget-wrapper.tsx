@@ -13,6 +13,7 @@ import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
+import { keepCard } from '../../surfaces/commands/card-drafts.ts';
 import {
   drawCardsWith,
   enqueue,
@@ -75,6 +76,7 @@ export class WidgetWrapper extends Component<CardProperties> implements QueuedCa
   slotTimer?: ReturnType<typeof setTimeout>;
   private readonly element = createRef<HTMLDivElement>();
   private widget?: IWidget;
+  private endDraft = () => {};
   private readonly retry = new Retry(() => this.transform(this.props), SHORT_PAUSE);
 
   override componentDidMount(): void {
@@ -88,6 +90,7 @@ export class WidgetWrapper extends Component<CardProperties> implements QueuedCa
   override componentWillUnmount(): void {
     this.isDisposed = true;
     this.retry.stop();
+    this.endDraft();
     this.widget?.dispose();
   }
 
@@ -173,7 +176,11 @@ export class WidgetWrapper extends Component<CardProperties> implements QueuedCa
       return;
     }
     // A card whose binding has changed brings a new widget.
-    if (this.widget !== widget) this.widget?.dispose();
+    const isNew = this.widget !== widget;
+    if (isNew) {
+      this.endDraft();
+      this.widget?.dispose();
+    }
     this.widget = widget;
     // Its template may still be on its way; such a card takes the place of what stands there when it is drawn. The classes
     // below it, such as a map, draw in their own ways, and beside what they find.
@@ -183,10 +190,24 @@ export class WidgetWrapper extends Component<CardProperties> implements QueuedCa
     try {
       widget.setContainerId(`card_${getGuid()}`);
       widget.render(recordSet ?? widget.recordSet, element, takesPlace);
+      if (isNew) this.keepForm(widget);
     } catch (reason) {
       this.fail(reason);
     }
     finishCard(this);
+  }
+
+  /** What is typed into the card outlives the app. The next start shows it in a panel of its own. */
+  private keepForm(widget: IWidget): void {
+    const { surfaceName, connectionId } = this.props;
+    const ResourceName = widget.recordSet?.getByIndex(0)?.getResourceName();
+    const params = {
+      ResourceName,
+      SurfaceName: surfaceName,
+      SurfaceType: 'modal',
+      ConnectionId: connectionId,
+    };
+    this.endDraft = keepCard({ params, title: '' }, widget);
   }
 
   private fail(reason: unknown): void {

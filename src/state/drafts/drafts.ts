@@ -213,18 +213,9 @@ export class Draft {
       this.write({ ...latest, isRefused: true });
   }
 
-  /** The user has sent it off, and may go on. Where that doesn't store its records, it is over. */
-  sentOff(): void {
-    if (this.isToBeStored) return;
-    clearTimeout(this.timer);
-    this.timer = undefined;
-    open.delete(this);
-    this.remove();
-  }
-
   /** The user has closed what it was read from. Only what is being stored, or could not be, outlives that. */
   close(): void {
-    if (!this.isToBeStored) {
+    if (this.pending === undefined && !this.hasFailed) {
       this.discard();
       return;
     }
@@ -239,10 +230,6 @@ export class Draft {
     this.isOver = true;
     open.delete(this);
     return this.remove();
-  }
-
-  private get isToBeStored(): boolean {
-    return this.pending !== undefined || this.hasFailed;
   }
 
   private idOf(text: string): string | undefined {

@@ -1,13 +1,14 @@
 import type { IWidget } from '../../cards/widgets/widget.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
 import { RecordSet } from '../../records/record-set.ts';
-import { Draft, type FoundDraft } from '../../state/drafts/drafts.ts';
-import { writeDown } from '../../state/drafts/written-values.ts';
+import { Draft, type Entered, type FoundDraft } from '../../state/drafts/drafts.ts';
+import { type KeptTexts, writeDown } from '../../state/drafts/written-values.ts';
 
-/** What opened a card. */
+/** What opens a card like it. */
 interface Opening {
   params: CommandParameters;
   label?: string;
+  /** Without one, the card's own heading tells what it is about. */
   title: string;
 }
 
@@ -23,26 +24,28 @@ export function keepCard(
   const { htmlDom } = widget;
   const entered = new Map<string, string>();
   const records = () => (widget.recordSet instanceof RecordSet ? widget.recordSet.toArray() : []);
-  const draft = new Draft(
-    'card',
-    (texts) => {
-      const content = writeDown({ params, label, records: widget.recordSet }, texts);
-      return { title, content: content as any, answers: writeDown([...entered], texts) };
-    },
-    former,
-    records,
-  );
+  const readEntries = (texts: KeptTexts): Entered => {
+    const content = writeDown({ params, label, records: widget.recordSet }, texts);
+    const heading = htmlDom?.querySelector('h2')?.textContent?.trim();
+    return {
+      title: title || heading || '',
+      content: content as any,
+      answers: writeDown([...entered], texts),
+    };
+  };
+  const beginDraft = () => new Draft('card', readEntries, former, records);
+  // Most cards have no form.
+  let draft = former && beginDraft();
   htmlDom?.addEventListener('input', ({ target }) => {
     const { form, name, value } = target as HTMLInputElement;
     if (!form || !name) return;
     entered.set(name, value);
+    draft ??= beginDraft();
     draft.changed();
   });
-  // Its commands have run. What doesn't store the record has sent it elsewhere.
-  htmlDom?.addEventListener('submit', () => draft.sentOff());
   // The panel asks before it is closed.
   if (former) {
     setTimeout(() => htmlDom?.querySelector('form')?.dispatchEvent(new Event('change', { bubbles: true })));
   }
-  return () => draft.close();
+  return () => draft?.close();
 }
