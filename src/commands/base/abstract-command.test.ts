@@ -226,7 +226,7 @@ test('default parameters hold where nothing is configured, and the bag of the ca
 
 const FILE = `<Data>
   <Field Name="Size" Label="How large" Type="TextBox" Initial="5"/>
-  <Field Name="Where" Type="TextBox"/>
+  <Field Name="Where" Type="TextBox"><Listeners><Listener><Field Name="Size"/></Listener></Listeners></Field>
   <Field Name="Kind" Type="SelectMenu"><Option value="a">First</Option><Option>b</Option></Field>
 </Data>`;
 

@@ -85,9 +85,9 @@ export class ParameterDialog {
 
   private open(file: XMLDocument): void {
     const { record, dialogTitle, isModal, okButtonText, callback } = this.params;
-    const fields = Array.from(file.getElementsByTagName('Field'), (element) =>
-      makeField(element, record ?? {}),
-    );
+    const fields = [...file.getElementsByTagName('Field')]
+      .filter((element) => memberOf(element, 'Name') && !element.closest('Listeners'))
+      .map((element) => makeField(element, record ?? {}));
     const form = document.createElement('form');
     form.className = 'row';
     form.noValidate = true;
