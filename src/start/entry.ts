@@ -17,7 +17,7 @@ import { openLinksOutside } from '../platform/shell/windows.ts';
 import { REMOTE_CONNECTION_ID } from '../state/application-context.ts';
 import { tellLoginFailed } from './login/authentication.ts';
 import { leavesPage, startSession } from './login/session.ts';
-import { isServiceInReach } from './reach.ts';
+import { isServiceInReach, isServiceItself } from './reach.ts';
 import { settings } from './settings.ts';
 import { START_PATIENCE } from './start-reads.ts';
 import { type VersionCheckResult, verifyAppVersion } from './version-check.ts';
@@ -65,7 +65,12 @@ async function openSession(): Promise<boolean> {
   const withoutService = new Promise<'without service'>((resolve) => {
     goesWithout.then((isDecided) => isDecided && resolve('without service'));
   });
-  const way = await Promise.race([openOnline(goesWithout, isInReach), withoutService]);
+  const online = openOnline(goesWithout, isInReach).catch(async (failure) => {
+    // A gateway may have answered for a service that is down.
+    if ((await savedSession) === null || (await isServiceItself())) throw failure;
+    return 'without service' as const;
+  });
+  const way = await Promise.race([online, withoutService]);
   if (way !== 'without service') return way;
   switchOnline(false);
   const connection = remoteConnectionWithId(REMOTE_CONNECTION_ID);

@@ -7,16 +7,41 @@ export const SILENCE = 5000;
 /** Milliseconds before the second try: whoever has just changed from one network to another is not offline. */
 const PAUSE = 100;
 
+type Answer = 'the service' | 'somebody else' | 'unreadable';
+
+/** What a gateway says in the place of a service that is down. */
+const GATEWAY = [502, 503, 504];
+
+/** Who answers. A page is that of a gateway, or of a wireless network that wants a login. Fails when nobody does. */
+async function knock(signal: AbortSignal): Promise<Answer> {
+  const address = `${settings.serviceAddress}InitSession.aspx`;
+  const answer = await fetch(address, { cache: 'no-store', signal }).catch(() => null);
+  if (answer) {
+    const isPage = /^\s*<(!doctype html|html)/i.test(await answer.text());
+    return GATEWAY.includes(answer.status) || (answer.ok && isPage) ? 'somebody else' : 'the service';
+  }
+  // Whoever lets nobody read his answer is there all the same.
+  await fetch(address, { mode: 'no-cors', cache: 'no-store', signal });
+  return 'unreadable';
+}
+
 /** Whether the data service answers anything at all. */
 export async function isServiceInReach(patience = SILENCE): Promise<boolean> {
   const signal = AbortSignal.timeout(patience);
-  const knock = () =>
-    fetch(`${settings.serviceAddress}InitSession.aspx`, { mode: 'no-cors', cache: 'no-store', signal }).then(
-      () => true,
+  const isThere = () =>
+    knock(signal).then(
+      (answer) => answer !== 'somebody else',
       () => false,
     );
   if (!isOnline()) return false;
-  if (await knock()) return true;
+  if (await isThere()) return true;
   await new Promise((resolve) => setTimeout(resolve, PAUSE));
-  return isOnline() && !signal.aborted && knock();
+  return isOnline() && !signal.aborted && isThere();
 }
+
+/** For a login that has failed: whether the data service itself was there to refuse it. */
+export const isServiceItself = (): Promise<boolean> =>
+  knock(AbortSignal.timeout(SILENCE)).then(
+    (answer) => answer === 'the service',
+    () => false,
+  );
