@@ -138,6 +138,21 @@ describe('a tap', () => {
     expect(heard).toHaveLength(4);
   });
 
+  test('is answered when the line is back, and waits visibly until then', () => {
+    addLayer('Parcels', 2, { isLoaded: false });
+    const [reference] = map.qelLayers[0].getResourceReferences() as any[];
+    const { locateOnService } = reference;
+    reference.locateOnService = (...question: any[]) => question[3](null);
+    const heard = listen();
+    tap();
+    vi.advanceTimersByTime(5000);
+    expect(heard).toEqual(['waits', 'searching']);
+    expect(document.querySelector('.toasts')?.textContent).toContain('can not be reached');
+    reference.locateOnService = locateOnService;
+    vi.advanceTimersByTime(2000);
+    expect(heard.slice(2)).toEqual(['waits no more', 'found Parcels from afar 0']);
+  });
+
   test('finds what is on the device and still to be painted as soon as that is done', () => {
     const parcels: Answer = { hidden: true };
     addLayer('Parcels', 2, parcels);

@@ -22,6 +22,9 @@ type PointerPosition = Pick<PointerEventRecord, 'xy' | 'eventType' | 'cancel' | 
 const LOADING_CHECK = 100;
 const LONGEST_WAIT = 30_000;
 
+/** Milliseconds until a data service that didn't answer is asked again. */
+const SERVICE_PAUSE = 2000;
+
 interface Tap {
   event: PointerPosition;
   /** What lies there: one list for each layer, the topmost first, which is empty until the layer has answered. */
@@ -30,6 +33,8 @@ interface Tap {
   chosen?: { hits: Hit[]; recordSet: RecordSet };
   /** How many layers have still to load the place, or to be answered for by the data service. */
   awaited: number;
+  /** The user knows that the data service doesn't answer. */
+  isUnanswered?: boolean;
 }
 
 interface SelectorEvents {
@@ -159,8 +164,8 @@ export class SmartSelector {
   }
 
   private tellUnanswered(tap: Tap): void {
-    if (tap !== this.awaiting) return;
-    this.awaitAnswer(null);
+    if (tap !== this.awaiting || tap.isUnanswered) return;
+    tap.isUnanswered = true;
     showToast('The data service can not be reached.');
   }
 
@@ -327,7 +332,7 @@ export class SmartSelector {
         if (found) take(found);
         if (tap.awaited > 0) return;
         if (!found) this.tellUnanswered(tap);
-        else if (tap === this.awaiting) this.awaitAnswer(null);
+        if (tap === this.awaiting) this.awaitAnswer(null);
       };
       const end = Date.now() + LONGEST_WAIT;
       const waiting = setInterval(() => {
@@ -341,8 +346,16 @@ export class SmartSelector {
         } else if (Date.now() > end) finish(isKnown ? hits : null);
       }, LOADING_CHECK);
       if (isKnown) return;
-      // Without an answer of the data service, the layer may still get there.
-      this.askService(reference, tap.event, (found) => (found ? finish(found) : this.tellUnanswered(tap)));
+      // Without an answer of the data service, the layer may still get there, or the line come back.
+      const askUntilAnswered = () =>
+        this.askService(reference, tap.event, (found) => {
+          if (found) finish(found);
+          else {
+            this.tellUnanswered(tap);
+            setTimeout(() => isOpen && askUntilAnswered(), SERVICE_PAUSE);
+          }
+        });
+      askUntilAnswered();
     });
   }
 
