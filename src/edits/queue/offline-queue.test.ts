@@ -4,6 +4,7 @@ import { EditApp } from '../../../testing/edit-app.ts';
 import { EditService, type Trouble } from '../../../testing/edit-service.ts';
 import { noteMediaLocation } from '../media/noted-locations.ts';
 import { BrowserPictureStore } from '../media/picture-store.ts';
+import { EditCopies } from './edit-copies.ts';
 
 let service: EditService;
 let app: EditApp;
@@ -91,6 +92,25 @@ test('what was sent or thrown away just before the app was killed does not come 
   await kill(refused);
   app = await EditApp.open(service);
   expect([app.queue.setAside(), app.queue.waitingEdits()]).toEqual([[], []]);
+
+  const copies = new BrowserPictureStore(`copies of ${service.device}`);
+  expect(await copies.ids()).not.toEqual([]);
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 2 * 86_400_000);
+  app = await app.restart();
+  vi.restoreAllMocks();
+  await app.queue.whenKept();
+  expect(await copies.ids()).toEqual([]);
+});
+
+test.each<[string, () => Promise<never>]>([
+  ['no database', () => Promise.reject(new Error('No database'))],
+  ['a database that never answers', () => new Promise(() => {})],
+])('on a device with %s edits go out all the same', async (_what, answer) => {
+  const copies = new EditCopies({ all: answer, put: answer, remove: answer });
+  app = await app.restart({ copies, databasePatience: 300 });
+  const notes = [1, 2, 3].map((number) => app.addNote(number));
+  expect(await Promise.all(notes)).toContain('1 of 1 written');
+  await vi.waitFor(() => expect(texts()).toEqual(['note 1', 'note 2', 'note 3']));
 });
 
 test.each<[string, Trouble, string]>([

@@ -46,7 +46,7 @@ const PAUSES = [300, 1500];
 const PATIENCE = 8000;
 
 /** Milliseconds to wait for the browser's database. A device on which it doesn't answer sends its edits all the same. */
-const DATABASE_PATIENCE = 5000;
+const DATABASE_PATIENCE = 10_000;
 
 /** Milliseconds until a page that doesn't get the lock takes itself for a second window. */
 const GRACE = 300;
@@ -116,6 +116,7 @@ export interface OfflineQueueOptions {
   watchOthers?: (heard: (change: StorageChange) => void) => void;
   pauses?: number[];
   patience?: number;
+  databasePatience?: number;
 }
 
 /**
@@ -136,8 +137,10 @@ export class OfflineQueue {
   private readonly pictures: EditPictures;
   private readonly copies: EditCopies;
   private readonly openTries = new OpenTries();
+  private isDatabaseSilent = false;
   private readonly pauses: number[];
   private readonly patience: number;
+  private readonly databasePatience: number;
   /** The edits of this page, and from the moment on that it holds the lock, all others on the device. */
   private entries: Entry[] = [];
   private isOwner = false;
@@ -163,6 +166,7 @@ export class OfflineQueue {
     watchOthers = watchStorage,
     pauses = PAUSES,
     patience = PATIENCE,
+    databasePatience = DATABASE_PATIENCE,
   }: OfflineQueueOptions = {}) {
     this.connections = connections;
     this.journal = new EditJournal(storage);
@@ -171,9 +175,10 @@ export class OfflineQueue {
     this.pictures = new EditPictures(pictures);
     this.pauses = pauses;
     this.patience = patience;
+    this.databasePatience = databasePatience;
     this.owned = new Promise((resolve) => {
       claim(async () => {
-        const copied = await within(DATABASE_PATIENCE, this.copies.read()).catch(logError);
+        const copied = await this.fromDatabase(this.copies.read()).catch(logError);
         this.takeOver(copied ?? []);
         resolve();
       });
@@ -233,6 +238,17 @@ export class OfflineQueue {
   /** All that is on the device for the data service. */
   private allKept(): StoredEdit[] {
     return [...this.entries.map(({ edit }) => edit), ...this.aside.all()];
+  }
+
+  /** What the browser's database gives. Once it has not answered, nobody waits for it any more. */
+  private async fromDatabase<Answer>(asked: Promise<Answer>): Promise<Answer | undefined> {
+    if (this.isDatabaseSilent) return undefined;
+    const answer = await within(
+      this.databasePatience,
+      asked.then((given) => ({ given })),
+    );
+    this.isDatabaseSilent = answer === undefined;
+    return answer?.given;
   }
 
   /** Resolves when all that was saved so far outlives the app. */
@@ -507,7 +523,7 @@ export class OfflineQueue {
       logError(`OfflineQueue: the connection "${connectionId}" is not there; its edits go on waiting`);
       return false;
     }
-    if (entry.keeping) await within(DATABASE_PATIENCE, entry.keeping);
+    if (entry.keeping) await this.fromDatabase(entry.keeping);
     if (entry.edit.openTry && entry.faults < TRIES && !(await this.closeTry(entry, connection!)))
       return false;
     if (!this.entries.includes(entry)) return true;
@@ -538,7 +554,7 @@ export class OfflineQueue {
     if (entry.edit.openTry?.versionId === versionId) return;
     entry.edit.openTry = this.openTries.begin(entry.edit, versionId);
     this.change(entry, entry.edit.xml);
-    await within(DATABASE_PATIENCE, this.copies.whenWritten());
+    await this.fromDatabase(this.copies.whenWritten());
   }
 
   /**
