@@ -16,7 +16,7 @@ export interface TransactionRequest {
   useStagingFolder?: boolean;
   /** It was written before its layers were described, and may hold what they have no field for. */
   isUndescribed?: boolean;
-  /** Some of its new records may have reached the service before, as they were then. */
+  /** Some of its rows hold an earlier edit, which may have reached the service as it was then. */
   hasTakenIn?: boolean;
   /** Of the drafts that it stores, one for each of their edits. */
   marks?: DraftMark[];

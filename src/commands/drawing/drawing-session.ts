@@ -82,7 +82,7 @@ const KINDS: { [Name in Drawing]?: GeometryKind } = {
 
 /** What is kept of a shape on the device until it is done. */
 export type KeptShape =
-  | { drawing: Drawing; corners: [x: number, y: number][] }
+  | { drawing: Drawing; corners: [x: number, y: number][]; words?: string }
   /** A stored record with its shape as it was being changed. */
   | { record: WrittenValue };
 
@@ -96,6 +96,8 @@ export interface Target {
 class DrawingSession {
   private readonly tools: DrawingTools;
   private drawing: Drawing = 'area';
+  /** Of a text that has no place yet. */
+  private words = '';
   private guide: Guide = GUIDES.area;
   private draft: Draft | null = null;
   /** The tool whose bar is shown. */
@@ -143,6 +145,7 @@ class DrawingSession {
     const { tools } = this;
     this.clearScreen();
     this.drawing = drawing;
+    this.words = text ?? '';
     this.guide = GUIDES[drawing];
     this.mapLayer = target?.mapLayer ?? null;
     const reference = target?.reference ?? null;
@@ -173,11 +176,12 @@ class DrawingSession {
   /** Goes on with a path that the app has ended in the middle of. */
   resumePath(
     found: FoundDraft,
-    { drawing, corners }: Extract<KeptShape, { drawing: Drawing }>,
+    { drawing, corners, words }: Extract<KeptShape, { drawing: Drawing }>,
     target: Target | null,
   ): void {
-    this.start(drawing, target);
+    this.start(drawing, target, words);
     this.keepShape(found);
+    if (corners.length === 0) return;
     const tool = drawing.startsWith('measure') ? this.tools.measure : this.tools.shape;
     tool.resume(corners.map(([x, y]) => new Point(x, y)));
   }
@@ -202,7 +206,7 @@ class DrawingSession {
 
   /** What there is of the shape; null before the first corner, and for what two taps bring back. */
   private readShape(texts: KeptTexts): Entered | null | undefined {
-    const { active, geometry, drawing, guide } = this;
+    const { active, geometry, drawing, guide, words } = this;
     if (!active?.isActive()) return undefined;
     const answers = writeDown([['Shape', String(geometry ?? '')]], texts);
     if (active === EditCommand) {
@@ -210,6 +214,10 @@ class DrawingSession {
       if (!record || !this.hasSteps) return null;
       const content: KeptShape = { record: writeDown(record, texts) };
       return { title: 'Changing a shape', content: content as any, answers };
+    }
+    if (drawing === 'text') {
+      const content: KeptShape = { drawing, corners: [], words };
+      return { title: words, content, answers: writeDown([['Text', words]], texts) };
     }
     if (!(geometry instanceof LineString) || guide.finishFrom === undefined) return null;
     const content: KeptShape = {

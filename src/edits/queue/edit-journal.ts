@@ -19,8 +19,6 @@ export interface StoredEdit extends TransactionRequest {
   openTry?: OpenTry;
   /** How often the service was there and did not take it. */
   tries?: number;
-  /** Some of its rows hold an earlier edit that was set aside, and may have reached the service all the same. */
-  hasTakenIn?: boolean;
   /** The user has been told that it was not accepted. */
   isKnown?: boolean;
   /** Where its photos and recordings are. */
