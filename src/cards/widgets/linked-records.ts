@@ -1,3 +1,4 @@
+import { changeLink, hasKeyOf, putFirst } from '../../records/links.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { WidgetBinding } from './binding.ts';
@@ -5,36 +6,6 @@ import type { WidgetBinding } from './binding.ts';
 /** Whether both records say the same. */
 export const sameForm = (one: DataRecord, other: DataRecord) =>
   JSON.stringify(one.toJSON()) === JSON.stringify(other.toJSON());
-
-/** Whether the record has the key of a changed one, whatever its own set takes for the key. */
-const hasKeyOf = (record: DataRecord, changed: DataRecord) =>
-  changed.getCompositeKeyField().every((name) => String(record.val(name)) === String(changed.val(name)));
-
-/** A changed record keeps its place. One that was just made stands first, where whoever made it looks for it. */
-function put(record: DataRecord, set: RecordSet): void {
-  const isNew = !set.getRecord(record.getKey());
-  const others = isNew ? set.toArray() : [];
-  if (isNew) set.clear();
-  for (const member of [record, ...others]) set.setRecord(member, true);
-}
-
-/**
- * Puts a linked record in the place of the one with its key, or takes that away, in the links of the record above it. Whoever
- * draws that record hears of it.
- */
-function changeLink(owner: DataRecord, path: string, record: DataRecord, change: 'put' | 'remove'): void {
-  const name = path.slice(path.lastIndexOf('.') + 1);
-  const links: RecordSet | undefined = owner.getProperty('link')?.[name];
-  const former = links?.toArray().find((other) => hasKeyOf(other, record));
-  if (!name || (change === 'remove' && !former)) return;
-  const next = links ?? new RecordSet(record.getCompositeKeyField());
-  if (former && (change === 'remove' || former.getKey() !== record.getKey()))
-    next.removeRecord(former.getKey(), true);
-  if (change === 'put') put(record, next);
-  owner.addLink(name, next);
-  // Templates ask whether there is such a link at all.
-  if (next.getCount() === 0) delete owner.getProperty('link')[name];
-}
 
 /** The records that are linked along a dotted path of link names, or the starting ones where there are none. */
 export function linkedRecordSet(start: RecordSet, path: string): RecordSet {
@@ -93,7 +64,7 @@ export function takeLinked(
     }
     if (kept && kept.getKey() !== record.getKey()) shown.removeRecord(kept.getKey(), true);
     if (action === 'Delete') shown.removeRecord(record.getKey(), true);
-    else put(record, shown);
+    else putFirst(record, shown);
     isChanged = true;
   }
   return isChanged;

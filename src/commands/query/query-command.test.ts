@@ -85,6 +85,26 @@ test('a record that only this device has is told from what waits to be sent', ()
   expect(getJson).toHaveBeenCalled();
 });
 
+test('linked records that were made or deleted here, and not sent yet, are so in the answer of the service too', async () => {
+  const links = { Notes: { To: 'Acct/Notes', FromKey: 'APN', ToKey: 'APN' } };
+  const edit = (action: string, row: string) => `<${action} resource="Acct/Notes"><Row ${row}/></${action}>`;
+  const xml = `<Request>${edit('Insert', '_QEL_ID="3" APN="7" TITLE="new"')}${edit('Insert', '_QEL_ID="4" APN="8"')}${edit('Update', '_QEL_ID="1" _STATUS="Deleted"')}</Request>`;
+  vi.spyOn(editQueue, 'waitingEdits').mockReturnValue([{ connectionId: 'MX', xml }] as any);
+  const notes = [
+    { _QEL_ID: '1', APN: '7', TITLE: 'gone' },
+    { _QEL_ID: '2', APN: '7', TITLE: 'old' },
+  ];
+  const Link = { Name: 'Notes', Resource: 'Acct/Notes', Row: notes };
+  const Data = { Resource: 'Acct/Parcels', Row: [{ _QEL_ID: '17', APN: '7', Link }] };
+  const answer = { Response: { Results: { Schema: { RecordSet: [] }, Data } } };
+  getJson.mockImplementation((_page, _params, take) => take(answer));
+  const callback = vi.fn();
+  makeCommand({ Service: 'GetQuery', Links: links }).exec(undefined, callback);
+  await vi.waitFor(() => expect(callback).toHaveBeenCalled());
+  const linked: RecordSet = callback.mock.lastCall![0].getByIndex(0).getProperty('link').Notes;
+  expect(linked.toArray().map((note) => note.val('TITLE'))).toEqual(['new', 'old']);
+});
+
 test('what is known already is not asked for; a failure gives an empty set with its reason', () => {
   const callback = vi.fn();
   const known = setWith({ _QEL_ID: 1, APN: '11-1', OWNER: 'Ida' });

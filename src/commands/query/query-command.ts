@@ -1,4 +1,4 @@
-import { unsentRecords } from '../../edits/queue/waiting-edits.ts';
+import { countEdits, unsentRecords } from '../../edits/queue/waiting-edits.ts';
 import { errorMessage, type RequestParameters, type ServerJSON } from '../../foundation/connection/types.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getPackage } from '../../foundation/util/basics.ts';
@@ -27,6 +27,7 @@ import {
 } from '../base/question-control.ts';
 import { orderByHeading } from './heading-order.ts';
 import { queryParameters } from './query-parameters.ts';
+import { takeUnsentLinks } from './unsent-links.ts';
 
 /** Gets the records of each answer. After a failure the set is empty and the reason stands beside it. */
 export type QueryCallback = (recordSet: RecordSet, failure?: unknown) => void;
@@ -186,8 +187,12 @@ export class QueryCommand extends AbstractCommand {
       const [result = new RecordSet()] = JSON2RecordSet(json, undefined, ResourceName) ?? [];
       this.records = result.toArray();
       const change = ModifyRecordSetDelegate ? getPackage(ModifyRecordSetDelegate) : undefined;
-      if (typeof change === 'function') change(result, finish);
-      else finish(result);
+      const hand = () => (typeof change === 'function' ? change(result, finish) : finish(result));
+      if (run.links && countEdits().waiting > 0) {
+        takeUnsentLinks(this.records, JSON.parse(String(run.links)))
+          .catch(error)
+          .then(hand);
+      } else hand();
     };
     connection.getJson(`${Service}.aspx`, queryParameters({ ...this.params, ...run }), take, fail);
   }

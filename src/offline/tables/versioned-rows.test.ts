@@ -52,6 +52,18 @@ test('each change of a record is a row of its own, which retires the one before'
   expect(kept).toEqual([{ _QEL_ID: '70_7', _RECSEQ: '7', RANK: 2, SHORT: null }]);
 });
 
+test('whoever marks a record as deleted ends it, and can bring it back', async () => {
+  await write('Insert', { ...NOTE, TITLE: 'Gate' });
+  await write('Update', { ...NOTE, _STATUS: 'Deleted' });
+  expect((await rows()).at(-1)).toBe('Gate Deleted 70_3 09:30:01Z - -');
+  expect(await write('Update', { ...NOTE, TITLE: 'Late' })).toMatch('does not exist');
+  await write('Update', { ...NOTE, _STATUS: 'Active' });
+  expect((await rows()).slice(1)).toEqual([
+    'Gate Deleted 70_3 09:30:01Z 70_3 09:30:02Z',
+    'Gate Active 70_3 09:30:02Z - -',
+  ]);
+});
+
 test('what can not be written says why, and leaves the table as it was', async () => {
   await write('Insert', { ...NOTE, TITLE: 'Gate' });
   const before = await rows();

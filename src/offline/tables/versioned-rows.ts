@@ -98,11 +98,19 @@ export class TeTransaction {
     });
   }
 
-  /** Changes the fields that have a value. An empty text takes the former one away; null only says that nobody asked for it. */
+  /**
+   * Changes the fields that have a value. An empty text takes the former one away; null only says that nobody asked for it.
+   * `_STATUS` "Deleted" ends the record, and "Active" brings one back that was deleted here.
+   */
   Update(record: RecordValues, callback: WriteCallback, mark?: DraftMark): void {
+    if (record._STATUS === 'Deleted') {
+      this.Delete(record, callback, mark);
+      return;
+    }
+    const comesBack = record._STATUS === 'Active';
     this.write(callback, mark, (transaction) => {
       this.needColumns(transaction, (columns) => {
-        this.findCurrent(transaction, this.searchesFor(record), (current) => {
+        this.findChangeable(transaction, this.searchesFor(record), comesBack, (current) => {
           if (!current) throw new Error('Failed to update because record does not exist');
           this.stamp(transaction, record, current._QEL_ID, () => {
             const kept = Object.entries(current).filter(([name]) => name in columns);
@@ -221,6 +229,25 @@ export class TeTransaction {
     });
   }
 
+  /** The current version of the record or, where it may come back, the one with which it was deleted on this device. */
+  private findChangeable(
+    transaction: Transaction,
+    searches: Search[],
+    comesBack: boolean,
+    found: (row: Row | undefined) => void,
+  ): void {
+    this.findCurrent(transaction, searches, (current) => {
+      const [search] = searches;
+      if (current || !comesBack || !search) {
+        found(current);
+        return;
+      }
+      const end = `${search.condition} AND _STATUS = 'Deleted' AND _RETIREDBY IS NULL AND _CREATEDBY = ?`;
+      const sql = `SELECT * FROM ${quoted(this.tableName)} WHERE ${end} LIMIT 1`;
+      this.execute(transaction, sql, [...search.values, this.versionId], ({ rows: [row] }) => found(row));
+    });
+  }
+
   /**
    * Marks the values as a new version of the record. It is later than all versions so far, also when the device's clock is
    * slow, or when the record was changed within the same second.
@@ -253,7 +280,7 @@ export class TeTransaction {
     this.execute(
       transaction,
       `UPDATE ${quoted(this.tableName)} SET _RETIREDBY = ?, _RETIREDDATE = ?, _STATUS = 'Deleted'
-       WHERE (_SEQ_ID = ? OR _QEL_ID = ?) AND _STATUS = 'Active'`,
+       WHERE (_SEQ_ID = ? OR _QEL_ID = ?) AND (_STATUS = 'Active' OR _RETIREDBY IS NULL)`,
       [row._CREATEDBY, row._CREATEDDATE, current._SEQ_ID, current._QEL_ID],
     );
     this.insertRow(transaction, row);
