@@ -20,7 +20,7 @@ export function UnfinishedBar() {
   };
   return (
     <section class="unfinished-bar" role="status">
-      <h2>{draft.title}</h2>
+      <h2>{draft.heading}</h2>
       <p>{`Not finished. ${dayAndTime(draft.savedAt)}`}</p>
       <div class="card-commands">
         <button type="button" class="button" disabled={isBusy} onClick={() => discardAfterQuestion(draft)}>

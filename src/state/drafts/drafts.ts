@@ -334,6 +334,16 @@ export class FoundDraft {
     return this.draft.title;
   }
 
+  /** The title, on a card with what was entered first: two new contacts can be told apart by it. */
+  get heading(): string {
+    const { kind, title, answers } = this.draft;
+    const entries = kind === 'card' ? (answers.value as [string, Plain][]) : [];
+    const first = entries
+      .map(([, value]) => value)
+      .find((value) => typeof value === 'string' && value !== '');
+    return first === undefined || title.includes(String(first)) ? title : `${title}: ${first}`;
+  }
+
   get savedAt(): number {
     return this.draft.savedAt;
   }

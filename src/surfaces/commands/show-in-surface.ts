@@ -149,7 +149,9 @@ export class ShowInSurfaceCommand extends AbstractCommand {
     const { params, label, former } = this;
     const { title } = this.readOptions() as { title?: string };
     const opening = { params, label, title: title || label || '' };
-    return parts.map(({ widget }) => keepCard(opening, widget, former));
+    // One part alone goes on with a draft: the others would take it away when they are closed.
+    const filledIn = parts.find(({ widget }) => widget.htmlDom?.querySelector('form')) ?? parts[0];
+    return parts.map((part) => keepCard(opening, part.widget, part === filledIn ? former : undefined));
   }
 
   private tell(executed: boolean): void {
