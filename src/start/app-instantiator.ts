@@ -313,13 +313,14 @@ export const AppInstantiator = {
     clearTimeout(hint);
     start.reads.end();
     if (!isSwitchedOnline()) {
-      returnToService(applicationObjects, () => {
+      const goOn = () => {
         setupFileCacheManager(applicationObjects, params).catch(() => {});
         LocalCache.syncNow();
         // Some may be missing because nobody has made their layers yet.
         if (LocalCache.missingTables().length > 0)
           setupOnDemandLayers(applicationObjects, () => LocalCache.syncNow());
-      });
+      };
+      returnToService(applicationObjects, goOn, AppInstantiator.restart);
     }
     connection.patience = undefined;
     callback(true);

@@ -2,8 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import { editQueue } from '../edits/persistence.ts';
 import { belongsToEdits, findLogin } from '../edits/queue/waiting-edits.ts';
+import { isSwitchedOnline, switchOnline } from '../foundation/connection/connectivity.ts';
 import type { IRemoteConnection } from '../foundation/connection/types.ts';
 import { resolveName } from '../foundation/names/names.ts';
+import { appRegistry } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { mapControl } from '../platform/map-control/map-control.ts';
@@ -12,6 +14,7 @@ import { loginToken } from '../state/login-token.ts';
 import { AppInstantiator } from './app-instantiator.ts';
 import { startApp } from './entry.ts';
 import { Authentication } from './login/authentication.ts';
+import { returnToService } from './steps/connections.ts';
 // Loaded before the start: in a test it comes in a thousand files, and the login would wait behind them.
 import './rooms.ts';
 import { settings } from './settings.ts';
@@ -167,8 +170,9 @@ test('an expired session asks once, logs in again and goes on; after a no or a f
 test('when somebody else logs in, the app starts again before anything is sent', async () => {
   await startApp();
   const restart = vi.spyOn(AppInstantiator, 'restart').mockReturnValue();
+  let login = 'noor';
   vi.spyOn(Authentication, 'desktopAuthenticate').mockImplementation(async (_connection, start) =>
-    start((await world.ask('admin/getsik.aspx', { login: 'noor' })).Response.Success.message),
+    start((await world.ask('admin/getsik.aspx', { login })).Response.Success.message),
   );
   await world.control({ expire: true });
   connection().getJson('GetDirectories.aspx', { directories: 'App.Vantu' });
@@ -176,6 +180,17 @@ test('when somebody else logs in, the app starts again before anything is sent',
   press('Yes');
   await vi.waitFor(() => expect(restart).toHaveBeenCalledOnce());
   expect(document.body.textContent).not.toContain('Session is refreshed.');
+
+  // The same holds on the way back from a start without the service.
+  login = 'ida';
+  switchOnline(false);
+  await new Promise<void>((resolve) => connection().initOffline('', resolve));
+  const [goOn, beginAgain] = [vi.fn(), vi.fn()];
+  returnToService(appRegistry()!, goOn, beginAgain);
+  document.dispatchEvent(new Event('visibilitychange'));
+  await vi.waitFor(() => expect(beginAgain).toHaveBeenCalledOnce());
+  expect([goOn.mock.calls.length, isSwitchedOnline()]).toEqual([0, false]);
+  switchOnline(true);
 });
 
 test('somebody else who logs in is told of edits that the device had no room for', async () => {

@@ -33,6 +33,21 @@ const GO_ON = 2;
 /** Milliseconds until the data service is asked once more for an edit version. */
 const PAUSE = 1000;
 
+/** What the device has no room for is gone once the page starts anew for somebody else. */
+async function askBeforeLosingEdits(goOn: () => void, logInAgain: () => void): Promise<void> {
+  const message =
+    `${editsAre(countEditsOfPage())} not sent yet, and this device has no room to keep more. ` +
+    'Going on as another user loses what was entered.';
+  const pressed = await showConfirm(message, { buttons: ['Log in again', 'Continue Without Saving'] });
+  if (pressed === GO_ON) {
+    goOn();
+    return;
+  }
+  await loginToken.forget().catch(logError);
+  loginToken.askNextTime();
+  logInAgain();
+}
+
 /**
  * Asks the user for a new login whenever the session has expired, one question at a time.
  *
@@ -79,20 +94,6 @@ export function setupRemoteConnection(
     goOnWithout();
     stopWatching = watchNetwork((isOnline) => isOnline && findLogin()?.());
   };
-  /** What the device has no room for is gone once the page starts anew for somebody else. */
-  const askBeforeLosingEdits = async () => {
-    const message =
-      `${editsAre(countEditsOfPage())} not sent yet, and this device has no room to keep more. ` +
-      'Going on as another user loses what was entered.';
-    const pressed = await showConfirm(message, { buttons: ['Log in again', 'Continue Without Saving'] });
-    if (pressed === GO_ON) {
-      beginAgain(true);
-      return;
-    }
-    await loginToken.forget().catch(logError);
-    loginToken.askNextTime();
-    refresh();
-  };
   const refresh = () => {
     if (beginAgain()) return;
     const connection = remoteConnectionOf(applicationObjects);
@@ -103,7 +104,7 @@ export function setupRemoteConnection(
         // The map, the undo list and what is open are the former user's. Nothing of it may go out in the new one's name.
         if (userId && connection.userId !== userId) {
           if (countEditsOfPage() > 0) {
-            askBeforeLosingEdits();
+            askBeforeLosingEdits(() => beginAgain(true), refresh);
             return;
           }
           if (beginAgain(true)) return;
@@ -143,10 +144,16 @@ const LOOK_INTERVAL = 20_000;
 
 /**
  * After a start without the data service: looks for it, renews the session as soon as it answers, and has everything go on from
- * there. `goOn` does what the start has left out.
+ * there. `goOn` does what the start has left out; `beginAgain` starts the app for somebody else who has logged in.
  */
-export function returnToService(applicationObjects: ObjectRegistry, goOn: () => void): void {
+export function returnToService(
+  applicationObjects: ObjectRegistry,
+  goOn: () => void,
+  beginAgain: () => void,
+): void {
   const connectionId = applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
+  const connection = remoteConnectionOf(applicationObjects);
+  const { userId } = connection;
   let isLooking = false;
   const look = async () => {
     if (isLooking || document.visibilityState !== 'visible') return;
@@ -154,7 +161,7 @@ export function returnToService(applicationObjects: ObjectRegistry, goOn: () => 
     if (await isServiceInReach()) {
       if (await leavesPage()) {
         // The saved session may serve. If not, the user is asked, as whenever one has expired.
-        remoteConnectionOf(applicationObjects).useCandy = true;
+        connection.useCandy = true;
         arrive();
         return;
       }
@@ -168,10 +175,20 @@ export function returnToService(applicationObjects: ObjectRegistry, goOn: () => 
       });
       // From here on, only the user's edits or a new network bring up the login again.
       stopLooking();
+      if (isRenewed && connection.userId !== userId) {
+        // Nothing of the former user's may go out in the new one's name.
+        if (countEditsOfPage() === 0) beginAgain();
+        else askBeforeLosingEdits(beginAgain, lookAgain);
+        return;
+      }
       if (isRenewed) arrive();
       else holdEdits(look);
     }
     isLooking = false;
+  };
+  const lookAgain = () => {
+    isLooking = false;
+    look();
   };
   const arrive = () => {
     stopLooking();
@@ -230,6 +247,8 @@ export function setupLocalConnection(
   params: { appDBName?: string; local_Connection_ID?: string },
 ): void {
   const connection = new LocalConnection({ name: params.appDBName }, remoteConnectionOf(applicationObjects));
+  // Otherwise a browser may clear it on a full device, with the edits that wait there.
+  navigator.storage?.persist?.().catch(logError);
   passUsedNumbers(connection.getTransactionClient());
   redrawAfterEdits(connection.getTransactionClient(), applicationObjects);
   deviceCache.init(connection, applicationObjects);
