@@ -16,6 +16,9 @@ export type MediaSources = Record<string, MediaSource>;
 /** Stands before the id of a photo or recording whose content is kept beside the request. */
 const KEPT = 'kept:';
 
+/** Whether the value of a field stands for such a content. */
+export const isKeptApart = (value: string): boolean => value.startsWith(KEPT);
+
 /** What a value that names a photo or recording may begin with; some records say of which kind it is. */
 const KIND = /^(image|audio):\/\//i;
 
@@ -143,7 +146,7 @@ export function holdsMedia(row: Element, id: string): boolean {
 /** Puts the contents in the place of their ids. */
 export function attachMedia(xml: string, contents: ReadonlyMap<string, string>): string {
   return replaceValues(xml, (value) => {
-    const content = value.startsWith(KEPT) ? contents.get(value.slice(KEPT.length)) : undefined;
+    const content = isKeptApart(value) ? contents.get(value.slice(KEPT.length)) : undefined;
     return content && escapeXml(content);
   });
 }

@@ -108,7 +108,7 @@ export class EditJournal {
 
   private read(keys: string[]): JournalEntry[] {
     return keys
-      .map((key) => ({ key, edit: readEdit(this.storage!.getItem(key)) }))
+      .map((key) => ({ key, edit: readEdit(this.storage!.getItem(key), key) }))
       .filter((entry): entry is JournalEntry => entry.edit !== null)
       .sort((one, other) => (one.edit.savedAt ?? 0) - (other.edit.savedAt ?? 0));
   }
@@ -133,7 +133,7 @@ export class EditJournal {
     for (let number = this.counter(START); number < end; number++) {
       const text = this.storage!.getItem(ITEM + number);
       if (text === null) continue;
-      if (readEdit(text)) isEmpty = false;
+      if (readEdit(text, ITEM + number)) isEmpty = false;
       else {
         logError(`EditJournal: ${ITEM}${number} can not be read`);
         this.storage!.removeItem(ITEM + number);
@@ -192,7 +192,7 @@ export class EditJournal {
 
   setAside(): SetAsideEdit[] {
     return this.keysWith(SET_ASIDE)
-      .map((key) => readEdit(this.storage!.getItem(key)) as SetAsideEdit | null)
+      .map((key) => readEdit(this.storage!.getItem(key), key) as SetAsideEdit | null)
       .filter((edit) => edit !== null)
       .sort((one, other) => (one.savedAt ?? 0) - (other.savedAt ?? 0));
   }
@@ -242,12 +242,12 @@ function textsOf(edit: StoredEdit): string[] {
   return unkept ? [JSON.stringify(edit), JSON.stringify(rest)] : [JSON.stringify(edit)];
 }
 
-function readEdit(text: string | null): StoredEdit | null {
+function readEdit(text: string | null, key: string): StoredEdit | null {
   try {
     const edit = JSON.parse(text ?? '');
     if (typeof edit?.xml !== 'string' || typeof edit.connectionId !== 'string') return null;
-    // Earlier versions of the app named edits by their time, which no two of them share.
-    edit.id ??= String(edit.savedAt ?? 0);
+    // Earlier versions of the app told edits apart by their times, and the first ones by their names here.
+    edit.id ??= String(edit.savedAt ?? key);
     return edit;
   } catch {
     return null;

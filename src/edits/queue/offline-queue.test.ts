@@ -137,6 +137,52 @@ test.each<[string, Trouble, string]>([
   expect(texts()).toEqual([text]);
 });
 
+test('edits that an early version of the app has stored, without ids and times, all go out', async () => {
+  service.trouble = () => 'cut before';
+  await Promise.all([1, 2, 3].map((number) => app.addNote(number)));
+  app.close();
+  for (const [key, text] of Object.entries(localStorage)) {
+    if (!key.startsWith('tqItem')) continue;
+    const { connectionId, temporaryResourceName, xml } = JSON.parse(text);
+    localStorage.setItem(key, JSON.stringify({ connectionId, temporaryResourceName, xml }));
+  }
+  service = new EditService();
+  app = await EditApp.open(service);
+  service.trouble = () => (service.written.length > 0 ? 'cut before' : undefined);
+  await app.send();
+  await app.queue.whenKept();
+  mend();
+  app = await app.restart();
+  await app.send();
+  expect(texts()).toEqual(['note 1', 'note 2', 'note 3']);
+});
+
+const versionOfOthers = { _QEL_ID: 's_1', _CREATEDBY: 'a colleague', TEXT: 'theirs' };
+
+test.each<[string, Record<string, string>[], Trouble | undefined]>([
+  [
+    'an edit before it has changed its record twice',
+    [
+      { ...note, TEXT: 'draft' },
+      { ...note, TEXT: 'final' },
+    ],
+    undefined,
+  ],
+  [
+    'the service tells of what others have changed',
+    [],
+    { Response: { Results: { Data: { Row: [versionOfOthers, note] } } } },
+  ],
+])('an edit that has not arrived goes out again, though %s', async (_what, earlier, answer) => {
+  await app.addNote(1);
+  if (earlier.length > 0) await app.save('update', ...earlier);
+  fail('transaction', 'cut before', 1);
+  await app.save('update', note);
+  if (answer) fail('sync', answer);
+  await app.send();
+  expect(texts()).toEqual(['mine']);
+});
+
 test('a correction goes out after the note that it corrects, though the clock was put back and the app killed', async () => {
   service.trouble = () => 'cut before';
   await app.addNote(1);

@@ -1,7 +1,8 @@
-import type { IConnection } from '../../foundation/connection/types.ts';
+import type { IConnection, ServerRow } from '../../foundation/connection/types.ts';
+import { isKeptApart } from '../media/media.ts';
 import { recordIdOf, recordsOf, requestRoot, rowsOf } from '../request-rows.ts';
 import type { StoredEdit } from './edit-journal.ts';
-import { changesIn } from './service-questions.ts';
+import { versionsIn } from './service-questions.ts';
 
 /** A try to send an edit of which nobody knows whether it has arrived. */
 export interface OpenTry {
@@ -28,18 +29,40 @@ export class OpenTries {
   }
 }
 
+/** Times and numbers may come back in a longer form. */
+const plain = (text: unknown) =>
+  String(text ?? '')
+    .replace(/^([\d-]{10})T/, '$1 ')
+    .replace(/\.0+$/, '');
+
+/** Whether a version of a record holds what a row says. The service writes shapes and photos in its own way. */
+const holds = (version: ServerRow, row: Element): boolean =>
+  [...row.attributes].every(
+    ({ name, value }) =>
+      name.startsWith('_') ||
+      name === 'GEOMETRY' ||
+      isKeptApart(value) ||
+      plain(version[name]) === plain(value),
+  );
+
 /** Tells of each row whether the service has it from the open try. Fails when that can't be found out now. */
 export async function findArrived(
   { xml, openTry, temporaryResourceName }: StoredEdit,
   connection: IConnection,
 ): Promise<boolean[]> {
-  const rows = rowsOf(requestRoot(xml)!).map(({ resource, row }) => ({ resource, id: recordIdOf(row) }));
+  const rows = rowsOf(requestRoot(xml)!).map(({ resource, row }) => ({ resource, id: recordIdOf(row), row }));
   const { versionId, before } = openTry!;
-  const changes = new Map<string, Map<string, number>>();
+  const versions = new Map<string, Map<string, ServerRow[]>>();
   for (const resource of new Set(rows.map((row) => row.resource))) {
     const ids = rows.filter((row) => row.resource === resource && row.id).map(({ id }) => id!);
     const asked = { versionId, resource, ids: [...new Set(ids)], temporaryResourceName };
-    if (ids.length > 0) changes.set(resource, await changesIn(asked, connection));
+    if (ids.length > 0) versions.set(resource, await versionsIn(asked, connection));
   }
-  return rows.map(({ resource, id }) => (changes.get(resource)?.get(id ?? '') ?? 0) > before);
+  return rows.map(({ resource, id }) => {
+    const found = versions.get(resource)?.get(id ?? '') ?? [];
+    if (found.length <= before) return false;
+    // An earlier edit may have left several: then the latest has to be of this one. Rows of one record share their fate.
+    const own = rows.filter((row) => row.resource === resource && row.id === id);
+    return (before === 0 && own.length === 1) || holds(found.at(-1)!, own.at(-1)!.row);
+  });
 }

@@ -74,15 +74,17 @@ export function hasArrived(
 const isMark = (field: string) => field.startsWith('_');
 
 /**
- * How often each of the records was changed in an edit version, by their ids. What the line has sent twice counts once. Fails
- * when that can't be found out now; a service that doesn't tell it of a layer has none.
+ * What an edit version has made of each of the records, by their ids, the latest last. What the line has sent twice stands there
+ * once. Fails when that can't be found out now; a service that doesn't tell it of a layer has nothing.
  */
-export function changesIn(
+export function versionsIn(
   asked: { versionId: string; resource: string; ids: string[]; temporaryResourceName: string },
   connection: IConnection,
-): Promise<Map<string, number>> {
+): Promise<Map<string, ServerRow[]>> {
   const quoted = (text: string) => `'${text.replaceAll("'", "''")}'`;
   const query = `_CREATEDBY = ${quoted(asked.versionId)} AND _QEL_ID IN (${asked.ids.map(quoted).join()})`;
+  const contentOf = (row?: ServerRow) =>
+    row && JSON.stringify(Object.entries(row).filter(([field]) => !isMark(field)));
   return new Promise((done, fail) => {
     connection.getJson(
       `${connection.getBaseUrl(asked.temporaryResourceName)}sync.aspx`,
@@ -97,14 +99,15 @@ export function changesIn(
       (answer: any) => {
         const results = answer?.Response?.Results;
         if (!results) return fail(new Error('The service does not say what it has.'));
-        const contents = new Map<string, string[]>();
+        const versions = new Map<string, ServerRow[]>();
         for (const row of listOf<ServerRow>(results.Data?.Row)) {
+          // An edit that is taken for one that has arrived is lost: a service may answer with more than was asked for.
+          if (String(row._CREATEDBY) !== asked.versionId) continue;
           const id = String(row._QEL_ID);
-          const text = JSON.stringify(Object.entries(row).filter(([field]) => !isMark(field)));
-          const earlier = contents.get(id) ?? [];
-          if (earlier.at(-1) !== text) contents.set(id, [...earlier, text]);
+          const earlier = versions.get(id) ?? [];
+          if (contentOf(earlier.at(-1)) !== contentOf(row)) versions.set(id, [...earlier, row]);
         }
-        done(new Map([...contents].map(([id, texts]) => [id, texts.length])));
+        done(versions);
       },
       (failure) => (isUnanswered(failure) || isSessionExpired(failure) ? fail(failure) : done(new Map())),
     );
