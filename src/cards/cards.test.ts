@@ -153,10 +153,9 @@ test('what a button of a card opens is there before the tap', async () => {
   openBesideCard();
   await showCard(await tappedParcel());
   await vi.waitFor(() => expect(text()).toContain('Land use'));
-  const asked = async () => (await world.state()).requests.length;
-  for (let before = -1; before !== (await asked()); await new Promise((done) => setTimeout(done, 300))) {
-    before = await asked();
-  }
+  await vi.waitFor(async () =>
+    expect(JSON.stringify((await world.state()).requests)).toMatch(/ParcelNotes\.html/i),
+  );
   await world.control({ offline: true });
   buttonNamed('Notes')!.click();
   await vi.waitFor(() => expect(text()).toContain('Write a note'));

@@ -172,13 +172,19 @@ test('all overlays share one element, also those that come before it is there', 
 });
 
 test('the end of a resize is told once, when the size has settled', async () => {
-  const { style } = map.getRootElement();
-  style.width = '320px';
-  await new Promise((resolve) => setTimeout(resolve, 150));
-  style.width = '340px';
-  await new Promise((resolve) => setTimeout(resolve, 200));
-  expect([map.getWidth(), events]).toEqual([340, []]);
-  await vi.waitFor(() => expect(events).toEqual(['resizeend']));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const resizeTo = async (width: number) => {
+    map.getRootElement().style.width = `${width}px`;
+    while (map.getWidth() !== width) await new Promise(requestAnimationFrame);
+  };
+  await resizeTo(320);
+  vi.advanceTimersByTime(250);
+  await resizeTo(340);
+  vi.advanceTimersByTime(250);
+  expect(events).toEqual([]);
+  vi.advanceTimersByTime(100);
+  expect(events).toEqual(['resizeend']);
+  vi.useRealTimers();
 });
 
 test('a restored view gives the view before', () => {

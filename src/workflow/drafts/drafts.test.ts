@@ -272,7 +272,7 @@ test('only what was entered is kept, for its user alone, and until it is closed'
   };
   expect(await isKept()).toBe(false);
   await enter('TITLE', 'Fence');
-  expect(await isKept()).toBe(true);
+  await expect.poll(isKept).toBe(true);
   // The window that is at work on it has the lock.
   expect(await findDrafts()).toEqual([]);
   const { userId } = Connections.MX;
@@ -282,5 +282,5 @@ test('only what was entered is kept, for its user alone, and until it is closed'
   await press('Close');
   await press('Leave');
   await vi.waitUntil(() => !getCurrentState());
-  expect(await isKept()).toBe(false);
+  await expect.poll(isKept).toBe(false);
 });
