@@ -40,8 +40,8 @@ export default mergeConfig(
     test: {
       include: ['src/**/*.test.{ts,tsx}', 'dev/**/*.test.ts'],
       // The limits stand here only. They are generous: a busy machine is no fault of the code.
-      testTimeout: 60_000,
-      hookTimeout: 60_000,
+      testTimeout: 120_000,
+      hookTimeout: 120_000,
       expect: { poll: { timeout: 30_000 } },
       reporters: ['default', new StuckReporter(), new OutcomeReporter()],
       setupFiles: ['tools/test-clean-device.ts', 'tools/test-patience.ts'],

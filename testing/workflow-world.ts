@@ -108,15 +108,15 @@ export interface WorkflowWorld extends CardWorld {
 
 export const NOTES = 'Wrenford.ida/Notes';
 
+let count = 0;
+
 export function recordsOf(values: Record<string, unknown>, resourceName = NOTES): RecordSet {
   const record = new DataRecord(['_QEL_ID'], resourceName);
-  for (const [name, value] of Object.entries({ _QEL_ID: '1', ...values })) record.val(name, value);
+  for (const [name, value] of Object.entries({ _QEL_ID: `r${++count}`, ...values })) record.val(name, value);
   const records = new RecordSet(['_QEL_ID']);
   records.setRecord(record);
   return records;
 }
-
-let count = 0;
 
 /** For tests: the sample county, and a page that shows the panels in which workflows run. */
 export async function openWorkflowWorld(): Promise<WorkflowWorld> {

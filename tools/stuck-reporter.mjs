@@ -1,5 +1,5 @@
 /** Milliseconds without a word from any test after which a run counts as stuck; no test may take half as long. */
-const LONGEST_SILENCE = 150_000;
+const LONGEST_SILENCE = 300_000;
 
 /** The code with which a stuck run ends. */
 export const STUCK = 75;

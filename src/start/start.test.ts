@@ -219,16 +219,17 @@ test('after a no, edits that wait ask for no login by themselves, and go out aft
   await world.control({ expire: true });
   const xml = '<Request><Insert resource="Wrenford.ida/Notes"><Row TITLE="late"/></Insert></Request>';
   editQueue.add({ connectionId: 'MX', xml, temporaryResourceName: '' });
+  const sendings = async () =>
+    (await world.state()).requests.filter(({ page }: { page: string }) => /version|transaction/.test(page));
+  // The question may come from the map, before the edit has been tried.
+  await vi.waitFor(async () => expect((await sendings()).at(-1).page).toBe('transaction.aspx'));
   await vi.waitFor(() => expect(questions()).toHaveLength(1));
   press('No');
   await vi.waitFor(() => expect(findLogin()).not.toBeNull());
-  const sendings = async () =>
-    (await world.state()).requests.filter(({ page }: { page: string }) => /version|transaction/.test(page))
-      .length;
   const before = await sendings();
   document.dispatchEvent(new Event('visibilitychange'));
   await new Promise((resolve) => setTimeout(resolve, 100));
-  expect(await sendings()).toBe(before);
+  expect(await sendings()).toEqual(before);
 
   // A login that fails is tried again when the network is back.
   const network = vi.spyOn(navigator, 'onLine', 'get');

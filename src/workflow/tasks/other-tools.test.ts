@@ -79,11 +79,12 @@ test('played back, a run takes the same way through a nested workflow, and tells
   const trace = await vi.waitUntil(async () => (await world.ask('GetFile.aspx', { file })).data);
   expect(trace.mockData.map(({ wfsID }: any) => wfsID)).toEqual(['ask', 'tell']);
 
-  const { transactions } = await world.state();
+  const stored = async () => (await world.state()).transactions;
+  await expect.poll(stored).toHaveLength(1);
   expect(await playRun(file, params)).toEqual([]);
   const changed = await world.putProcess(wayTo('say'));
   expect(await playRun(file, { ...params, ...changed })).toEqual(['Step 4 is say and was tell']);
-  expect((await world.state()).transactions).toHaveLength(transactions.length);
+  expect(await stored()).toHaveLength(1);
 });
 
 test('the tool that plays it back sees no steps, and its records take the place of the user', async () => {
