@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import { readSavedSession } from '../foundation/connection/saved-session.ts';
 import type { Record } from '../records/record.ts';
 import { BrowserPictureStore } from './media/picture-store.ts';
 
@@ -78,6 +79,8 @@ class App {
     const connection = this.modules.connections.Connections.MX as any;
     const key = (await world.ask('admin/getsik.aspx', { secret: false })).Response.Success.message;
     await new Promise<void>((done, fail) => connection[way](key, done, undefined, fail));
+    // Written behind the login. A page that ends before leaves the next one with the session of another test.
+    await expect.poll(async () => (await readSavedSession())?.Candy).toBe(connection._candy);
     await new Promise<void>((done, fail) =>
       connection.getTransactionClient().createVersion('Quarro App', '', done, fail),
     );
