@@ -9,17 +9,21 @@ import { BrowserPictureStore } from './media/picture-store.ts';
 export interface DraftMark {
   /** Names the draft as it was when it was stored. */
   draft: string;
-  /** So many edits are made of it. */
+  /** So many records are stored of it. */
   total: number;
+  /** Which of them this is, from 0 on: an edit may be found in several places, and a record may have several edits. */
+  part: number;
 }
 
 /** The property of a record that holds its mark. Copies of the record have it too. */
 const MARK = 'draftMark';
 
-/** The records are about to be stored, each with one edit. */
+/** The records are about to be stored. */
 export function markRecords(records: readonly Record[], draft: string): void {
-  const mark: DraftMark = { draft, total: records.length };
-  for (const record of records) record.getProperties()[MARK] = mark;
+  for (const [part, record] of records.entries()) {
+    const mark: DraftMark = { draft, total: records.length, part };
+    record.getProperties()[MARK] = mark;
+  }
 }
 
 export function markOf(record: Partial<Pick<Record, 'getProperty'>>): DraftMark | undefined {

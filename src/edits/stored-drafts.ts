@@ -22,15 +22,15 @@ export const isSetAside = (draft: string): boolean =>
 /** Milliseconds until a page that doesn't send takes the word of local storage for what waits. */
 const PATIENCE = 1000;
 
-/** The drafts of which every edit waits to be sent, stands in a table of the device, or has arrived. */
+/** The drafts of which every record waits to be sent, stands in a table of the device, or has arrived. */
 export async function findStoredDrafts(): Promise<Set<string>> {
   // Local storage may have lost some, which come back from their copies.
   await within(PATIENCE, editQueue.owned);
   const onDevice = deviceClient()?.readDraftMarks?.() ?? [];
   const marks = [...marksIn(editQueue.waitingEdits()), ...(await readArrivals()), ...(await onDevice)];
-  const missing = new Map<string, number>();
-  for (const { draft, total } of marks) missing.set(draft, (missing.get(draft) ?? total) - 1);
-  return new Set([...missing].filter(([, count]) => count <= 0).map(([draft]) => draft));
+  const isWhole = ({ draft, total }: DraftMark) =>
+    new Set(marks.filter((mark) => mark.draft === draft).map(({ part }) => part)).size >= total;
+  return new Set(marks.filter(isWhole).map(({ draft }) => draft));
 }
 
 /** Nobody will ask for the drafts stored so far any more. */

@@ -116,8 +116,8 @@ test('the mark of a draft is there if its edit is', async () => {
   for (const edit of edits) client.insert(edit, NOTES);
   await commit();
   expect(await client.readDraftMarks()).toEqual([
-    { draft: 'draft 0', total: 1 },
-    { draft: 'draft 2', total: 1 },
+    { draft: 'draft 0', total: 1, part: 0 },
+    { draft: 'draft 2', total: 1, part: 0 },
   ]);
   await client.forgetDraftMarks();
   expect(await client.readDraftMarks()).toEqual([]);

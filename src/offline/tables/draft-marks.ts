@@ -1,19 +1,21 @@
 import type { DraftMark } from '../../edits/draft-marks.ts';
 import type { Database, Transaction } from '../../platform/database/database.ts';
 
-const MARKS = 'StoredDrafts';
+const MARKS = 'StoredDraftParts';
 
-const MAKE = `CREATE TABLE IF NOT EXISTS ${MARKS} (draft, total INTEGER)`;
+const MAKE = `CREATE TABLE IF NOT EXISTS ${MARKS} (draft, total INTEGER, part INTEGER)`;
 
 /** Writes the mark of an edit in the edit's own transaction: either both are there or none. */
-export function writeMark(transaction: Transaction, { draft, total }: DraftMark): void {
+export function writeMark(transaction: Transaction, { draft, total, part }: DraftMark): void {
   transaction.execute(MAKE);
-  transaction.execute(`INSERT INTO ${MARKS} (draft, total) VALUES (?, ?)`, [draft, total]);
+  transaction.execute(`INSERT INTO ${MARKS} (draft, total, part) VALUES (?, ?, ?)`, [draft, total, part]);
 }
 
 export async function readMarks(database: Database): Promise<DraftMark[]> {
   const isMade = await database.read(`SELECT 1 FROM sqlite_master WHERE name = '${MARKS}'`);
-  return isMade.length > 0 ? ((await database.read(`SELECT draft, total FROM ${MARKS}`)) as DraftMark[]) : [];
+  return isMade.length > 0
+    ? ((await database.read(`SELECT draft, total, part FROM ${MARKS}`)) as DraftMark[])
+    : [];
 }
 
 export function forgetMarks(database: Database): Promise<void> {
