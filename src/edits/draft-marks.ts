@@ -20,8 +20,9 @@ const MARK = 'draftMark';
 
 /** The records are about to be stored. */
 export function markRecords(records: readonly Record[], draft: string): void {
-  for (const [part, record] of records.entries()) {
-    const mark: DraftMark = { draft, total: records.length, part };
+  const each = [...new Set(records)];
+  for (const [part, record] of each.entries()) {
+    const mark: DraftMark = { draft, total: each.length, part };
     record.getProperties()[MARK] = mark;
   }
 }

@@ -20,6 +20,12 @@ export class BrowserPictureStore implements PictureStore {
     if (!this.database) {
       const request = indexedDB.open(this.name, 1);
       request.onupgradeneeded = () => request.result.createObjectStore(PICTURES);
+      request.addEventListener('success', () => {
+        // The browser may close it at any time: when it clears the site's data, or after the app has rested.
+        request.result.onclose = () => {
+          this.database = undefined;
+        };
+      });
       this.database = answerOf(request).catch((failure) => {
         this.database = undefined;
         throw failure;
