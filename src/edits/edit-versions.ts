@@ -25,11 +25,15 @@ export const SEQUENCE_KEY = 'recordSequence';
 /** Numbers of records are counted in seconds from here on wherever a start can't know the last one. Milliseconds since 1970. */
 const FIRST_DAY = Date.UTC(2026, 0, 1);
 
+/** More than anybody makes until local storage is on the disk. */
+const MAY_BE_LOST = 100;
+
 /**
  * A number above all that earlier pages have given to new records. The kept one may be old: browsers write local storage to the
- * disk late, and a phone may end the app before. A number used twice would cost a record.
+ * disk late, and a phone may end the app before. The clock may have been put back. A number used twice would cost a record.
  */
-export const unusedRecordNumber = (): number => Math.floor((Date.now() - FIRST_DAY) / 1000);
+export const unusedRecordNumber = (kept = 0): number =>
+  Math.max(kept + MAY_BE_LOST, Math.floor((Date.now() - FIRST_DAY) / 1000));
 
 function query(values: Record<string, unknown>): string {
   return Object.entries(values)

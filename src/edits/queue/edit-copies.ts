@@ -20,6 +20,8 @@ export class EditCopies {
   private readonly texts = new Map<string, string>();
   /** What was there before. */
   private readonly former = new Map<string, string>();
+  /** Edits for whose latest text there was no room. */
+  private readonly unwritten = new Set<string>();
   /** Edits that are done with, and since when. */
   private readonly gone = new Map<string, number>();
   private writing: Promise<unknown> = Promise.resolve();
@@ -31,7 +33,12 @@ export class EditCopies {
     const text = JSON.stringify(edit);
     const written = this.texts.get(edit.id) ?? this.former.get(edit.id);
     this.texts.set(edit.id, text);
-    if (written !== text) this.then(() => this.store.put(edit.id, text));
+    if (written === text) return;
+    this.then(async () => {
+      this.unwritten.add(edit.id);
+      await this.store.put(edit.id, text);
+      this.unwritten.delete(edit.id);
+    });
   }
 
   /** The edit was sent or thrown away: whatever local storage says later, it must not go out. */
@@ -39,8 +46,12 @@ export class EditCopies {
     const mark: Mark = { goneAt: Date.now() };
     this.texts.delete(id);
     this.gone.set(id, mark.goneAt);
-    // A device without any room still lets go of something.
-    this.then(() => this.store.put(id, JSON.stringify(mark)).catch(() => this.store.remove(id)));
+    this.then(async () => {
+      this.unwritten.delete(id);
+      // What is unwritten may have taken this one in, and would be lost with it. A full device still lets go of something.
+      if (this.unwritten.size > 0) await this.store.remove(id);
+      else await this.store.put(id, JSON.stringify(mark)).catch(() => this.store.remove(id));
+    });
   }
 
   isGone(id: string): boolean {

@@ -304,6 +304,24 @@ test('a refused note that is corrected goes out as the new note that it still is
   expect([texts(), app.queue.setAside()]).toEqual([['short'], []]);
 });
 
+test('a refused note outlives the app when there was no room for its correction', async () => {
+  const store = new BrowserPictureStore(`copies of ${service.device}`);
+  const write = store.put;
+  const put = vi.spyOn(BrowserPictureStore.prototype, 'put');
+  fail('transaction', 'rows refused', 3);
+  await app.addNote(1, 'too long');
+  const saved = { ...localStorage };
+  put.mockImplementation((id, text) =>
+    text.length > 100 ? Promise.reject(new Error('Full')) : write.call(store, id, text),
+  );
+  fail('transaction', 'cut before');
+  await app.save('update', note);
+  await kill(saved);
+  put.mockRestore();
+  app = await EditApp.open(service);
+  expect(app.queue.setAside()).toHaveLength(1);
+});
+
 test('an edit that is too large does not hold up those behind it', async () => {
   service.trouble = () => 'cut before';
   for (const number of [1, 2]) await app.addNote(number);

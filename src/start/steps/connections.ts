@@ -237,8 +237,7 @@ function redrawAfterEdits(client: EditClient, applicationObjects: ObjectRegistry
 /** Passes the numbers that earlier pages have given to new records. */
 function passUsedNumbers(client: EditClient): void {
   const next = client.getSequenceId();
-  if (next === undefined) return;
-  client.setSequenceId(Math.max(next, unusedRecordNumber()));
+  if (next !== undefined) client.setSequenceId(unusedRecordNumber(next));
 }
 
 /** Registers the connection to the data on the device, which also stands in for the service when that is out of reach. */
