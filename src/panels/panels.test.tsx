@@ -235,6 +235,16 @@ describe('what the user does', () => {
     expect(closed).toHaveBeenCalledOnce();
   });
 
+  test('a modal that leads back shows the one before it again when it is closed', async () => {
+    open('Modal', { id: 'list' });
+    open('Modal', { id: 'preview', leadsBack: true });
+    expect([isVisible('list'), isVisible('preview')]).toEqual([false, true]);
+    cross('preview').click();
+    await vi.waitFor(() => expect(isVisible('list')).toBe(true));
+    cross('list').click();
+    expect(find('list')).toBeNull();
+  });
+
   test('the keyboard goes into a panel that opens, and back where it was', async () => {
     const opener = page.appendChild(document.createElement('button'));
     opener.focus();

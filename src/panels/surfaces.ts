@@ -29,6 +29,7 @@ const DEFAULTS = {
   title: '',
   isHidden: true,
   buttons: [] as SurfaceButton[],
+  leadsBack: false,
 };
 
 const MODAL_DEFAULTS = { preventOutsideClose: false, width: '60', height: '70' };
@@ -128,7 +129,8 @@ abstract class StoreSurface implements SurfaceContainer {
     if (!this.kind.isStacked) {
       for (const other of rendered) {
         // Panels of one id can't be shown one by one.
-        if (other.kind === this.kind && other.params.id !== this.params.id) other.stepAside();
+        if (other.kind === this.kind && other.params.id !== this.params.id)
+          other.stepAside(this.params.leadsBack);
       }
       this.dispatch(this.actions.closeAll());
     }
@@ -172,15 +174,15 @@ abstract class StoreSurface implements SurfaceContainer {
   /**
    * The next panel of a kind takes the place of the one before it. One in which the user has entered something hides
    * instead, and comes back when the place is free, unless its owner has taken it away by then. So does each step of a
-   * workflow, which would otherwise have no way on.
+   * workflow, which would otherwise have no way on, and whatever the next one leads back to.
    */
-  private stepAside(): void {
+  private stepAside(isAwaited: boolean): void {
     const { panelKey } = this.panel;
     const isInUse = openEntries.some(
       (entries) =>
         entries.panelKey === panelKey &&
         !entries.isHidden &&
-        (entries.hasAny || entries.shared !== undefined),
+        (isAwaited || entries.hasAny || entries.shared !== undefined),
     );
     if (!isInUse) return;
     this.dispatch(this.actions.close(this.params.id));

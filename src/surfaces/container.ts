@@ -23,6 +23,8 @@ export interface SurfaceContainerParameters {
   buttons?: SurfaceButton[];
   /** Whether the user's closing takes the container away for good; otherwise it hides, and can be shown again. */
   removeOnClose?: boolean;
+  /** Whether the container that it takes the place of is there again when this one is closed. */
+  leadsBack?: boolean;
   /** Called when the user has closed the container. */
   onCloseCallback?: (() => void) | null;
   /** Win over all other members of the same name. */

@@ -207,6 +207,25 @@ test('nested workflows: each stores its own records at its own end, and hands it
   );
 });
 
+test('a nested workflow can’t replace what its parent goes on by', async () => {
+  const inside = process({ ask: form('BODY') }, ['start > ask', 'ask > end']);
+  const result = { nestedStoreSource: 'recordSet', nestedStoreDestination: 'sequenceFlows' };
+  await world.start(
+    process(
+      {
+        nested: { as: 'transaction', params: { ResourceName: NOTES, ...result }, inside },
+        last: form('TITLE'),
+      },
+      ['start > nested', 'nested > last', 'last > end'],
+    ),
+  );
+  await field('BODY');
+  press('Finish');
+  await field('TITLE');
+  press('Finish');
+  await isOver();
+});
+
 test('closing a nested workflow leads back to the parent; what was queued there is kept', async () => {
   const inside = process({ ask: form('BODY') }, ['start > ask', 'ask > end']);
   await world.start(
@@ -487,7 +506,7 @@ test('without a network a workflow ends like any other; its photo is on the serv
   press('Finish');
   await isOver();
   await vi.waitFor(() =>
-    expect(document.querySelector('.toast.is-done')?.textContent).toMatch(/^The note is saved.*sent when/),
+    expect(document.querySelector('.toast.is-done')?.textContent).toMatch(/^The note is saved.*will be sent/),
   );
   await world.control({ mend: true });
   OperationManager.dequeue();

@@ -365,7 +365,8 @@ export class IWidget {
     const targets = path ? linkedRecordSet(recordSet, path) : recordSet;
     for (const record of targets.toArray()) {
       try {
-        if (record.val(Name)) record.updateCalculatedField(Name, true);
+        const isKnown = record._calculatedFields?.has(Name) || record.val(Name);
+        if (isKnown) record.updateCalculatedField(Name, true);
         else record.val(Name, compileScript(text, ['record']).run(record), text, false, { autoUpdate });
       } catch (failure) {
         const reason = (failure as Error).message;

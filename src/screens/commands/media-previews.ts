@@ -36,7 +36,8 @@ abstract class PreviewCommand extends AbstractCommand {
 
   constructor(params?: CommandParameters | null, context?: CommandContext | null, label?: string) {
     super(params, context, label);
-    this.surface = new ShowInSurfaceCommand({ ...this.params, ResourceName: '' }, this.context, label);
+    const shown = { ...this.params, ResourceName: '', leadsBack: true };
+    this.surface = new ShowInSurfaceCommand(shown, this.context, label);
   }
 
   protected abstract questionFor(record: DataRecord): Question;

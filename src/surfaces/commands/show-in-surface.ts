@@ -162,8 +162,9 @@ export class ShowInSurfaceCommand extends AbstractCommand {
     passed: RecordSet | undefined,
     callback: (container?: SurfaceContainer) => void,
   ): void {
-    const { surfaceContainerType, SurfaceType, SurfaceName, KeyValues } = this.params;
+    const { surfaceContainerType, SurfaceType, SurfaceName, KeyValues, leadsBack } = this.params;
     const parameters: SurfaceContainerParameters = {
+      leadsBack,
       ...this.readOptions(),
       surfaceContainerType: lower(surfaceContainerType || SurfaceType || SurfaceName || '_default'),
       record: passed?.getByIndex(0)?.toJSON().record,

@@ -22,10 +22,10 @@ const NOT_SAFE =
 /** What has become of the answers. A process with a message of its own has said already that they are saved. */
 function wordsFor(isWaiting: boolean, hasMessage: boolean): string {
   if (isWaiting && countEditsOfPage() > 0) return NOT_SAFE;
-  if (hasMessage) return isWaiting ? 'It will be sent when there is a connection.' : '';
-  return isWaiting
-    ? 'Your answers are saved, and sent when there is a connection.'
-    : 'Your answers are saved.';
+  if (!isWaiting) return hasMessage ? '' : 'Your answers are saved.';
+  // With a network, the line may be slow or dead, or another window of the app may send them.
+  const when = isDeviceOnline() ? 'as soon as possible' : 'when there is a connection';
+  return hasMessage ? `It will be sent ${when}.` : `Your answers are saved, and sent ${when}.`;
 }
 
 let endNotice = () => {};

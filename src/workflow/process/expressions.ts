@@ -47,12 +47,16 @@ const HELD = new Set([
   '_QEL_RUN',
 ]);
 
-/** The data of a workflow with a result of a step at the path that the process names, unless the workflow itself stands there. */
-export function withResult<Data extends object>(data: Data, path: string, value: unknown): Data {
-  if (!HELD.has(path)) return withValueAt(data, path, value);
-  error(`Workflow Engine: nothing can be stored at "${path}", which the workflow itself needs.`);
-  return data;
+/** Whether a process may store results under that name: not where the workflow itself stands. */
+export function mayHold(name: string): boolean {
+  if (!HELD.has(name)) return true;
+  error(`Workflow Engine: nothing can be stored at "${name}", which the workflow itself needs.`);
+  return false;
 }
+
+/** The data of a workflow with a result of a step at the path that the process names. */
+export const withResult = <Data extends object>(data: Data, path: string, value: unknown): Data =>
+  mayHold(path) ? withValueAt(data, path, value) : data;
 
 /**
  * A copy of the object with the value at a dotted path. Only the objects along the path are copied, those that a class made

@@ -1,7 +1,7 @@
 import { getGuid } from '../../foundation/util/basics.ts';
 import { isSameObject } from '../../records/compare.ts';
 import { RecordSet } from '../../records/record-set.ts';
-import { withResult } from '../process/expressions.ts';
+import { mayHold, withResult } from '../process/expressions.ts';
 import type { Table } from '../process/process-file.ts';
 import { chooseFlow, flowsFrom } from '../process/way.ts';
 import { makeErrorTask, makeTask, StepFailure } from './make-task.ts';
@@ -199,7 +199,8 @@ function reduceParents(
     case 'popProcessArr':
       return parents.slice(0, -1);
     case 'updateProcess':
-      if (parent && running.data) parent[action.storeDestination] = running.data[action.storeSource];
+      if (parent && running.data && mayHold(action.storeDestination))
+        parent[action.storeDestination] = running.data[action.storeSource];
       return parents;
     case 'clearWorkflowCmd':
       if (parent) parent.currentCommand = null;

@@ -57,6 +57,8 @@ abstract class ForwardAction extends StepAction {
   readonly executionComplete = new QelEvent<{ success: boolean }>();
   protected readonly action: 'next' | 'consecutive' | undefined = 'next';
   protected readonly kind: string = 'Next';
+  /** Whether the log hears of answers that are not in order. */
+  protected readonly isLogged: boolean = true;
 
   override exec(): void {
     close(
@@ -66,7 +68,9 @@ abstract class ForwardAction extends StepAction {
         this.executionComplete._notify({ success: true });
       },
       () => {
-        error(`Workflow ${this.kind} Action error before executing wfsID: ${this.params.wfsID ?? ''}`);
+        if (this.isLogged) {
+          error(`Workflow ${this.kind} Action error before executing wfsID: ${this.params.wfsID ?? ''}`);
+        }
         this.executionComplete._notify({ success: false });
       },
     );
@@ -86,7 +90,7 @@ export class Consecutive extends ForwardAction {
  */
 export class Finish extends ForwardAction {
   protected override readonly action = undefined;
-  protected override readonly kind = 'Finish';
+  protected override readonly isLogged = false;
 }
 
 export class Back extends StepAction {
