@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type CardWorld, openCardWorld, PARCELS } from '../../testing/card-world.ts';
+import { holdRequests } from '../../testing/held-requests.ts';
 import '../commands/names.ts';
 import '../surfaces/names.ts';
 import type { RecordAction } from '../edits/edited-records.ts';
@@ -138,14 +139,16 @@ const buttonNamed = (name: string) =>
 
 test('a button that needs the whole record takes a tap before that is there, and does its work then', async () => {
   openBesideCard();
-  await world.control({ delay: 500 });
-  await showCard(await tappedParcel());
-  await vi.waitFor(() => expect(buttonNamed('Notes')).toBeDefined(), 10_000);
+  const tapped = await tappedParcel();
+  const records = holdRequests(/GetQuery/i);
+  await showCard(tapped);
+  await vi.waitFor(() => expect(buttonNamed('Notes')).toBeDefined());
   expect(buttonNamed('Notes')!.ariaDisabled).toBe('true');
   buttonNamed('Notes')!.click();
   expect(buttonNamed('Notes')!.ariaBusy).toBe('true');
   expect(text()).not.toContain('Land use');
-  await vi.waitFor(() => expect(text()).toContain('Write a note'), 10_000);
+  records.letGo();
+  await vi.waitFor(() => expect(text()).toContain('Write a note'));
   expect(buttonNamed('Notes')!.ariaBusy).toBeNull();
 });
 

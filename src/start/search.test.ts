@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import { type HeldRequests, holdRequests } from '../../testing/held-requests.ts';
 import { keepDataOnService } from '../../testing/service-alone.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
@@ -9,23 +10,29 @@ import { settings } from './settings.ts';
 
 /** The road from a few typed letters to the open card, against the data service. */
 let world: TestWorld;
-/** Until then the search file is on its way. */
-let sendSearchFile: () => void;
+let searchFile: HeldRequests;
+
+/** The user's map names a search file that lies in none of the archives that the start brings. */
+async function keepSearchFileApart(): Promise<void> {
+  const read = async (file: string) => (await fetch(world.address('GetFile.aspx', { file }))).text();
+  const write = (file: string, data: string) => world.ask('PutFile.aspx', { file, data });
+  const map = 'Vantu/MapCompositions/Home.mc.v2.xml';
+  await write('Wrenford.Apart/Search.xml', await read('Wrenford.Public.Config/Search.xml'));
+  const composition = await read(`Wrenford.Public.${map}`);
+  await write(
+    `Wrenford.ida.${map}`,
+    composition.replace('$(PRODUCTION).Config/Search.xml', 'Wrenford.Apart/Search.xml'),
+  );
+}
 
 beforeAll(async () => {
   world = await openWorld();
   await keepDataOnService(world);
+  await keepSearchFileApart();
   const [address] = world.address('').split('?');
   Object.assign(settings, { serviceAddress: address, dataCentreAddress: address });
   document.body.innerHTML = '<div id="root"></div>';
-  const isSent = new Promise<void>((resolve) => {
-    sendSearchFile = resolve;
-  });
-  const { fetch } = window;
-  vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
-    if (String(request[0]).includes('Search.xml')) await isSent;
-    return fetch(...request);
-  });
+  searchFile = holdRequests(/Search\.xml/);
   await startApp();
 });
 
@@ -47,11 +54,12 @@ beforeEach(async () => {
 });
 
 test('an address that is entered before the search file has come opens its parcel too', async () => {
+  expect(searchFile.addresses).not.toEqual([]);
   box().focus();
   box().value = '147 Hazel Street';
   await userEvent.keyboard('{Enter}');
   expect(box().getAttribute('aria-busy')).toBe('true');
-  sendSearchFile();
+  searchFile.letGo();
   await vi.waitFor(() => expect(shown()?.getResourceName()).toBe('Wrenford.Public.Property/Parcels'));
   expect(shown()!.val('_QEL_ID')).toBeTruthy();
 });

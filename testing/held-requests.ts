@@ -1,0 +1,26 @@
+import { vi } from 'vitest';
+
+export interface HeldRequests {
+  /** Addresses of those that wait or have waited. */
+  readonly addresses: string[];
+  letGo(): void;
+}
+
+/** For tests: requests of this page to such addresses wait until they are let go, however long the test takes until then. */
+export function holdRequests(pattern: RegExp): HeldRequests {
+  const addresses: string[] = [];
+  let letGo = () => {};
+  const isFree = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  const { fetch } = window;
+  vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
+    const address = String(request[0]);
+    if (pattern.test(address)) {
+      addresses.push(address);
+      await isFree;
+    }
+    return fetch(...request);
+  });
+  return { addresses, letGo };
+}
