@@ -15,6 +15,8 @@ StoreManager.get('QEL.OVV.DetialPanel');
 // @ts-expect-error
 StoreManager.subscribe('QEL.OVV.DetailPanel.recodSet', () => {});
 // @ts-expect-error
+StoreManager.get('QEL.OVV.VantuConfig.menusToLaod');
+// @ts-expect-error
 connected(() => null, 'QEL.GC.Modl');
 // @ts-expect-error
 Qel.ComandContext;

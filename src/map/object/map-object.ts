@@ -60,11 +60,12 @@ function addEvents(map: QelMap): void {
     map.layerremoved = new ControlEvent();
     map.resizeend = new ControlEvent();
   }
-  Events.addHandler(map, 'maptypechanged', () => {
+  const listen = (name: keyof QelMapEvents, handler: () => void) => Events.addHandler(map, name, handler);
+  listen('maptypechanged', () => {
     map._mapTypeChanging = false;
   });
   let settling: ReturnType<typeof setTimeout> | undefined;
-  Events.addHandler(map, 'mapresize', () => {
+  listen('mapresize', () => {
     clearTimeout(settling);
     settling = setTimeout(() => {
       const { clientWidth, clientHeight } = map.getRootElement();

@@ -472,6 +472,21 @@
   const { raw } = String;
   String.raw = (pieces, ...values) => raw({ raw: measured(pieces.raw, 'raw', LONGEST_LIST) }, ...values);
 
+  const { drop } = Iterator.prototype;
+  Iterator.prototype.drop = function (count) {
+    const places = +count;
+    if (places > LONGEST_LIST) throw new RangeError('drop: the list is too long');
+    return apply(drop, this, [places]);
+  };
+
+  /** Marks that follow each other are sorted one by one. */
+  const LONG_MARKS = /\p{M}{10000}/u;
+  const { normalize } = String.prototype;
+  String.prototype.normalize = function (form) {
+    if (this != null && LONG_MARKS.test(this)) throw new RangeError('normalize: the text is too long');
+    return apply(normalize, this, [form]);
+  };
+
   const RealSet = Set;
   globals.Set = new RealProxy(RealSet, {
     construct(target, [members], made) {

@@ -269,6 +269,8 @@ describe('failures', () => {
     'var a = []; a[4e9] = 1; return new Set(a).size',
     'return new Float64Array(9e6).sort()',
     'return String.raw({ raw: { length: 9e15 } })',
+    'return [].keys.call({ length: 9e15 }).drop(9e14).next().value',
+    'return "\\u0301\\u0316".repeat(4e5).normalize("NFD").length',
   ])('a list of absurd length freezes nothing: %s', (text) => {
     const start = performance.now();
     try {

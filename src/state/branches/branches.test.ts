@@ -52,8 +52,8 @@ test.each([
   [
     'a second configuration is laid over the first',
     configReducer,
-    [setConfig({ login: 'ada', zoom: 1 }), setConfig({ zoom: 2 })],
-    { login: 'ada', zoom: 2 },
+    [setConfig({ login: 'ada', ConnectionId: 'MX' }), setConfig({ ConnectionId: 'LOCAL' })],
+    { login: 'ada', ConnectionId: 'LOCAL' },
   ],
   [
     'choosing a mode takes the menu in',
