@@ -1,5 +1,6 @@
 import { render } from 'preact';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { type CardWorld, openCardWorld, PARCELS } from '../../testing/card-world.ts';
 import { removeMap, sampleMap } from '../../testing/sample-map.ts';
 import '../commands/names.ts';
@@ -16,14 +17,19 @@ import { RecordSet } from '../records/record-set.ts';
 import { setupQelStore } from '../start/store-tree.ts';
 import * as details from '../state/branches/detail-panel.ts';
 import * as lists from '../state/branches/side-panel.ts';
+import { discardOpenDrafts, storeEntered } from '../state/drafts/drafts.ts';
+import { openEntries } from '../state/open-entries.ts';
 import { SurfaceContainerFactory } from '../surfaces/container-factory.ts';
 import '../cards/names.ts';
 import '../surfaces/names.ts';
 import { activeWidgets } from '../cards/widgets/widget.ts';
+import { resumeCard } from '../surfaces/commands/resume-card.ts';
 import { orderRecords } from './commands/show-list.ts';
 import { DetailPanel } from './details/detail-panel.tsx';
 import { SidePanel } from './lists/side-panel.tsx';
 import './names.ts';
+import { offerDrafts } from './unfinished/unfinished.ts';
+import { UnfinishedBar } from './unfinished/unfinished-bar.tsx';
 
 /** Records of the sample county on the screen: in the detail panel, in lists, and in modals. */
 let world: CardWorld;
@@ -58,6 +64,7 @@ beforeEach(async () => {
       </div>
       <SidePanel panelId="Site" />
       <SidePanel panelId="Property" />
+      <UnfinishedBar />
       <ModalContainer clear>
         <ModalContents />
       </ModalContainer>
@@ -90,6 +97,30 @@ test('closing and showing in one turn brings the card of the next record; showin
   page.querySelector<HTMLElement>('#Close_detail1476734603150899000598202')!.click();
   expect(read('.id-panel-details')).toBe('');
   expect(Object.keys(activeWidgets)).toHaveLength(0);
+});
+
+test('what is typed into a card is offered as soon as another card takes its place, unless it is stored', async () => {
+  const template = '<h2>{{record.APN}}</h2><form><input name="OWNER_NAME_1"></form>';
+  await world.putFile('Wrenford.Public/Cards/ParcelSummary.html', template);
+  await offerDrafts({ card: resumeCard } as any);
+  const field = (place: string) => vi.waitUntil(() => page.querySelector<HTMLInputElement>(`${place} input`));
+  const isAskedAbout = () => openEntries.some(({ hasAny }) => hasAny);
+  dispatch(details.show(setOf(await world.tappedParcel('11-114-18'))));
+  await userEvent.fill(await field('.id-panel-details'), 'Stored');
+  expect(isAskedAbout()).toBe(true);
+  storeEntered(Object.values(activeWidgets).flatMap(({ recordSet }: any) => recordSet.toArray()))();
+  expect(isAskedAbout()).toBe(false);
+  dispatch(details.close());
+
+  dispatch(details.show(setOf(await world.tappedParcel('11-114-17'))));
+  await userEvent.fill(await field('.id-panel-details'), 'By the gate');
+  dispatch(details.close());
+  dispatch(details.show(setOf(await world.tappedParcel('11-114-18'))));
+  await expect.poll(() => read('.unfinished-bar')).toContain('11-114-17: By the gate');
+  page.querySelector<HTMLElement>('.unfinished-bar .is-main')!.click();
+  expect((await field('.reveal-modal.open')).value).toBe('By the gate');
+  await expect.poll(() => read('.unfinished-bar')).toBe('');
+  await discardOpenDrafts();
 });
 
 test('a card without an answer says so and comes when there is one; a broken one names its file in the log', async () => {

@@ -13,7 +13,9 @@ import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
+import { type Entries, openEntries } from '../../state/open-entries.ts';
 import { keepCard } from '../../surfaces/commands/card-drafts.ts';
+import { leaveDraft } from '../unfinished/unfinished.ts';
 import {
   drawCardsWith,
   enqueue,
@@ -43,6 +45,13 @@ export interface CardProperties {
 
 const NO_ANSWER = 'There is no connection right now. This card comes by itself as soon as there is one.';
 const NO_CARD = 'This can not be shown. The app’s log says what is missing.';
+
+const entriesOf = (hasAny: () => boolean): Entries => ({
+  get hasAny() {
+    return hasAny();
+  },
+  isHidden: true,
+});
 
 /** The shape of what will come, with the record's name, if it has one: on a slow line the card takes its time. */
 function Placeholder({ recordSet }: Pick<CardProperties, 'recordSet'>) {
@@ -76,7 +85,9 @@ export class WidgetWrapper extends Component<CardProperties> implements QueuedCa
   slotTimer?: ReturnType<typeof setTimeout>;
   private readonly element = createRef<HTMLDivElement>();
   private widget?: IWidget;
-  private endDraft = () => {};
+  private draftOf: ReturnType<typeof keepCard> = () => undefined;
+  /** Whoever logs out is asked about what was entered. */
+  private readonly entries = entriesOf(() => this.draftOf()?.isUnsaved === true);
   private readonly retry = new Retry(() => this.transform(this.props), SHORT_PAUSE);
 
   override componentDidMount(): void {
@@ -90,7 +101,7 @@ export class WidgetWrapper extends Component<CardProperties> implements QueuedCa
   override componentWillUnmount(): void {
     this.isDisposed = true;
     this.retry.stop();
-    this.endDraft();
+    this.leaveForm();
     this.widget?.dispose();
   }
 
@@ -178,7 +189,7 @@ export class WidgetWrapper extends Component<CardProperties> implements QueuedCa
     // A card whose binding has changed brings a new widget.
     const isNew = this.widget !== widget;
     if (isNew) {
-      this.endDraft();
+      this.leaveForm();
       this.widget?.dispose();
     }
     this.widget = widget;
@@ -207,7 +218,16 @@ export class WidgetWrapper extends Component<CardProperties> implements QueuedCa
       SurfaceType: 'modal',
       ConnectionId: connectionId,
     };
-    this.endDraft = keepCard({ params, title: '' }, widget);
+    this.draftOf = keepCard({ params, title: '' }, widget);
+    openEntries.push(this.entries);
+  }
+
+  /** However the card goes, what was typed into it stays. */
+  private leaveForm(): void {
+    const place = openEntries.indexOf(this.entries);
+    if (place >= 0) openEntries.splice(place, 1);
+    leaveDraft(this.draftOf());
+    this.draftOf = () => undefined;
   }
 
   private fail(reason: unknown): void {

@@ -2,9 +2,9 @@ import '../../platform/look/cards.css';
 import './unfinished-bar.css';
 import { useEffect, useReducer, useState } from 'preact/hooks';
 import { dayAndTime } from '../unsaved-edits/day-and-time.ts';
-import { discardAfterQuestion, goOnWith, unfinished, unfinishedChanged } from './unfinished.ts';
+import { discardAfterQuestion, goOnWith, isLeft, unfinished, unfinishedChanged } from './unfinished.ts';
 
-/** Tells of something that the user was entering when the app ended, with the way on and the way out. */
+/** Tells of something that the user was entering when the app ended or the card went, with the way on and the way out. */
 export function UnfinishedBar() {
   const [, redraw] = useReducer((times: number) => times + 1, 0);
   const [isBusy, setBusy] = useState(false);
@@ -19,7 +19,7 @@ export function UnfinishedBar() {
     goOnWith(draft).finally(() => setBusy(false));
   };
   return (
-    <section class="unfinished-bar" role="status">
+    <section class={isLeft(draft) ? 'unfinished-bar is-left' : 'unfinished-bar'} role="status">
       <h2>{draft.heading}</h2>
       <p>{`Not finished. ${dayAndTime(draft.savedAt)}`}</p>
       <div class="card-commands">

@@ -2,7 +2,7 @@ import { QelEvent } from '../../foundation/events/event.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { confirmNatively } from '../../platform/shell/dialogs.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
-import { type DraftKind, type FoundDraft, findDrafts } from '../../state/drafts/drafts.ts';
+import { type Draft, type DraftKind, type FoundDraft, findDrafts } from '../../state/drafts/drafts.ts';
 import { type Entries, openEntries } from '../../state/open-entries.ts';
 import { showAnswers } from './kept-answers.tsx';
 
@@ -30,10 +30,29 @@ export async function offerDrafts(ways: WaysOn): Promise<void> {
   waysOn = ways;
   for (const draft of await findDrafts()) {
     unfinished.push(draft);
-    const entry = { hasAny: true, isHidden: true, title: draft.title };
-    entries.set(draft, entry);
-    openEntries.push(entry);
+    count(draft);
   }
+  unfinishedChanged._notify();
+}
+
+function count(draft: FoundDraft): void {
+  const entry = { hasAny: true, isHidden: true, title: draft.title };
+  entries.set(draft, entry);
+  openEntries.push(entry);
+}
+
+/** What this page itself has taken away while the user was at it, by a touch beside it or a search. */
+const left = new WeakSet<FoundDraft>();
+
+export const isLeft = (draft: FoundDraft): boolean => left.has(draft);
+
+/** Offers at once to go on with what the user was entering, before all others. */
+export async function leaveDraft(draft: Draft | undefined): Promise<void> {
+  const found = await draft?.leave();
+  if (!found) return;
+  left.add(found);
+  unfinished.unshift(found);
+  count(found);
   unfinishedChanged._notify();
 }
 

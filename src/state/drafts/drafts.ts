@@ -224,6 +224,31 @@ export class Draft {
     open.delete(this);
   }
 
+  /** Whether it holds what is neither stored, nor on its way there, nor among the edits that are not saved. */
+  get isUnsaved(): boolean {
+    const { latest } = this;
+    const hasFailed = this.hasFailed && !latest?.isRefused;
+    return this.timer !== undefined || hasFailed || latest?.mark === this.mark;
+  }
+
+  /**
+   * What it was read from goes, and the user has not said what is to become of it: gives what he can be asked about. Nothing
+   * where all of it is being stored.
+   */
+  async leave(): Promise<FoundDraft | undefined> {
+    if (this.isUnsaved) this.keep();
+    const { latest } = this;
+    if (!latest || !this.isUnsaved) {
+      this.close();
+      return undefined;
+    }
+    open.delete(this);
+    const found = new FoundDraft(this.id, latest);
+    offered.add(found);
+    await this.writing;
+    return found;
+  }
+
   /** It isn't wanted any more. */
   discard(): Promise<void> {
     clearTimeout(this.timer);

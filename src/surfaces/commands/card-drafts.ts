@@ -13,14 +13,14 @@ interface Opening {
 }
 
 /**
- * Has the device keep a card while somebody fills in its form, which edits the card's own record. Gives what to call when the card
- * is closed.
+ * Has the device keep a card while somebody fills in its form, which edits the card's own record. Gives the way to the draft, which
+ * is there as soon as something has been entered: whoever takes the card away closes or leaves it.
  */
 export function keepCard(
   { params, label, title }: Opening,
   widget: IWidget,
   former?: FoundDraft,
-): () => void {
+): () => Draft | undefined {
   const { htmlDom } = widget;
   const entered = new Map<string, string>();
   const records = () => (widget.recordSet instanceof RecordSet ? widget.recordSet.toArray() : []);
@@ -47,5 +47,5 @@ export function keepCard(
   if (former) {
     setTimeout(() => htmlDom?.querySelector('form')?.dispatchEvent(new Event('change', { bubbles: true })));
   }
-  return () => draft?.close();
+  return () => draft;
 }

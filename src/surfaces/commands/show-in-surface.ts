@@ -114,11 +114,11 @@ export class ShowInSurfaceCommand extends AbstractCommand {
       const content = document.createElement('div');
       let shown: SubSurface[] = [];
       let isClosed = false;
-      let endDrafts: (() => void)[] = [];
+      let drafts: ReturnType<typeof keepCard>[] = [];
       container.onDisposeListener?.addCallback(() => {
         isClosed = true;
         clearTimeout(waiting);
-        for (const end of endDrafts) end();
+        for (const draftOf of drafts) draftOf()?.close();
         for (const { widget } of shown) widget.dispose();
         this.surfaceClosed._notify();
       });
@@ -139,13 +139,13 @@ export class ShowInSurfaceCommand extends AbstractCommand {
         }
         if (isOpen && parts.length === 0) container.remove();
         this.show(container, parts, isOpen);
-        endDrafts = this.keepForms(parts);
+        drafts = this.keepForms(parts);
       });
     });
   }
 
   /** What is typed into the card outlives the app. */
-  private keepForms(parts: SubSurface[]): (() => void)[] {
+  private keepForms(parts: SubSurface[]): ReturnType<typeof keepCard>[] {
     const { params, label, former } = this;
     const { title } = this.readOptions() as { title?: string };
     const opening = { params, label, title: title || label || '' };
