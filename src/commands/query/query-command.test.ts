@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { editQueue } from '../../edits/persistence.ts';
+import { addOutbox } from '../../edits/queue/waiting-edits.ts';
+import { QelEvent } from '../../foundation/events/event.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import { Record } from '../../records/record.ts';
@@ -85,24 +87,52 @@ test('a record that only this device has is told from what waits to be sent', ()
   expect(getJson).toHaveBeenCalled();
 });
 
-test('linked records that were made or deleted here, and not sent yet, are so in the answer of the service too', async () => {
+test('linked records that were made, changed or deleted here, and not sent yet, are so in the answer of the service too', async () => {
   const links = { Notes: { To: 'Acct/Notes', FromKey: 'APN', ToKey: 'APN' } };
   const edit = (action: string, row: string) => `<${action} resource="Acct/Notes"><Row ${row}/></${action}>`;
-  const xml = `<Request>${edit('Insert', '_QEL_ID="3" APN="7" TITLE="new"')}${edit('Insert', '_QEL_ID="4" APN="8"')}${edit('Update', '_QEL_ID="1" _STATUS="Deleted"')}</Request>`;
+  const edits = [
+    edit('Insert', '_QEL_ID="3" APN="7" TITLE="new"'),
+    edit('Insert', '_QEL_ID="4" APN="8"'),
+    edit('Update', '_QEL_ID="1" _STATUS="Deleted"'),
+    edit('Update', '_QEL_ID="2" TITLE="changed" DUE="2025-03-04T00:00:00Z"'),
+  ];
+  const xml = `<Request>${edits.join('')}</Request>`;
+  vi.spyOn(editQueue, 'unsent').mockReturnValue([{ connectionId: 'MX', xml }] as any);
   vi.spyOn(editQueue, 'waitingEdits').mockReturnValue([{ connectionId: 'MX', xml }] as any);
+  // Of what stands in the device's tables, the list of what waits has only the beginning.
+  const whole = { _QEL_ID: '5', APN: '7', TITLE: 'long, and whole', BODY: '' };
+  Connections.LOCAL = {
+    getJson: (_page: string, _params: object, take: any) => take(answerWith(whole)),
+  } as any;
+  const values = { _QEL_ID: '5', APN: '7', TITLE: 'long' };
+  const removeOutbox = addOutbox({
+    countWaiting: () => 1,
+    listUnaccepted: () => [],
+    listWaiting: async () => [{ savedAt: 1, rows: [{ action: 'Update', resource: 'Acct/Notes', values }] }],
+    changed: new QelEvent<void>(),
+  } as any);
   const notes = [
     { _QEL_ID: '1', APN: '7', TITLE: 'gone' },
-    { _QEL_ID: '2', APN: '7', TITLE: 'old' },
+    { _QEL_ID: '2', APN: '7', TITLE: 'old', BODY: 'stays', DUE: '2025-01-02T00:00:00Z' },
+    { _QEL_ID: '5', APN: '7', TITLE: 'old', BODY: 'emptied' },
   ];
   const Link = { Name: 'Notes', Resource: 'Acct/Notes', Row: notes };
   const Data = { Resource: 'Acct/Parcels', Row: [{ _QEL_ID: '17', APN: '7', Link }] };
-  const answer = { Response: { Results: { Schema: { RecordSet: [] }, Data } } };
-  getJson.mockImplementation((_page, _params, take) => take(answer));
+  const AttributeType = [{ name: 'DUE', Datatype: { type: 'datetime' } }];
+  const Schema = { RecordSet: [{ Resource: 'Acct/Notes', ElementType: { AttributeType } }] };
+  getJson.mockImplementation((_page, _params, take) => take({ Response: { Results: { Schema, Data } } }));
   const callback = vi.fn();
   makeCommand({ Service: 'GetQuery', Links: links }).exec(undefined, callback);
   await vi.waitFor(() => expect(callback).toHaveBeenCalled());
+  removeOutbox();
+  delete Connections.LOCAL;
   const linked: RecordSet = callback.mock.lastCall![0].getByIndex(0).getProperty('link').Notes;
-  expect(linked.toArray().map((note) => note.val('TITLE'))).toEqual(['new', 'old']);
+  expect(linked.toArray().map((note) => [note.val('TITLE'), note.val('BODY')])).toEqual([
+    ['new', undefined],
+    ['changed', 'stays'],
+    ['long, and whole', ''],
+  ]);
+  expect(linked.toArray()[1].val('DUE')).toEqual(new Date('2025-03-04T00:00:00Z'));
 });
 
 test('what is known already is not asked for; a failure gives an empty set with its reason', () => {

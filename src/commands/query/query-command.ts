@@ -188,7 +188,8 @@ export class QueryCommand extends AbstractCommand {
       this.records = result.toArray();
       const change = ModifyRecordSetDelegate ? getPackage(ModifyRecordSetDelegate) : undefined;
       const hand = () => (typeof change === 'function' ? change(result, finish) : finish(result));
-      if (run.links && countEdits().waiting > 0) {
+      const { waiting, setAside } = countEdits();
+      if (run.links && waiting + setAside > 0) {
         takeUnsentLinks(this.records, JSON.parse(String(run.links)))
           .catch(error)
           .then(hand);
