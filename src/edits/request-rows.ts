@@ -69,7 +69,7 @@ export function requestWith(
 }
 
 /** Names a row's record among those of all layers. Null for one that the service will name. */
-function keyOf({ resource, row }: RequestRow): string | null {
+export function keyOf({ resource, row }: RequestRow): string | null {
   const id = recordIdOf(row);
   return id && `${resource} ${id}`.toUpperCase();
 }

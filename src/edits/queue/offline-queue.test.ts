@@ -293,6 +293,16 @@ test('of several rows only the refused one is set aside, and it can be thrown aw
   expect(app.queue.setAside()).toEqual([]);
 });
 
+test('of several rows whose answer was lost, only those go out again that have not arrived', async () => {
+  for (const number of [1, 2]) await app.addNote(number);
+  await app.save('remove', { _RECSEQ: '2' });
+  fail('transaction', 'cut after', 1);
+  await app.save('update', note, { _RECSEQ: '2', TEXT: 'refused' });
+  theirs();
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 1 });
+  expect([texts(), app.queue.setAside()[0].xml.includes('mine')]).toEqual([['theirs'], false]);
+});
+
 test('a refused note that is corrected goes out as the new note that it still is', async () => {
   fail('transaction', 'rows refused', 3);
   await app.addNote(1, 'too long');

@@ -1,6 +1,6 @@
 import type { IConnection, ServerRow } from '../../foundation/connection/types.ts';
 import { isKeptApart } from '../media/media.ts';
-import { recordIdOf, recordsOf, requestRoot, rowsOf } from '../request-rows.ts';
+import { keyOf, recordIdOf, recordsOf, requestRoot, rowsOf } from '../request-rows.ts';
 import type { StoredEdit } from './edit-journal.ts';
 import { versionsIn } from './service-questions.ts';
 
@@ -8,8 +8,8 @@ import { versionsIn } from './service-questions.ts';
 export interface OpenTry {
   /** The edit version that it went into. No other page writes into that. */
   versionId: string;
-  /** How many other edits of the same record went into it before. */
-  before: number;
+  /** How many other edits of the same records went into it before, by their keys. */
+  earlier: Record<string, number>;
 }
 
 /** Counts what goes out, so that the service's versions of a record tell whether an edit is among them. */
@@ -18,14 +18,14 @@ export class OpenTries {
   private readonly sent = new Map<string, Set<string>>();
 
   begin(edit: StoredEdit, versionId: string): OpenTry {
-    let before = 0;
+    const earlier: OpenTry['earlier'] = {};
     for (const record of recordsOf(edit)) {
       const place = `${versionId} ${record}`;
       const edits = this.sent.get(place) ?? new Set();
-      before = Math.max(before, edits.has(edit.id) ? edits.size - 1 : edits.size);
       this.sent.set(place, edits.add(edit.id));
+      earlier[record] = edits.size - 1;
     }
-    return { versionId, before };
+    return { versionId, earlier };
   }
 }
 
@@ -50,19 +50,20 @@ export async function findArrived(
   { xml, openTry, temporaryResourceName }: StoredEdit,
   connection: IConnection,
 ): Promise<boolean[]> {
-  const rows = rowsOf(requestRoot(xml)!).map(({ resource, row }) => ({ resource, id: recordIdOf(row), row }));
-  const { versionId, before } = openTry!;
+  const rows = rowsOf(requestRoot(xml)!).map((row) => ({ ...row, id: recordIdOf(row.row), key: keyOf(row) }));
+  const { versionId, earlier } = openTry!;
   const versions = new Map<string, Map<string, ServerRow[]>>();
   for (const resource of new Set(rows.map((row) => row.resource))) {
     const ids = rows.filter((row) => row.resource === resource && row.id).map(({ id }) => id!);
     const asked = { versionId, resource, ids: [...new Set(ids)], temporaryResourceName };
     if (ids.length > 0) versions.set(resource, await versionsIn(asked, connection));
   }
-  return rows.map(({ resource, id }) => {
-    const found = versions.get(resource)?.get(id ?? '') ?? [];
-    if (found.length <= before) return false;
+  return rows.map(({ resource, id, key }) => {
+    if (id === null || key === null) return false;
+    const found = versions.get(resource)?.get(id) ?? [];
+    if (found.length <= earlier[key]) return false;
     // An earlier edit may have left several: then the latest has to be of this one. Rows of one record share their fate.
-    const own = rows.filter((row) => row.resource === resource && row.id === id);
-    return (before === 0 && own.length === 1) || holds(found.at(-1)!, own.at(-1)!.row);
+    const own = rows.filter((row) => row.key === key);
+    return (earlier[key] === 0 && own.length === 1) || holds(found.at(-1)!, own.at(-1)!.row);
   });
 }
