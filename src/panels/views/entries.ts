@@ -18,8 +18,10 @@ const inDanger = () => openEntries.findLast(({ hasAny, isHidden }) => hasAny && 
 
 function pressCross(): void {
   const open = document.querySelector<HTMLDialogElement>('dialog[open]');
-  if (open) open.close();
-  else document.getElementById(`close_button_${inDanger()?.panelId}`)?.click();
+  if (open) {
+    // It may hold what has been typed.
+    if (open.dispatchEvent(new Event('cancel', { cancelable: true }))) open.close();
+  } else document.getElementById(`close_button_${inDanger()?.panelId}`)?.click();
 }
 
 /**

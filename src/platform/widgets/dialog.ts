@@ -96,14 +96,23 @@ export class Dialog {
     this.resize(options);
     if (options.position) this.moveTo(options.position);
 
+    // Escape and a phone's back gesture are too easily made to throw away what has been typed: that takes the cross or a button.
+    let isTyped = false;
+    element.addEventListener('input', () => {
+      isTyped = true;
+    });
+    element.addEventListener('cancel', (event) => {
+      if (isTyped) event.preventDefault();
+    });
     element.addEventListener('close', () => {
+      isTyped = false;
       // It may have been opened again meanwhile.
       if (!options.staysOnClose && !element.open) element.remove();
       options.onClose?.(this);
     });
     element.addEventListener('keydown', (event) => {
       // The browser itself closes only modal dialogs on Escape.
-      if (event.key === 'Escape' && options.isModal === false) this.close();
+      if (event.key === 'Escape' && options.isModal === false && !isTyped) this.close();
     });
     document.body.append(element);
     if (options.isOpen !== false) this.open();

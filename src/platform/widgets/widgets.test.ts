@@ -41,6 +41,16 @@ test.each([
   opener.remove();
 });
 
+test.each([true, false])('Escape takes away nothing that was typed (modal: %s)', async (isModal) => {
+  const field = document.createElement('input');
+  const dialog = openDialog({ content: field, isModal });
+  await userEvent.type(field, 'Old well');
+  await userEvent.keyboard('{Escape}');
+  expect(dialog.isOpen).toBe(true);
+  await userEvent.click(document.querySelector('.dialog-close')!);
+  expect(dialog.isOpen).toBe(false);
+});
+
 test('the keyboard stays inside a modal dialog, and Enter presses the main button', async () => {
   const outside = document.body.appendChild(document.createElement('button'));
   const answer = showConfirm('Delete the note?', { buttons: ['Delete', 'Keep'] });
