@@ -85,9 +85,10 @@ test('a few letters of an address, and Enter: the first suggestion opens its par
 test('a chosen line opens too; each keystroke asks once', async () => {
   await type('12 ha');
   await vi.waitFor(() => expect(lines().length).toBeGreaterThan(1));
-  const before = (await requestsOf('addressautocomplete')).length;
   await userEvent.type(box(), 'r');
-  await vi.waitFor(async () => expect(await requestsOf('addressautocomplete')).toHaveLength(before + 1));
+  const questions = async () =>
+    (await requestsOf('addressautocomplete')).filter(({ params }: any) => params.addr === '12 har');
+  await vi.waitFor(async () => expect(await questions()).toHaveLength(1));
   await vi.waitFor(() => expect(lines().every((line) => / Har/.test(line.textContent!))).toBe(true));
   const text = lines()[1].textContent;
   await userEvent.click(lines()[1]);

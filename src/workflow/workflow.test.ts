@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { holdRequests } from '../../testing/held-requests.ts';
 import {
   form,
   NOTES,
@@ -279,10 +280,11 @@ test('a failed step says so, leads back, and is tried again', async () => {
   expect(buttons()).toEqual(['Back']);
   press('Back');
   await enter('APN', '11-114-18');
-  await world.control({ delay: 2000 });
+  const answers = holdRequests(/GetQuery/i);
   press('Next');
   await vi.waitFor(() => expect(buttons()).toEqual(['Back']));
   press('Back');
+  answers.letGo();
   expect((await field('APN')).value).toBe('11-114-18');
   await world.control({ mend: true, offline: true });
   press('Next');
@@ -291,13 +293,13 @@ test('a failed step says so, leads back, and is tried again', async () => {
   );
   expect(buttons()).toEqual(['Back']);
   await world.control({ mend: true });
-  expect(await vi.waitUntil(() => document.querySelector('#BODY'), 10_000)).toBeTruthy();
+  expect(await vi.waitUntil(() => document.querySelector('#BODY'))).toBeTruthy();
   expect(getCurrentState()?.found.getByIndex(0).val('APN')).toBe('11-114-18');
 });
 
 test('on a slow line the panel opens at once, and whoever closes it has not waited for the workflow', async () => {
   const { fileName } = await world.putProcess(process({ ask: form('TITLE') }, ['start > ask', 'ask > end']));
-  await world.control({ delay: 600 });
+  const files = holdRequests(/./);
   const start = new StartWrapper({ fileName, ResourceName: NOTES }, null, 'Photo');
   const ended = vi.fn();
   start.ended.addCallback(ended);
@@ -306,6 +308,7 @@ test('on a slow line the panel opens at once, and whoever closes it has not wait
   expect(panel.textContent).toMatch(/Photo.*Loading/);
   panel.querySelector<HTMLElement>('[aria-label=Close]')!.click();
   expect(ended.mock.calls.map(([{ isFinished }]) => isFinished)).toEqual([false]);
+  files.letGo();
   await new Promise((resolve) => setTimeout(resolve, 1000));
   expect([getCurrentState(), document.querySelector('.panel')]).toEqual([null, null]);
   start.exec();

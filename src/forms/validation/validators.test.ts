@@ -87,9 +87,9 @@ test('a bound has its own message, and bounds that exclude each other are droppe
 
 test('an address of many points takes no time', () => {
   const start = performance.now();
-  answerOf(new validators.Url(), `${'a.b-'.repeat(20_000)}?`);
-  answerOf(new validators.Email(), `a@${'a.b-'.repeat(20_000)}?`);
-  expect(performance.now() - start).toBeLessThan(1000);
+  answerOf(new validators.Url(), `${'a.b-'.repeat(100_000)}?`);
+  answerOf(new validators.Email(), `a@${'a.b-'.repeat(100_000)}?`);
+  expect(performance.now() - start).toBeLessThan(10_000);
 });
 
 test('a script is fetched until it is there, sees the form alone, and passes with nothing but true', async () => {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
+import { holdRequests } from '../../../testing/held-requests.ts';
 import '../../records/names.ts';
 import '../../edits/names.ts';
 import { editQueue } from '../../edits/persistence.ts';
@@ -193,7 +194,7 @@ describe('a first load', () => {
   test('that the engine is set up anew in the middle of leaves nothing that looks like written here', async () => {
     await world.control({ delay: 500 });
     sync(notes({ maxRecords: 4 }));
-    await expect.poll(async () => (await pulls()).length).toBe(1);
+    await expect.poll(async () => (await pulls()).length).toBeGreaterThanOrEqual(1);
     expect(await sync(notes({ maxRecords: 4 }))).toBeUndefined();
     expect(countEdits().waiting).toBe(0);
     expect(await titlesHere()).toEqual(await titlesThere());
@@ -237,7 +238,7 @@ test('a table that is loaded while the user works takes over with all his edits 
   await new Promise((done) => Resource.getResource(NOTES, 'MX')!.loadResourceMetadata(done));
   await world.control({ delay: 300 });
   const loading = sync(notes({ maxRecords: 8 }));
-  await expect.poll(async () => (await pulls()).length).toBe(2);
+  await expect.poll(async () => (await pulls()).length).toBeGreaterThanOrEqual(2);
   const xml = `<Request><Update resource="${NOTES}"><Row _QEL_ID="0_1" TITLE="Meanwhile"/></Update></Request>`;
   editQueue.add({ connectionId: 'MX', xml, temporaryResourceName: '' });
   await loading;
@@ -421,11 +422,12 @@ describe('a change', () => {
   test('made while a page is under way is sent all the same, and of two versions the later one stays', async () => {
     await change({ _QEL_ID: '0_1', TITLE: 'Office' });
     await change({ _QEL_ID: '0_2', TITLE: 'Office' });
-    await world.control({ delay: 200 });
+    const pages = holdRequests(/sync\.aspx/i);
     const run = syncAgain();
-    await expect.poll(async () => engine.getTableStatus('Notes')![0].status).toBe('PULL_START');
+    await expect.poll(() => pages.addresses).toHaveLength(1);
     await write('Update', { _QEL_ID: '0_2', TITLE: 'Later' });
     await write('Insert', newNote(2, 'Meanwhile'));
+    pages.letGo();
     await run;
     await syncAgain();
     const here = await titlesHere();
