@@ -27,6 +27,19 @@ test("the rules of a card's style sheet hold within the card only", () => {
   expect(card.querySelector('style')!.textContent).not.toContain('evil');
 });
 
+test("a card's animations and popovers don't reach the app's own", () => {
+  document.body.innerHTML = `<style>@keyframes waits { from, to { opacity: 0.5 } }</style>
+    <p style="animation: waits 1s infinite">own</p><i style="animation: card-only 1s infinite"></i>`;
+  document.body.append(
+    toElements(`<style>@keyframes waits { from, to { opacity: 0 } } @keyframes card-only { from, to { opacity: 0 } }</style>
+      <button popovertarget="login">Notes</button><div id="login" popover>Log in again</div>`),
+  );
+  const opacityOf = (selector: string) => getComputedStyle(document.querySelector(selector)!).opacity;
+  expect([opacityOf('p'), opacityOf('i')]).toEqual(['0.5', '0']);
+  document.querySelector('button')!.click();
+  expect(document.querySelector(':popover-open')).toBeNull();
+});
+
 test('no element takes the place of a member of the document, and no form is sent', () => {
   document.body.append(
     toElements(

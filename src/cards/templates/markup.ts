@@ -16,7 +16,8 @@ function withinParent(text: string): string {
   const rules = Array.from(sheet.cssRules);
   const isNamed = (rule: CSSRule) => rule instanceof CSSKeyframesRule || rule instanceof CSSFontFaceRule;
   const write = (some: CSSRule[]) => some.map(({ cssText }) => cssText).join('\n');
-  return `${write(rules.filter(isNamed))}\n@scope {\n${write(rules.filter((rule) => !isNamed(rule)))}\n}`;
+  // Names of animations and fonts hold for the whole page. In a layer they give way to the app's own.
+  return `@layer {\n${write(rules.filter(isNamed))}\n}\n@scope {\n${write(rules.filter((rule) => !isNamed(rule)))}\n}`;
 }
 
 DOMPurify.addHook('uponSanitizeAttribute', (element, attribute) => {
@@ -34,9 +35,12 @@ DOMPurify.addHook('afterSanitizeElements', (node) => {
 export function toElements(markup: string): DocumentFragment {
   return DOMPurify.sanitize(markup, {
     RETURN_DOM_FRAGMENT: true,
+    // A style sheet at the beginning would be left out.
+    FORCE_BODY: true,
     ALLOWED_URI_REGEXP: SAFE_LINK,
     ADD_ATTR: ['target'],
-    FORBID_ATTR: ['action', 'formaction'],
+    // A popover would lie over the whole app.
+    FORBID_ATTR: ['action', 'formaction', 'popover', 'popovertarget', 'popovertargetaction'],
     // Commands find their elements by id, whatever it is.
     SANITIZE_DOM: false,
   }) as DocumentFragment;
