@@ -15,6 +15,10 @@ const deviceClient = (): EditClient | null | undefined => Connections.LOCAL?.get
 export const isWaiting = (draft: string): boolean =>
   marksIn(editQueue.waitingEdits()).some((mark) => mark.draft === draft);
 
+/** Whether edits of the draft wait for which the device has no room: they end with this page. */
+export const isOnlyInPage = (draft: string): boolean =>
+  marksIn(editQueue.notKept()).some((mark) => mark.draft === draft);
+
 /** Whether the data service has refused edits of the draft, and the user has yet to say what is to become of them. */
 export const isSetAside = (draft: string): boolean =>
   marksIn(editQueue.allSetAside()).some((mark) => mark.draft === draft);

@@ -2,7 +2,13 @@ import { markRecords } from '../../edits/draft-marks.ts';
 import { contentOfMedia } from '../../edits/media/media.ts';
 import { BrowserPictureStore, type PictureStore } from '../../edits/media/picture-store.ts';
 import { whenEditsAreKept } from '../../edits/queue/waiting-edits.ts';
-import { findStoredDrafts, forgetStoredDrafts, isSetAside, isWaiting } from '../../edits/stored-drafts.ts';
+import {
+  findStoredDrafts,
+  forgetStoredDrafts,
+  isOnlyInPage,
+  isSetAside,
+  isWaiting,
+} from '../../edits/stored-drafts.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
@@ -197,9 +203,13 @@ export class Draft {
   /** The stores have all that it held. It goes once that outlives the app. */
   async stored(): Promise<void> {
     const { pending } = this;
-    this.pending = undefined;
     this.hasFailed = false;
-    if (pending && isWaiting(pending)) await whenEditsAreKept();
+    if (pending && isWaiting(pending)) {
+      await whenEditsAreKept();
+      // The next start finds out whether they have been sent.
+      if (isOnlyInPage(pending)) return;
+    }
+    if (this.pending === pending) this.pending = undefined;
     if (this.isOver) await this.discard();
     else if (this.latest?.mark === pending) await this.remove();
   }

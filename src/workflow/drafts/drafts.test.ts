@@ -9,6 +9,7 @@ import {
   service,
   type WorkflowWorld,
 } from '../../../testing/workflow-world.ts';
+import { BrowserPictureStore } from '../../edits/media/picture-store.ts';
 import { sendEdits } from '../../edits/queue/waiting-edits.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { expectPendingPicture } from '../../platform/shell/pending-picture.ts';
@@ -184,6 +185,31 @@ test('a change is offered until it is an edit, also when the app ends before it 
   await world.control({ offline: false });
   await sendEdits();
   expect(await storedRows('_QEL_ID', 'TITLE')).toEqual([`${id} Fence`]);
+});
+
+test('answers stay while the device has no room for the edit that they have become', async () => {
+  const { records } = await findNote();
+  await world.start(changeNote, {}, records);
+  await enter('TITLE', 'Fence');
+  await world.control({ offline: true });
+  const write = Storage.prototype.setItem;
+  const storage = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (
+    this: Storage,
+    key,
+    text,
+  ) {
+    if (key.startsWith('tq')) throw new Error('Full');
+    write.call(this, key, text);
+  });
+  const stored = vi.spyOn(Draft.prototype, 'stored');
+  await press('Finish');
+  await vi.waitFor(() => expect(stored).toHaveBeenCalled());
+  await stored.mock.results[0].value;
+  const kept = await new BrowserPictureStore('drafts').ids();
+  storage.mockRestore();
+  await world.control({ offline: false });
+  await sendEdits();
+  expect(kept).toHaveLength(1);
 });
 
 test('a date whose time is still missing is kept, and is asked for its time', async () => {
