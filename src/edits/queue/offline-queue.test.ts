@@ -18,6 +18,7 @@ beforeEach(async () => {
 afterEach(() => {
   app.close();
   vi.unstubAllGlobals();
+  vi.restoreAllMocks();
   for (const element of document.querySelectorAll('dialog, .toast')) element.remove();
 });
 
@@ -105,12 +106,14 @@ test('what was sent or thrown away just before the app was killed does not come 
 test.each<[string, () => Promise<never>]>([
   ['no database', () => Promise.reject(new Error('No database'))],
   ['a database that never answers', () => new Promise(() => {})],
-])('on a device with %s edits go out all the same', async (_what, answer) => {
+])('on a device with %s edits go out all the same, and no photo is thrown away', async (_what, answer) => {
+  const cleaning = vi.spyOn(BrowserPictureStore.prototype, 'ids');
   const copies = new EditCopies({ all: answer, put: answer, remove: answer });
   app = await app.restart({ copies, databasePatience: 300 });
   const notes = [1, 2, 3].map((number) => app.addNote(number));
   expect(await Promise.all(notes)).toContain('1 of 1 written');
   await vi.waitFor(() => expect(texts()).toEqual(['note 1', 'note 2', 'note 3']));
+  expect(cleaning).not.toHaveBeenCalled();
 });
 
 test.each<[string, Trouble, string]>([

@@ -181,6 +181,8 @@ export class OfflineQueue {
         const copied = await this.fromDatabase(this.copies.read()).catch(logError);
         this.takeOver(copied ?? []);
         resolve();
+        // Edits that can't be read now may need them.
+        if (copied) this.forgetOldPictures();
       });
     });
     watchOthers((change) => this.hearOtherWindow(change));
@@ -210,8 +212,6 @@ export class OfflineQueue {
     for (const edit of lost) if (isSetAside(edit)) this.aside.takeBack(edit);
     this.takeUp(lost.filter((edit) => !isSetAside(edit)).map((edit) => entryOf(edit)));
     for (const entry of this.entries) this.keep(entry);
-    const isNeeded = (id: string) => this.needsPicture(id) || this.journal.mediaIds().has(id);
-    this.pictures.forgetOld(isNeeded).catch(logError);
     if (own.size > 0 || lost.length > 0) this.run();
     else if (hasChanged) this.runEnded._notify(this.report(!this.hasPendingTransactions()));
   }
@@ -725,6 +725,11 @@ export class OfflineQueue {
 
   private needsPicture(id: string): boolean {
     return this.allKept().some(({ media }) => media?.[id]);
+  }
+
+  private forgetOldPictures(): void {
+    const isNeeded = (id: string) => this.needsPicture(id) || this.journal.mediaIds().has(id);
+    this.pictures.forgetOld(isNeeded).catch(logError);
   }
 
   private forgetPictures(edit: StoredEdit): void {

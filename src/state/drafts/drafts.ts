@@ -209,7 +209,9 @@ export class Draft {
       // The next start finds out whether they have been sent.
       if (isOnlyInPage(pending)) return;
     }
-    if (this.pending === pending) this.pending = undefined;
+    // Meanwhile they may be on their way once more.
+    if (this.pending !== pending) return;
+    this.pending = undefined;
     if (this.isOver) await this.discard();
     else if (this.latest?.mark === pending) await this.remove();
   }
