@@ -33,7 +33,7 @@ export class EditCopies {
     const text = JSON.stringify(edit);
     const written = this.texts.get(edit.id) ?? this.former.get(edit.id);
     this.texts.set(edit.id, text);
-    if (written === text) return;
+    if (written === text && !this.unwritten.has(edit.id)) return;
     this.then(async () => {
       this.unwritten.add(edit.id);
       await this.store.put(edit.id, text);

@@ -68,6 +68,18 @@ test('what local storage has lost with the app goes out all the same, and once',
   expect(service.written).toEqual(['Insert s_1', 'Insert s_2', 'Insert s_3']);
 });
 
+test('an edit that found no room in the database is written there with the next one', async () => {
+  service.trouble = () => 'cut before';
+  const put = vi.spyOn(BrowserPictureStore.prototype, 'put').mockRejectedValue(new Error('Full'));
+  await app.addNote(1);
+  await app.queue.whenKept();
+  put.mockRestore();
+  await app.addNote(2);
+  await kill({});
+  app = await EditApp.open(service);
+  expect(app.queue.waitingEdits()).toHaveLength(2);
+});
+
 const note = { _RECSEQ: '1', TEXT: 'mine' };
 const theirs = () => service.changeAsColleague('s_1', { TEXT: 'theirs' });
 
