@@ -6,6 +6,7 @@ import type { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import { DETAILPANEL_CLOSE, type DetailPanelState } from '../../state/branches/detail-panel.ts';
 import { CloseDetailPanelCommand } from '../commands/panel-commands.ts';
+import { isLeft, unfinished, unfinishedChanged } from '../unfinished/unfinished.ts';
 import { keepInSight, pullOf, wasSeenBeforeTurn } from './in-sight.ts';
 import { WidgetWrapper } from './widget-wrapper.tsx';
 
@@ -35,6 +36,7 @@ class OpenDetails extends Component<DetailProperties> {
     if (this.props.recordSet) this.showOnMap(this.props.recordSet);
     this.watchRecord();
     portrait.addEventListener('change', this.followTurn);
+    unfinishedChanged.addCallback(this.followOffer);
   }
 
   override componentDidUpdate({ recordSet }: DetailProperties): void {
@@ -57,7 +59,14 @@ class OpenDetails extends Component<DetailProperties> {
   override componentWillUnmount(): void {
     this.endWatching();
     portrait.removeEventListener('change', this.followTurn);
+    unfinishedChanged.removeCallback(this.followOffer);
   }
+
+  /** What the former card held is offered above this one a moment later. */
+  private readonly followOffer = (): void => {
+    const { recordSet } = this.props;
+    if (recordSet && unfinished[0] && isLeft(unfinished[0])) this.showOnMap(recordSet);
+  };
 
   private readonly followTurn = (): void => {
     setTimeout(() => {

@@ -31,8 +31,8 @@ export function freeRoom(map: QelMap, region: HTMLElement): { x: Span; y: Span }
   const { offsetLeft, offsetTop } = region;
   const isBeside = offsetLeft > 0;
   if (isBeside) return { x: [0, offsetLeft], y: [0, height] };
-  const offer = document.querySelector('.unfinished-bar.is-left')?.getBoundingClientRect();
-  return { x: [0, width], y: [offsetTop, Math.min(offsetTop + pullOf(region), offer?.top || Infinity)] };
+  const offer = document.querySelector<HTMLElement>('.unfinished-bar.is-left')?.offsetTop || Infinity;
+  return { x: [0, width], y: [offsetTop, Math.min(offsetTop + pullOf(region), offer)] };
 }
 
 /** What the records cover of the map, in its pixels; null for records without a place. */
