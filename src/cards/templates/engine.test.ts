@@ -7,6 +7,7 @@ import './helpers.ts';
 beforeAll(loadScriptHost);
 
 const parcel = {
+  bare: Object.create(null),
   record: { STATUS: 'Active', UNITS: 5, OWNER: 'Peña & Söhne <Co>', EMPTY: '' },
   notes: [{ TEXT: 'gate' }, { TEXT: 'dog' }, { TEXT: 'well' }],
   flags: { a: 1, b: 0, c: 3 },
@@ -40,6 +41,7 @@ test.each([
   ['odd', '{{#if_odd 3}}a{{/if_odd}}{{#if_odd -3}}b{{/if_odd}}', 'a'],
   ['math', '{{math "7" "%" "3"}}{{math 1 "^" 2}}', '1'],
   ['a word in the log', 'a{{log record.OWNER}}b', 'ab'],
+  ['a whole record as a text', 'a{{log bare}}{{bare}}{{toString bare}}b', 'a[object Object][object Object]b'],
   ['times', '{{#times 3}}{{this}}{{/times}}', '012'],
   ['an absurd number of times', '{{#times 1000000000000}}x{{/times}}', 'x'.repeat(1000)],
   ['contains', '{{#Contains "abc" "a"}}a{{/Contains}}{{#Contains "xAbc" "a"}}b{{/Contains}}', 'b'],

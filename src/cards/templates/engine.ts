@@ -1,4 +1,5 @@
 import { parse } from 'handlebars/lib/handlebars/compiler/base';
+import { textOf } from '../../foundation/util/log.ts';
 
 /**
  * The template engine: mustache-style texts in, markup out. A template is read once into a tree of small functions; no
@@ -79,8 +80,8 @@ export function isTruthy(value: unknown): boolean {
   return Boolean(value);
 }
 
-function textOf(value: unknown): string {
-  return value == null || value === false ? '' : String(value);
+function writtenText(value: unknown): string {
+  return value == null || value === false ? '' : textOf(value);
 }
 
 function member(value: any, name: string): unknown {
@@ -217,8 +218,8 @@ function compileStatement(node: Node): Piece {
     case 'MustacheStatement': {
       const read = callHelper(node, null);
       const path = node.path.original;
-      if (!node.escaped) return (scope) => textOf(read(scope));
-      return (scope) => scope.write(textOf(read(scope)), path);
+      if (!node.escaped) return (scope) => writtenText(read(scope));
+      return (scope) => scope.write(writtenText(read(scope)), path);
     }
     case 'BlockStatement': {
       const program = compileProgram(node.program);
@@ -227,7 +228,7 @@ function compileStatement(node: Node): Piece {
         inverse: compileProgram(node.inverse),
         locals: node.program?.blockParams ?? [],
       });
-      return (scope) => textOf(read(scope));
+      return (scope) => writtenText(read(scope));
     }
     case 'PartialStatement':
       return (scope) => {
@@ -279,4 +280,4 @@ registerHelper('with', ({ block, inverse }, value) =>
   isTruthy(value) && !(Array.isArray(value) && value.length === 0) ? block(value) : inverse(),
 );
 
-registerHelper('lookup', (_call, container, name) => member(container, String(name)));
+registerHelper('lookup', (_call, container, name) => member(container, textOf(name)));

@@ -1,5 +1,5 @@
 /** The helpers that every template may use. They never fail a template: what can't be read counts as nothing. */
-import { debug } from '../../foundation/util/log.ts';
+import { debug, textOf } from '../../foundation/util/log.ts';
 import { compileScript } from '../../platform/scripts/script-host.ts';
 import { formatDateByMask } from './date-mask.ts';
 import { type Helper, type HelperCall, isTruthy, registerHelper } from './engine.ts';
@@ -25,7 +25,7 @@ function matchesRecord({ context, named }: HelperCall, values: unknown[]): boole
 
 /** Notes values for the author of a template, and writes nothing. */
 registerHelper('log', (_call, ...values) => {
-  debug(values.map(String).join(' '));
+  debug(values.map(textOf).join(' '));
   return '';
 });
 
@@ -47,7 +47,7 @@ const compare = (holds: (a: any, b: any) => boolean): Helper =>
   );
 
 /** The number that a text begins with. */
-const real = (value: unknown) => Number.parseFloat(String(value));
+const real = (value: unknown) => Number.parseFloat(textOf(value));
 
 function calculate(a: number, operator: unknown, b: number): number | undefined {
   switch (operator) {
@@ -128,11 +128,11 @@ const HELPERS: Record<string, Helper> = {
   StartsWith: test((text, start) => String(text ?? '').startsWith(String(start ?? ''))),
   Contains: test(
     (text, part) =>
-      String(text ?? '')
+      textOf(text ?? '')
         .toLowerCase()
-        .indexOf(String(part ?? '').toLowerCase()) > 0,
+        .indexOf(textOf(part ?? '').toLowerCase()) > 0,
   ),
-  toString: (_call: HelperCall, value: unknown) => String(value),
+  toString: (_call: HelperCall, value: unknown) => textOf(value),
   floor: (_call, value) => Math.floor(real(value)),
   formatCurrency: (_call, value) =>
     real(value).toLocaleString(undefined, { style: 'currency', currency: 'USD' }),

@@ -30,7 +30,8 @@ function describeError(failure: Error & { line?: unknown }): string {
   return `${place}${failure.name}: ${failure.message} : ${failure.stack ?? ''}`;
 }
 
-function textOf(message: unknown): string {
+/** Any value as a text, also one that has none of its own, as a bare object. */
+export function textOf(message: unknown): string {
   try {
     return String(message);
   } catch {
