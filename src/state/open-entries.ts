@@ -5,7 +5,13 @@ export interface SharedAnswers {
   hasAny: boolean;
   /** What the panels are about, for the question on leaving. */
   title?: string;
+  /** What waits behind them: it is there again when they are closed, but lost with the page. */
+  behind?: SharedAnswers;
 }
+
+/** The answers with all that waits behind them. */
+export const withThoseBehind = (answers: SharedAnswers): SharedAnswers[] =>
+  answers.behind ? [answers, ...withThoseBehind(answers.behind)] : [answers];
 
 /** Whether the user has entered something into a form of a panel that is not saved yet. */
 export interface Entries extends SharedAnswers {
@@ -52,7 +58,7 @@ export function askBeforeDiscarding(
 /** For who ends the page: whether nothing is open that would be lost, or the user lets it go. */
 export const mayLeaveForms = (): Promise<boolean> =>
   new Promise((resolve) =>
-    askBeforeDiscarding([...openEntries], () => resolve(true), {
+    askBeforeDiscarding(openEntries.flatMap(withThoseBehind), () => resolve(true), {
       when: 'you log out',
       onKeep: () => resolve(false),
     }),

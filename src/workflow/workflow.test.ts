@@ -241,6 +241,11 @@ test('closing a nested workflow leads back to the parent; what was queued there 
   );
   await enter('TITLE', 'kept');
   press('Next');
+  await field('BODY');
+  // The phone's own way back would end the app, with what was entered before.
+  document.dispatchEvent(new Event('backbutton'));
+  expect((await field('TITLE')).value).toBe('kept');
+  press('Next');
   await enter('BODY', 'x');
   close();
   answerQuestion('Leave');

@@ -57,8 +57,8 @@ function pathsFor(command: AbstractCommand<any>, defaultSurface: string): string
 /** Milliseconds until a command goes on without its file, rather than begin when nobody expects it any more. */
 const PATIENCE = 8000;
 
-/** What the data service has answered, so that only the first run of a command waits for the search. */
-const answered = new WeakMap<object, Map<string, string | undefined>>();
+/** The searches that have been answered or are under way, so that a command waits for one at most. */
+const searches = new WeakMap<object, Map<string, Promise<string | undefined>>>();
 
 /**
  * Looks for the parameter file of a command and calls back with its path, never within the call. Mostly there is none.
@@ -72,25 +72,30 @@ export function findParameterFile(
   if (!connection) throw new Error('findParameterFile: the connection to the data service is missing.');
   const paths = pathsFor(command, defaultSurface);
   const key = paths.join('\n');
-  const known = answered.get(connection) ?? new Map<string, string | undefined>();
-  answered.set(connection, known);
-  if (known.has(key)) {
-    queueMicrotask(() => callback(known.get(key)));
-    return;
-  }
-  // All at once: one after the other, the user would wait for each answer before anything happens.
-  const answers = paths.map(
-    (path) =>
-      new Promise<'there' | 'missing' | 'unanswered'>((resolve) => {
-        searchFile(connection, [path], (found, unanswered) =>
-          resolve(found ? 'there' : unanswered ? 'unanswered' : 'missing'),
-        );
-      }),
-  );
-  const search = Promise.all(answers).then((found) => {
-    const path = paths[found.indexOf('there')];
-    if (!found.includes('unanswered')) known.set(key, path);
-    return path;
-  });
+  const known = searches.get(connection) ?? new Map<string, Promise<string | undefined>>();
+  searches.set(connection, known);
+  const search = known.get(key) ?? searchAll(connection, paths, () => known.delete(key));
+  known.set(key, search);
   within(PATIENCE, search).then(callback);
+}
+
+/** Gives the first path that exists. `isOpen` is called when not all questions have been answered. */
+async function searchAll(
+  connection: IConnection,
+  paths: string[],
+  isOpen: () => void,
+): Promise<string | undefined> {
+  // All at once: one after the other, the user would wait for each answer before anything happens.
+  const found = await Promise.all(
+    paths.map(
+      (path) =>
+        new Promise<'there' | 'missing' | 'unanswered'>((resolve) => {
+          searchFile(connection, [path], (isThere, unanswered) =>
+            resolve(isThere ? 'there' : unanswered ? 'unanswered' : 'missing'),
+          );
+        }),
+    ),
+  );
+  if (found.includes('unanswered')) isOpen();
+  return paths[found.indexOf('there')];
 }

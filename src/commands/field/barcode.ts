@@ -1,4 +1,5 @@
 import { QelEvent } from '../../foundation/events/event.ts';
+import { Qel } from '../../foundation/names/names.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { error } from '../../foundation/util/log.ts';
 import { canScanBarcode, type ScanResult, scanBarcode } from '../../platform/shell/barcode.ts';
@@ -7,6 +8,7 @@ import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { AbstractCommand, type CommandOutcome } from '../base/abstract-command.ts';
+import { findParameterFile } from '../base/parameter-file.ts';
 import { type CommandParameters, isPlainObject } from '../base/parameters.ts';
 
 interface BarcodeParameters {
@@ -20,6 +22,12 @@ interface BarcodeParameters {
  * cancelled, which has no value.
  */
 export class Barcode extends AbstractCommand<BarcodeParameters> {
+  /** Whether there is a dialog to show first is known before the tap: on a weak line the scanner opens at once. */
+  static prepare(_resource: unknown, params: CommandParameters): void {
+    const ignore = () => {};
+    if (canScanBarcode()) findParameterFile(new Barcode(params, Qel.CommandContext), 'RTC', ignore);
+  }
+
   readonly commandExecuted = new QelEvent<CommandOutcome<string>>();
   readonly commandLabel: string | undefined;
   private recordSet: RecordSet | undefined;

@@ -3,6 +3,7 @@ import { createCommand, type RunnableCommand } from '../../commands/base/create-
 import { isPlainObject, noteExpressions } from '../../commands/base/parameters.ts';
 import { listOf } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
+import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error } from '../../foundation/util/log.ts';
 import { evaluate } from '../../platform/scripts/script-host.ts';
 import { isRefusedName } from '../definition/element-members.ts';
@@ -56,6 +57,9 @@ function evaluated(field: FieldProps): Parameters {
 const written = (field: FieldProps): Parameters =>
   Object.fromEntries(parametersOf(field).map(({ Name, Value }) => [Name, Value]));
 
+/** Some commands fetch what a tap will need as soon as their button is on show. */
+type PreparedClass = { prepare?(resource: null, parameters: Parameters): void };
+
 interface CommandButton {
   command: RunnableCommand | null;
   label: string;
@@ -90,6 +94,7 @@ function useCommand(
       error(`The command "${Class ?? ''}" of the field "${field.name}" can't be found.`);
       return { command, label: 'Cannot find command', id: '' };
     }
+    callSafely(() => (command.constructor as PreparedClass).prepare?.(null, parameters));
     // A scan that was cancelled has no value, and leaves the field as it is.
     command.commandExecuted?.addCallback((outcome: unknown) => {
       const value = isPlainObject(outcome) ? outcome.value : undefined;

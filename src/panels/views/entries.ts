@@ -1,5 +1,5 @@
 import { useLayoutEffect, useMemo } from 'preact/hooks';
-import { askBeforeDiscarding, type Entries, openEntries } from '../../state/open-entries.ts';
+import { askBeforeDiscarding, type Entries, openEntries, withThoseBehind } from '../../state/open-entries.ts';
 import type { SurfacePanel } from '../state/types.ts';
 
 function askFirst(entries: Entries[], goOn: () => void): void {
@@ -14,7 +14,10 @@ function askFirst(entries: Entries[], goOn: () => void): void {
 export const askBeforeClosingNewest = (goOn: () => void): void =>
   askFirst(openEntries.filter(({ isHidden }) => !isHidden).slice(-1), goOn);
 
-const inDanger = () => openEntries.findLast(({ hasAny, isHidden }) => hasAny && !isHidden);
+const inDanger = () =>
+  openEntries.findLast(
+    (entries) => !entries.isHidden && withThoseBehind(entries).some(({ hasAny }) => hasAny),
+  );
 
 function pressCross(): void {
   const open = document.querySelector<HTMLDialogElement>('dialog[open]');
@@ -47,6 +50,7 @@ function entriesOf({ answers: shared, panelKey, title, id }: Partial<SurfacePane
       return shared.title;
     },
     shared,
+    behind: shared.behind,
     isHidden: true,
     panelId: id,
     panelKey,

@@ -71,7 +71,11 @@ export async function resumeWorkflow(found: FoundDraft): Promise<boolean> {
   if (!mayStart) return false;
   endRunning();
   keepWorkflow(states[0].data!._QEL_RUN, found);
-  for (const { data } of states) OnFinish.push(data!._QEL_RUN.finish);
+  for (const [place, { data }] of states.entries()) {
+    const run = data!._QEL_RUN;
+    run.answers.behind = states[place - 1]?.data?._QEL_RUN.answers;
+    OnFinish.push(run.finish);
+  }
   dispatch({ type: 'resumeWorkflow', running, parents: states.slice(0, -1) });
   return true;
 }

@@ -15,7 +15,7 @@ import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { withResult } from '../process/expressions.ts';
 import { type ProcessElement, ProcessFault, readProcess, type Table } from '../process/process-file.ts';
-import { dispatch, getCurrentState, WORKFLOW_PATH } from '../state/current-state.ts';
+import { dispatch, getCurrentState, getParents, WORKFLOW_PATH } from '../state/current-state.ts';
 import type { WorkflowRun } from '../state/run.ts';
 import { isTest, testStore } from '../state/test-store.ts';
 import { isRecording, recordRun, setRecording } from '../state/trace.ts';
@@ -201,6 +201,7 @@ export class StartWrapper extends Base {
       recordSet.setRecord(record, true);
     }
     this.makeRoom(params);
+    run.answers.behind = getParents().at(-1)?.data?._QEL_RUN.answers;
     this.record(params, run, recordSet);
     if (!isTrue(params.isNested)) endRunNotice();
     OnFinish.push(run.finish);
