@@ -22,8 +22,11 @@ export type TransactionEvent = 'transactionComplete' | 'transactionFailed';
  */
 export const SEQUENCE_KEY = 'recordSequence';
 
-/** Numbers of records are counted in seconds from here on wherever a start can't know the last one. Milliseconds since 1970. */
-const FIRST_DAY = Date.UTC(2026, 0, 1);
+/**
+ * Numbers of records are counted in seconds from here on wherever a start can't know the last one. Long ago, so that a device whose
+ * clock is some years behind gets high numbers too. Milliseconds since 1970.
+ */
+const FIRST_DAY = Date.UTC(2020, 0, 1);
 
 /** More than anybody makes until local storage is on the disk. */
 const MAY_BE_LOST = 100;
