@@ -162,6 +162,7 @@ async function loadMap(start: Start): Promise<void> {
     throw new Error(OFFLINE_MESSAGE);
   });
   const opening = answerOf((done, fail) => setupTransactions(applicationObjects, done, fail));
+  if (hasService) reads.askAsLastTime(remoteConnectionOf(applicationObjects).userId);
   const version = Promise.race([opening, isSilent]).catch((failure) => {
     if (!isUnanswered(failure)) throw new StartFault(NO_VERSION, { cause: failure });
     start.versionFailure = failure;
@@ -202,17 +203,22 @@ async function syncData(start: Start, row: LoadingProcess): Promise<void> {
   // The ground under the first view comes now, when few others need the line.
   const map = applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
   if (map) composition?.showAhead(map);
-  // Some of the tables are copies of them.
-  await Promise.race([layers, reads.silence]);
+  const hasTables = start.hasDatabases && (await findTables(applicationObjects)) === 'all';
+  const layersMade = Promise.race([layers, reads.silence]);
+  // Some of the tables are copies of them. Those that are on the device had theirs before.
+  if (!hasTables) await layersMade;
   if (!start.hasDatabases) {
     fetchMenusEarly(applicationObjects);
     return;
   }
-  const hasTables = (await findTables(applicationObjects)) === 'all';
   const run = new Promise<SyncResult>((resolve) => setupSyncEngine(applicationObjects, resolve));
-  const result = hasTables ? await within(NEWS_PATIENCE, run) : undefined;
-  // Commands read some of them on the device in any case.
-  await Promise.race([start.hasFiles ? within(FILES_PATIENCE, files) : files, reads.silence]);
+  const [result] = await Promise.all([
+    hasTables ? within(NEWS_PATIENCE, run) : undefined,
+    within(NEWS_PATIENCE, layersMade),
+    // Commands read some of them on the device in any case.
+    Promise.race([start.hasFiles ? within(FILES_PATIENCE, files) : files, reads.silence]),
+  ]);
+  if (start.hasFiles && isSwitchedOnline()) await deviceCache.trustArchives();
   fetchMenusEarly(applicationObjects);
   // Without the tables, the data service answers for them, and the first edit that is sent opens a version.
   const isInDoubt = !hasTables && (versionFailure !== undefined || !isSwitchedOnline());
@@ -312,7 +318,8 @@ export const AppInstantiator = {
     endNeed();
     clearTimeout(hint);
     start.reads.end();
-    if (!isSwitchedOnline()) {
+    if (isSwitchedOnline()) start.reads.rememberQuestions(connection.userId);
+    else {
       const goOn = () => {
         setupFileCacheManager(applicationObjects, params).catch(() => {});
         LocalCache.syncNow();

@@ -32,6 +32,28 @@ test('what was asked early is not asked again, until the start is over', async (
   expect(await ask(reads)).toBe('second');
 });
 
+test('what a start has waited for, the next one of the same user asks at once', async () => {
+  const begin = (user: string) => {
+    const service = serviceWith('answer');
+    const reads = new StartReads(service);
+    reads.askAsLastTime(user);
+    return { reads, asked: () => service.getJson.mock.calls.map(([, params]) => params) };
+  };
+  const first = begin('ida');
+  first.reads.getJson('BrowsePath.aspx', { folder: 'Unused' });
+  await ask(first.reads, 'A');
+  await ask(first.reads, 'B');
+  first.reads.rememberQuestions('ida');
+
+  expect(begin('otto').asked()).toEqual([]);
+  const second = begin('ida');
+  expect(second.asked()).toEqual([{ folder: 'A' }, { folder: 'B' }]);
+  expect(await ask(second.reads, 'B')).toBe('answer');
+  expect(second.asked()).toHaveLength(2);
+  second.reads.rememberQuestions('ida');
+  expect(begin('ida').asked()).toEqual([{ folder: 'B' }]);
+});
+
 test('a question that is left in silence is sent once more', async () => {
   const service = serviceWith();
   service.getJson.mockImplementationOnce(() => {});

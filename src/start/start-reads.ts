@@ -7,6 +7,8 @@ import {
   type RequestParameters,
   type SuccessCallback,
 } from '../foundation/connection/types.ts';
+import { warn } from '../foundation/util/log.ts';
+import { pageStorage } from '../foundation/util/page-storage.ts';
 import { isServiceInReach } from './reach.ts';
 
 /** Milliseconds for which the start waits for an answer, and asks again when none comes. */
@@ -20,6 +22,12 @@ const SILENCE = 6000;
 
 /** Milliseconds without any answer after which the service is asked whether it is there at all. */
 const QUIET = 1500;
+
+/** The place in local storage for what the last start has asked. */
+const LAST_START = 'QuestionsOfLastStart';
+
+/** The page "" stands for a file. */
+type Question = [page: string, params: RequestParameters];
 
 type Ask = (success: SuccessCallback, error: ErrorCallback) => void;
 
@@ -56,6 +64,8 @@ export class StartReads implements FileSource {
   /** The last read that was given up without an answer: why a step of the start has failed. */
   unanswered: RequestError | undefined;
   private answers: Map<string, Promise<any>> | null = new Map();
+  /** In the order in which somebody has waited for their answers. */
+  private readonly awaited = new Map<string, Question>();
   private open = 0;
   private lastAnswer = 0;
   private watching: ReturnType<typeof setInterval> | undefined;
@@ -71,24 +81,32 @@ export class StartReads implements FileSource {
     private readonly canDoWithout: () => boolean = () => false,
   ) {}
 
-  getJson(
-    page: string,
-    params: RequestParameters,
-    success: SuccessCallback = () => {},
-    error: ErrorCallback = () => {},
-  ): void {
-    const ask: Ask = (done, failed) => this.connection.getJson(page, { ...params }, done, failed);
-    this.answer(`${page} ${JSON.stringify(params)}`, ask, success, error);
+  getJson(page: string, params: RequestParameters, success?: SuccessCallback, error?: ErrorCallback): void {
+    this.answer([page, params], success, error);
   }
 
-  getFile(
-    params: RequestParameters,
-    success: SuccessCallback = () => {},
-    error: ErrorCallback = () => {},
-  ): void {
-    // The connection writes into the parameters.
-    const ask: Ask = (done, failed) => this.connection.getFile({ ...params }, done, failed);
-    this.answer(`file ${JSON.stringify(params)}`, ask, success, error);
+  getFile(params: RequestParameters, success?: SuccessCallback, error?: ErrorCallback): void {
+    this.answer(['', params], success, error);
+  }
+
+  /** Asks at once what this user's last start had to ask one after the other. */
+  askAsLastTime(userId: string | null): void {
+    try {
+      const last = JSON.parse(pageStorage()?.getItem(LAST_START) ?? '{}');
+      if (userId && last.userId === userId) for (const question of last.questions) this.answer(question);
+    } catch (failure) {
+      warn(failure);
+    }
+  }
+
+  /** Has the next start ask early what this one had to wait for. */
+  rememberQuestions(userId: string | null): void {
+    try {
+      const questions = [...this.awaited.values()];
+      pageStorage()?.setItem(LAST_START, JSON.stringify({ userId, questions }));
+    } catch (failure) {
+      warn(failure);
+    }
   }
 
   /** From now on nothing is answered from before. */
@@ -112,11 +130,19 @@ export class StartReads implements FileSource {
     }, PAUSE);
   }
 
-  private answer(key: string, ask: Ask, success: SuccessCallback, error: ErrorCallback): void {
+  private answer(question: Question, success?: SuccessCallback, error: ErrorCallback = () => {}): void {
+    const [page, params] = question;
+    // The connection writes into the parameters.
+    const ask: Ask = (done, failed) => {
+      if (page) this.connection.getJson(page, { ...params }, done, failed);
+      else this.connection.getFile({ ...params }, done, failed);
+    };
     if (!this.answers) {
-      ask(success, error);
+      ask(success ?? (() => {}), error);
       return;
     }
+    const key = JSON.stringify(question);
+    if (success) this.awaited.set(key, question);
     const answer = this.answers.get(key) ?? this.askPatiently(ask);
     this.answers.set(key, answer);
     answer.then(success, error);

@@ -121,6 +121,15 @@ export class DeviceCache implements IResponseCache {
     this.wholeFolders.add(key.slice(0, Math.max(key.lastIndexOf('/'), 0)));
   }
 
+  /** Takes the archives of earlier starts for unchanged, where the data service takes too long to say so. */
+  async trustArchives(): Promise<void> {
+    const ending = `.zip${JSON_FORM}`;
+    const archives = await this.database
+      .read(`SELECT id FROM ${KEPT_FILES.listings} WHERE substr(id, ?) = ?`, [-ending.length, ending])
+      .catch((): Row[] => []);
+    for (const { id } of archives) this.confirmArchive(id);
+  }
+
   private wholeFolderOf(file: string): string | undefined {
     const path = this.getKey(file).replaceAll('/', '.');
     return [...this.wholeFolders].find((folder) => folder && path.startsWith(`${folder}.`));

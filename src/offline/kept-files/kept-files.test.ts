@@ -152,6 +152,8 @@ test('what is kept on the device is what the data service answers', async () => 
   expect(await isMissing('Wrenford.idaho/Transformers/Parcels_summary.xml')).toBe(false);
   deviceCache.doubtArchiveOf(own);
   expect(await isMissing(own)).toBe(false);
+  await deviceCache.trustArchives();
+  expect(await isMissing(own)).toBe(true);
 });
 
 /** The phone's file system with one file, and a file server that counts what it sends. */

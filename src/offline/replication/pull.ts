@@ -96,7 +96,7 @@ function requestPage(
     timeout: settings.requestTimeout,
     ...Object.fromEntries(Object.entries(table).filter(([name]) => !OWN_KEYS.has(name))),
     maxRecords: size,
-    canWait: isFirstLoad,
+    canWait: true,
     // A large page over a weak line takes its time; what matters is that it goes on.
     timeoutCountsSilence: true,
     answerBegins: () => {
