@@ -152,6 +152,21 @@ test.each<[string, Trouble, string]>([
   expect(texts()).toEqual([text]);
 });
 
+test('a delete that has not arrived goes out again, though the line had doubled the edit before', async () => {
+  await app.addNote(1);
+  fail('transaction', 'cut before', 1);
+  await app.save('remove', { _RECSEQ: '1' });
+  const Row = ['10:00', '10:01'].map((STAMP) => ({
+    _QEL_ID: 's_1',
+    _CREATEDBY: '1',
+    _STATUS: 'Active',
+    STAMP,
+  }));
+  fail('sync', { Response: { Results: { Data: { Row } } } });
+  await app.send();
+  expect(texts()).toEqual([]);
+});
+
 test('edits that an early version of the app has stored, without ids and times, all go out', async () => {
   service.trouble = () => 'cut before';
   await Promise.all([1, 2, 3].map((number) => app.addNote(number)));

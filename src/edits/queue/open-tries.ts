@@ -1,6 +1,6 @@
 import type { IConnection, ServerRow } from '../../foundation/connection/types.ts';
 import { isKeptApart } from '../media/media.ts';
-import { keyOf, recordIdOf, recordsOf, requestRoot, rowsOf } from '../request-rows.ts';
+import { keyOf, type RequestRow, recordIdOf, recordsOf, requestRoot, rowsOf } from '../request-rows.ts';
 import type { StoredEdit } from './edit-journal.ts';
 import { versionsIn } from './service-questions.ts';
 
@@ -35,15 +35,17 @@ const plain = (text: unknown) =>
     .replace(/^([\d-]{10})T/, '$1 ')
     .replace(/\.0+$/, '');
 
-/** Whether a version of a record holds what a row says. The service writes shapes and photos in its own way. */
-const holds = (version: ServerRow, row: Element): boolean =>
-  [...row.attributes].every(
-    ({ name, value }) =>
-      name.startsWith('_') ||
-      name === 'GEOMETRY' ||
-      isKeptApart(value) ||
-      plain(version[name]) === plain(value),
-  );
+/** Whether a version of a record is what a row makes of it. The service writes shapes and photos in its own way. */
+const isMadeBy = ({ action, row }: RequestRow, version: ServerRow): boolean =>
+  action === 'Delete'
+    ? version._STATUS === 'Deleted'
+    : [...row.attributes].every(
+        ({ name, value }) =>
+          name.startsWith('_') ||
+          name === 'GEOMETRY' ||
+          isKeptApart(value) ||
+          plain(version[name]) === plain(value),
+      );
 
 /** Tells of each row whether the service has it from the open try. Fails when that can't be found out now. */
 export async function findArrived(
@@ -64,6 +66,6 @@ export async function findArrived(
     if (found.length <= earlier[key]) return false;
     // An earlier edit may have left several: then the latest has to be of this one. Rows of one record share their fate.
     const own = rows.filter((row) => row.key === key);
-    return (earlier[key] === 0 && own.length === 1) || holds(found.at(-1)!, own.at(-1)!.row);
+    return (earlier[key] === 0 && own.length === 1) || isMadeBy(own.at(-1)!, found.at(-1)!);
   });
 }
