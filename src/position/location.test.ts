@@ -123,6 +123,16 @@ describe('the position source', () => {
     expect(asked.mock.calls.map(([, , options]) => options?.maximumAge)).toEqual([undefined, Infinity]);
   });
 
+  test('who asks a device that never answers hears of the end, once', () => {
+    const asked = vi.spyOn(navigator.geolocation, 'getCurrentPosition').mockImplementation(() => {});
+    const [found, failed] = [vi.fn(), vi.fn()];
+    getPosition(found, failed, { timeout: 15_000 });
+    vi.advanceTimersByTime(60_000);
+    expect(failed).toHaveBeenCalledOnce();
+    asked.mock.calls[0][0](fixAt(47, 8) as any);
+    expect(found).not.toHaveBeenCalled();
+  });
+
   test('in simulation mode an injected position reaches also those who ask the device', async () => {
     const asked = vi.spyOn(navigator.geolocation, 'getCurrentPosition').mockImplementation(() => {});
     GeoLocationManager.runSimulation(fixAt(47, 7));

@@ -111,9 +111,13 @@ function watchDevice(
   return () => navigator.geolocation.clearWatch(watch);
 }
 
+/** Milliseconds beyond the wanted ones, which don't begin before the user has said whether the app may know. */
+const TIME_TO_ALLOW = 15_000;
+
 /**
  * Asks once for the position. While somebody follows it, the newest fix is the answer: a browser would otherwise wait
- * for the next one, which doesn't come as long as the device lies still.
+ * for the next one, which doesn't come as long as the device lies still. With a `timeout` somebody always hears of the end, also
+ * when the device never answers.
  */
 export function getPosition(
   onFix: (fix: PositionFix) => void,
@@ -128,9 +132,21 @@ export function getPosition(
     setTimeout(onFailure, 0, NO_SERVICE);
     return;
   }
+  let isOpen = true;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const end = (tell: () => void) => {
+    if (!isOpen) return;
+    isOpen = false;
+    clearTimeout(timer);
+    tell();
+  };
+  if (options.timeout) {
+    const silence = () => onFailure({ code: 3, message: 'The device does not answer' });
+    timer = setTimeout(() => end(silence), options.timeout + TIME_TO_ALLOW);
+  }
   navigator.geolocation.getCurrentPosition(
-    (fix) => onFix(plainFix(fix)),
-    (failure) => onFailure(plainFailure(failure)),
+    (fix) => end(() => onFix(plainFix(fix))),
+    (failure) => end(() => onFailure(plainFailure(failure))),
     watches.size > 0 ? { maximumAge: Number.POSITIVE_INFINITY, ...options } : options,
   );
 }
