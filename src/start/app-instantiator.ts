@@ -212,13 +212,14 @@ async function syncData(start: Start, row: LoadingProcess): Promise<void> {
     return;
   }
   const run = new Promise<SyncResult>((resolve) => setupSyncEngine(applicationObjects, resolve));
-  const [result] = await Promise.all([
+  const filesRead = files.then(() => true);
+  const [result, , areFilesRead] = await Promise.all([
     hasTables ? within(NEWS_PATIENCE, run) : undefined,
     within(NEWS_PATIENCE, layersMade),
     // Commands read some of them on the device in any case.
-    Promise.race([start.hasFiles ? within(FILES_PATIENCE, files) : files, reads.silence]),
+    Promise.race([start.hasFiles ? within(FILES_PATIENCE, filesRead) : filesRead, reads.silence]),
   ]);
-  if (start.hasFiles && isSwitchedOnline()) await deviceCache.trustArchives();
+  if (start.hasFiles && !areFilesRead && isSwitchedOnline()) await deviceCache.trustArchives();
   fetchMenusEarly(applicationObjects);
   // Without the tables, the data service answers for them, and the first edit that is sent opens a version.
   const isInDoubt = !hasTables && (versionFailure !== undefined || !isSwitchedOnline());

@@ -56,10 +56,10 @@ export function askBeforeDiscarding(
 }
 
 /** For who ends the page: whether nothing is open that would be lost, or the user lets it go. */
-export const mayLeaveForms = (): Promise<boolean> =>
+export const mayLeaveForms = (when = 'you log out'): Promise<boolean> =>
   new Promise((resolve) =>
     askBeforeDiscarding(openEntries.flatMap(withThoseBehind), () => resolve(true), {
-      when: 'you log out',
+      when,
       onKeep: () => resolve(false),
     }),
   );

@@ -190,9 +190,7 @@ export class QueryCommand extends AbstractCommand {
       const hand = () => (typeof change === 'function' ? change(result, finish) : finish(result));
       const { waiting, setAside } = countEdits();
       if (run.links && waiting + setAside > 0) {
-        takeUnsentLinks(this.records, JSON.parse(String(run.links)))
-          .catch(error)
-          .then(hand);
+        takeUnsentLinks(this.records, String(run.links)).catch(error).then(hand);
       } else hand();
     };
     connection.getJson(`${Service}.aspx`, queryParameters({ ...this.params, ...run }), take, fail);

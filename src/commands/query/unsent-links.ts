@@ -68,10 +68,12 @@ function takeValues(record: DataRecord, changed: DataRecord): void {
 
 /**
  * The data service's answer doesn't know yet what this device has still to send: among the linked records, those that were made
- * here are added, those that were changed here get their new values, and those that were deleted here are taken away.
+ * here are added, those that were changed here get their new values, and those that were deleted here are taken away. `links` is
+ * the configured text.
  */
-export async function takeUnsentLinks(records: DataRecord[], links: Record<string, Link>): Promise<void> {
-  for (const [name, { To = '', FromKey = '', ToKey = '' }] of Object.entries(links)) {
+export async function takeUnsentLinks(records: DataRecord[], links: string): Promise<void> {
+  const configured: Record<string, Link> = JSON.parse(links);
+  for (const [name, { To = '', FromKey = '', ToKey = '' }] of Object.entries(configured)) {
     for (const unsent of await unsentOf(To)) {
       const parentKey = unsent.values[ToKey];
       const linked: DataRecord[] = records.flatMap(

@@ -9,6 +9,7 @@ import {
   type ServerRow,
 } from '../../foundation/connection/types.ts';
 import { getConnectionId } from '../../foundation/util/basics.ts';
+import { textLiteral } from '../../foundation/util/query-text.ts';
 import type { ResourceMetadata } from '../../records/record-output.ts';
 import type { CommitReport } from '../edit-client.ts';
 import { findResource } from '../request-draft.ts';
@@ -81,8 +82,7 @@ export function versionsIn(
   asked: { versionId: string; resource: string; ids: string[]; temporaryResourceName: string },
   connection: IConnection,
 ): Promise<Map<string, ServerRow[]>> {
-  const quoted = (text: string) => `'${text.replaceAll("'", "''")}'`;
-  const query = `_CREATEDBY = ${quoted(asked.versionId)} AND _QEL_ID IN (${asked.ids.map(quoted).join()})`;
+  const query = `_CREATEDBY = ${textLiteral(asked.versionId)} AND _QEL_ID IN (${asked.ids.map(textLiteral).join()})`;
   const contentOf = (row?: ServerRow) =>
     row && JSON.stringify(Object.entries(row).filter(([field]) => !isMark(field)));
   return new Promise((done, fail) => {

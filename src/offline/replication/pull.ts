@@ -6,6 +6,7 @@ import type {
   ServerRow,
 } from '../../foundation/connection/types.ts';
 import { listOf, serviceErrorOf } from '../../foundation/connection/types.ts';
+import { textLiteral } from '../../foundation/util/query-text.ts';
 import type { Database } from '../../platform/database/database.ts';
 import { inSpareTime } from '../../platform/shell/spare-time.ts';
 import { type AppliedChanges, applyPage } from './apply-page.ts';
@@ -169,7 +170,7 @@ async function getPage(
   }
 }
 
-const isOneOf = (ids: string[]) => `_QEL_ID IN (${ids.map((id) => `'${id.replaceAll("'", "''")}'`).join()})`;
+const isOneOf = (ids: string[]) => `_QEL_ID IN (${ids.map(textLiteral).join()})`;
 
 /** What the data service says of single records, whenever they have changed. */
 export async function pullRecords(

@@ -1,6 +1,6 @@
 import { areDatabasesTaken, whenDatabasesAreFree } from '../../platform/database/other-window.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
-import { askBeforeDiscarding, openEntries } from '../../state/open-entries.ts';
+import { mayLeaveForms } from '../../state/open-entries.ts';
 
 const HEADER = 'Second window';
 
@@ -18,7 +18,8 @@ export async function tellSecondWindow(): Promise<void> {
   showToast('The other window is closed. Touch here, and this one gets the data of this device.', {
     header: HEADER,
     duration: LONG,
-    onTouch: () =>
-      askBeforeDiscarding([...openEntries], () => location.reload(), { when: 'the page is loaded again' }),
+    onTouch: async () => {
+      if (await mayLeaveForms('the page is loaded again')) location.reload();
+    },
   });
 }
