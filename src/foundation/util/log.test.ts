@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { tellSlip } from './author-slip.ts';
 import { debug, error, initLog, warn } from './log.ts';
 
 afterEach(() => {
@@ -32,4 +33,13 @@ test('no message and no logger can make logging fail', () => {
     },
   });
   for (const message of [undefined, null, Object.create(null), Symbol('s')]) error(message);
+});
+
+test('a slip in a configuration file is told once', () => {
+  const told = vi.spyOn(console, 'error').mockImplementation(() => {});
+  for (const file of ['A.xml', 'B.xml', 'A.xml']) tellSlip(file, 'It has no end.', 'Nothing opens.');
+  expect(told.mock.calls.flat()).toEqual([
+    'A.xml: It has no end. Nothing opens.',
+    'B.xml: It has no end. Nothing opens.',
+  ]);
 });
