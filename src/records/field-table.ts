@@ -64,6 +64,7 @@ export class OrderedHashtable<Value = any> {
     if (this.contains(name)) return -1;
     refuseInvalid(name, value);
     this._ownForm();
+    this._beforeChange();
     this._fieldArray[name] = value;
     this._recordType(name, dataType);
     this.insertInArray(this._columnNames, name, index);
@@ -112,6 +113,7 @@ export class OrderedHashtable<Value = any> {
     const index = this._columnNameIndices.get(name);
     if (index === undefined) return -1;
     this._ownForm();
+    this._beforeChange();
     this._columnNames.splice(index, 1);
     this._columnNameIndices.delete(name);
     delete this._fieldArray[name];
@@ -146,6 +148,9 @@ export class OrderedHashtable<Value = any> {
     return this._columnNames.slice();
   }
 
+  /** Called before a value is stored in the live field map or taken out of it. */
+  _beforeChange(): void {}
+
   /** Stores without asking whether the name is a reserved one. */
   _store(name: string, value: Value, dataType?: string | null): void {
     if (!this._columnNameIndices.has(name)) {
@@ -153,6 +158,7 @@ export class OrderedHashtable<Value = any> {
       this._columnNameIndices.set(name, this._columnNames.length);
       this._columnNames.push(name);
     }
+    this._beforeChange();
     this._fieldArray[name] = value;
     if (dataType) this._recordType(name, dataType);
   }
@@ -160,6 +166,7 @@ export class OrderedHashtable<Value = any> {
   /** Removes names with one renumbering, and gives those that were not there. */
   _removePresent(names: string[]): string[] {
     this._ownForm();
+    this._beforeChange();
     const missing: string[] = [];
     for (const name of names) {
       if (this._columnNameIndices.delete(name)) delete this._fieldArray[name];

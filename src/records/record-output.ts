@@ -143,7 +143,7 @@ export function linkedTemplateData(record: Record): ValueMap<TemplateData[]> {
 export function toTemplateData(record: Record, metadata?: ResourceMetadata | null): TemplateData {
   const data = linkedTemplateData(record) as unknown as TemplateData;
   record._updateCalculatedFields();
-  data.record = attributesOf(metadata) ? convertedValues(record, metadata) : record._fieldArray;
+  data.record = attributesOf(metadata) ? convertedValues(record, metadata) : record._liveValues();
   return data;
 }
 

@@ -76,6 +76,11 @@ export class Record extends OrderedHashtable {
   _resourceName: string | undefined;
   _calculatedFields: Map<string, CalculatedField> | undefined;
   _properties: ValueMap | undefined;
+  /**
+   * The values that the record was read or last stored with; undefined when nobody knows them. They are the live field map itself
+   * as long as nobody could have changed that: most records are only read.
+   */
+  _asRead: ValueMap | undefined;
   /** Whether a set through `val` raises `valueChanged`; a call can choose otherwise for itself. */
   notifyChange = true;
   /** What the latest set through `val` changed; null when it changed nothing. */
@@ -319,6 +324,16 @@ export class Record extends OrderedHashtable {
     return toServerAnswer(this);
   }
 
+  /** The live field map, for somebody who may change it. */
+  _liveValues(): ValueMap {
+    this._beforeChange();
+    return this._fieldArray;
+  }
+
+  override _beforeChange(): void {
+    if (this._asRead === this._fieldArray) this._asRead = Object.assign(new ValueMap(), this._fieldArray);
+  }
+
   /** Recalculates every calculated field that is due. */
   _updateCalculatedFields(): void {
     if (!this._calculatedFields) return;
@@ -454,6 +469,8 @@ export class Record extends OrderedHashtable {
     const values = new ValueMap();
     for (const name in this._fieldArray) values[name] = copyOf(this._fieldArray[name]);
     copy._adopt(this._shareForm(), values);
+    this._beforeChange();
+    copy._asRead = this._asRead;
     if (!this._calculatedFields) return;
     copy._calculatedFields = new Map();
     for (const [name, field] of this._calculatedFields) {

@@ -2,6 +2,7 @@ import type { ServerAttribute, ServerRow } from '../../foundation/connection/typ
 import { error } from '../../foundation/util/log.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Circle } from '../../geometry/circle.ts';
+import { noteNew } from '../as-read.ts';
 import { refreshTogether } from '../calculations.ts';
 import { OrderedHashtable, refuseInvalid, type TableForm, ValueMap } from '../field-table.ts';
 import { type CalculatedField, Record } from '../record.ts';
@@ -98,6 +99,7 @@ export class RowReader {
       plan.calculatedRecords.push(record);
     }
     prepare?.(record, row);
+    noteNew(record);
     return record;
   }
 
