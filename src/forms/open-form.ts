@@ -45,6 +45,8 @@ export function fieldsOf({ fieldPropertyArray = [] }: FormDefinitionResult): Wid
   return fieldPropertyArray.flat();
 }
 
+const isForDates = ({ type }: Pick<WidgetProps, 'type'>) => /^(date|time|datetime)$/i.test(String(type));
+
 /** What the form on the screen has to hear beside the changes of the store. */
 interface DrawnForm {
   redraw(): void;
@@ -72,12 +74,14 @@ export class OpenForm {
     this.place = place;
     this.validators = definition.validators ?? {};
     const keysByName = new Map<string, string>();
-    for (const { name, key } of fieldsOf(definition)) {
+    const dateKeys = new Set<string>();
+    for (const { name, key, type, childfield = [] } of fieldsOf(definition)) {
+      for (const field of [{ key, type }, ...childfield]) if (isForDates(field)) dateKeys.add(field.key);
       const ownKey = key.replace(/\[\]$/, '');
       if (ownKey !== name) keysByName.set(name, ownKey);
     }
     const { fieldKeys = [], initialValues = {} } = definition;
-    dispatch(openForm(place.formId, { fieldKeys, initialValues, keysByName }));
+    dispatch(openForm(place.formId, { fieldKeys, initialValues, keysByName, dateKeys }));
   }
 
   get substore(): Substore | undefined {

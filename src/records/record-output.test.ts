@@ -40,7 +40,8 @@ test('a row holds the text of every field that has a value, and its row actions'
   record.val('LIST', [1, 2]);
   record.val('PASTED', 'gate\u000b code \u{1F511}');
   record.val('DATA', { a: 1 });
-  record.val('SECTIONS', [{ a: 1 }, { a: 2 }]);
+  record.val('SECTIONS', [{ a: 1 }, { a: morning }]);
+  record.val('EMPTIED', '', FieldTypes.Json);
   record.val('NOTE', 'abc', FieldTypes.Json);
   record.val('C', 7, "record.val('A') + 2");
   const actions = [new GetByKeyRowAction({ keyFields: 'APN', keyValues: 'a<b' }), {}, new StringRowAction()];
@@ -57,7 +58,8 @@ test('a row holds the text of every field that has a value, and its row actions'
     LIST: '1,2',
     PASTED: 'gate code \u{1F511}',
     DATA: '{"a":1}',
-    SECTIONS: '[{"a":1},{"a":2}]',
+    SECTIONS: '[{"a":1},{"a":"2016-07-04T09:05:00"}]',
+    EMPTIED: '',
     NOTE: '"abc"',
   });
   expect([...row.children].map((child) => child.nodeName)).toEqual(['GetByKey', 'String']);

@@ -56,10 +56,17 @@ function dateText(date: Date): string | null {
   return isWholeDay ? writeShortDate(date) : writeDateTime(date);
 }
 
-/** The value as it is written out, by the data types that the record knows. */
+/** The local time of a date in a structure, as of all other dates. By itself it would be written in UTC. */
+function withLocalTime(this: any, name: string, written: unknown): unknown {
+  const value = this[name];
+  return value instanceof Date && written !== null ? writeDateTime(value) : written;
+}
+
+/** The value as it is written out, by the data types that the record knows. The empty text takes the former value away. */
 function getFieldValue(fieldName: string, value: any, dataTypes: { [name: string]: string }): any {
   if (value instanceof Date) return dateText(value);
-  if (dataTypes[fieldName] === 'json' || isPlainData(value)) return JSON.stringify(value);
+  if (value === '') return value;
+  if (dataTypes[fieldName] === 'json' || isPlainData(value)) return JSON.stringify(value, withLocalTime);
   return value;
 }
 

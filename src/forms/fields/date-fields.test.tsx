@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { enter, openFormWorld, recordOf, showForm } from '../../../testing/form-world.ts';
+import { inTimeZone } from '../../../testing/time-zone.ts';
 
 beforeEach(openFormWorld);
 
@@ -27,6 +28,36 @@ test('a date that is cleared is null, and one that is left alone stays as it was
   find('#TOLD').focus();
   enter(find('#DAY'), '');
   expect(submit().values).toEqual({ DAY: null, TOLD: 'soon' });
+});
+
+test.each(['America/New_York', 'Asia/Tokyo'])(
+  'in %s, the first and the last day that are allowed can be picked',
+  (zone) =>
+    inTimeZone(zone, () => {
+      const limits = '<Parameter Name="min" Value="2026-05-04"/><Parameter Name="max" Value="2026-05-06"/>';
+      const validators = `<Validators><Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Date">${limits}</Validator></Validators>`;
+      const { find, submit } = showForm(`<Field Name="DAY" Type="Date">${validators}</Field>`);
+      const isAllowed = (day: string) => {
+        enter(find('#DAY'), day);
+        return !submit().errors;
+      };
+      const days = ['2026-05-03', '2026-05-04', '2026-05-06', '2026-05-07'];
+      expect(days.map(isAllowed)).toEqual([false, true, true, false]);
+    }),
+);
+
+test('a field for dates hands out dates, also those that it began with as texts', () => {
+  const people = JSON.stringify([{ BORN: '1990-02-03T00:00:00', NAME: '2026-05-04' }]);
+  const { submit } = showForm(
+    `<Field Name="DAY" Type="Date" Initial="2026-05-04"/><Field Name="TOLD" Type="TextBox" Initial="2026-05-04"/>
+     <Group Name="PEOPLE" Type="Group"><ChildField Name="BORN" Type="Date"/><ChildField Name="NAME" Type="TextBox"/></Group>`,
+    { record: recordOf({ PEOPLE: people }) },
+  );
+  expect(submit().values).toMatchObject({
+    DAY: new Date(2026, 4, 4),
+    TOLD: '2026-05-04',
+    PEOPLE: [{ BORN: new Date(1990, 1, 3), NAME: '2026-05-04' }],
+  });
 });
 
 test('a moment is complete with its date and its time, and an error until then', () => {

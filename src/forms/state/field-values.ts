@@ -1,6 +1,9 @@
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error } from '../../foundation/util/log.ts';
+import { readDateText } from '../../records/answers/date-texts.ts';
 import {
+  DATE_KEYS,
+  type FieldEntry,
   type FieldValues,
   isFieldEntry,
   isSectionList,
@@ -37,9 +40,16 @@ export function substoreAt({ storePath, formId }: FormPlace): Substore | undefin
   return branch && Object.hasOwn(branch, formId) ? branch[formId] : undefined;
 }
 
-function sectionValues(section: Section): FieldValues {
+/** A field for dates may begin with a text, of the record or of the definition. Whoever asks gets the date. */
+function valueOf(substore: Substore, key: string, { value }: FieldEntry): unknown {
+  if (typeof value !== 'string' || !substore[DATE_KEYS]?.has(key)) return value;
+  return readDateText(value) ?? value;
+}
+
+function sectionValues(substore: Substore, group: string, section: Section): FieldValues {
   const values: FieldValues = {};
-  for (const child of Object.keys(section)) values[child] = section[child].value;
+  for (const child of Object.keys(section))
+    values[child] = valueOf(substore, `${group}[].${child}`, section[child]);
   return values;
 }
 
@@ -76,8 +86,9 @@ export function valuesOf(substore: Substore): Readonly<FieldValues> {
     const values: FieldValues = {};
     for (const key of Object.keys(substore)) {
       const entry = substore[key];
-      if (isFieldEntry(entry)) values[key] = entry.value;
-      else if (isSectionList(entry)) values[key] = entry.map(sectionValues);
+      if (isFieldEntry(entry)) values[key] = valueOf(substore, key, entry);
+      else if (isSectionList(entry))
+        values[key] = entry.map((section) => sectionValues(substore, key, section));
     }
     return values;
   });

@@ -1,4 +1,5 @@
 import {
+  DATE_KEYS,
   type ErrorEntry,
   type FieldAddress,
   type FieldEntry,
@@ -29,6 +30,7 @@ export interface FormSetup {
   readonly fieldKeys: readonly string[];
   readonly initialValues: Readonly<FieldValues>;
   readonly keysByName?: ReadonlyMap<string, string>;
+  readonly dateKeys?: ReadonlySet<string>;
 }
 
 export const openForm = (form: string, setup: FormSetup) => ({ type: OPEN_FORM, form, setup }) as const;
@@ -88,9 +90,11 @@ function sectionsOf(initial: unknown): FieldValues[] {
   return Array.isArray(sections) ? sections.filter((each) => typeof each === 'object' && each !== null) : [];
 }
 
-function substoreOf({ fieldKeys, initialValues, keysByName }: FormSetup): Substore {
+function substoreOf({ fieldKeys, initialValues, keysByName, dateKeys }: FormSetup): Substore {
   const children = new Map<string, string[]>();
   const substore: Record<string, FieldEntry | SectionList> = {};
+  Object.assign(substore, keysByName?.size && { [KEYS_BY_NAME]: keysByName });
+  Object.assign(substore, dateKeys?.size && { [DATE_KEYS]: dateKeys });
   for (const key of fieldKeys) {
     const place = splitGroupKey(key);
     if (!place) substore[key] = entryWith(initialValues[key]);
@@ -105,7 +109,7 @@ function substoreOf({ fieldKeys, initialValues, keysByName }: FormSetup): Substo
   for (const [group, names] of children) {
     substore[group] = sectionsOf(initialValues[group]).map((values) => sectionWith(names, values));
   }
-  return keysByName?.size ? Object.assign(substore, { [KEYS_BY_NAME]: keysByName }) : substore;
+  return substore;
 }
 
 /** Another list for the group, which stays as hidden as it was. */

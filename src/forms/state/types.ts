@@ -6,6 +6,9 @@ export const SECTION_ID = Symbol('section');
 /** Under this name a form keeps the keys of the fields whose name is another. */
 export const KEYS_BY_NAME = Symbol('keys by name');
 
+/** Under this name a form keeps the keys of its fields for dates and times, those in sections as "Owners[].Born". */
+export const DATE_KEYS = Symbol('date keys');
+
 export interface FieldEntry {
   /** Marks what holds a value, beside entries that only tell of an error. */
   readonly isField: true;
@@ -35,6 +38,7 @@ export type SectionList = readonly Section[] & { hidden?: boolean };
 
 export interface Substore {
   readonly [KEYS_BY_NAME]?: ReadonlyMap<string, string>;
+  readonly [DATE_KEYS]?: ReadonlySet<string>;
   readonly [key: string]: FieldEntry | ErrorEntry | SectionList;
 }
 

@@ -1,4 +1,4 @@
-import { readDateText } from '../../records/answers/date-texts.ts';
+import { readConfiguredDate } from '../../records/answers/date-texts.ts';
 
 /** How validators read what a form holds: texts, numbers, flags, dates and structures alike. */
 
@@ -19,28 +19,10 @@ export function numberOf(value: unknown): number {
   return Number(value);
 }
 
-const ISO_DATE =
-  /^(?:\d{4}|[+-]\d{6})(?:-\d\d(?:-\d\d)?)?(?:T\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?$/;
-
-const DAY = /^(?:(\d{4})-(\d\d)-(\d\d)|(\d\d?)\/(\d\d?)\/(\d{4}))/;
-
-/** Browsers take the 30th of February for the 2nd of March. */
-function isRealDay(text: string): boolean {
-  const [, year, month, day, otherMonth, otherDay, otherYear] = DAY.exec(text) ?? [];
-  if (!year && !otherYear) return true;
-  const end = new Date(0);
-  end.setUTCFullYear(Number(year ?? otherYear), Number(month ?? otherMonth), 0);
-  return Number(day ?? otherDay) <= end.getUTCDate();
-}
-
-/** Milliseconds since 1970. A date alone is midnight UTC, a time without an offset is local. */
+/** Milliseconds since 1970. What has no offset is local time, so that a limit is the day that the user picks. */
 export function instantOf(value: unknown): number {
   if (typeof value !== 'string') return numberOf(value);
-  const text = value.trim();
-  if (!isRealDay(text)) return Number.NaN;
-  if (ISO_DATE.test(text)) return Date.parse(text);
-  // As text fields of the service hold it: a form takes what it has saved itself.
-  return readDateText(text)?.getTime() ?? Number.NaN;
+  return readConfiguredDate(value)?.getTime() ?? Number.NaN;
 }
 
 export const textOf = (value: unknown) => String(value);

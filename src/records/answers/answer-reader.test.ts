@@ -67,6 +67,8 @@ test.each([
   ['bool', '1', true],
   ['bool', 'yes', false],
   ['bool', true, true],
+  ['bool', '', null],
+  ['json', '', ''],
   ['date', '2020-01-31 00:00:00.0', new Date(2020, 0, 31)],
   ['date', '2020-01-31', new Date(2020, 0, 31)],
   ['datetime', '2020-01-31T10:00:00Z', new Date(Date.UTC(2020, 0, 31, 10))],

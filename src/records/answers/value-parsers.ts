@@ -17,7 +17,14 @@ function parseDate(value: any): Date | null {
   return typeof value === 'number' ? new Date(value) : readDateText(String(value));
 }
 
+/** No answer is not a no: the next edit would send it as one. */
+function parseFlag(value: any): boolean | null {
+  if (typeof value === 'boolean') return value;
+  return value === '' ? null : /^(1|true)$/i.test(String(value));
+}
+
 function parseJson(value: any): any {
+  if (value === '') return value;
   try {
     if (typeof value === 'object') throw new Error('the value is an object already');
     return JSON.parse(value);
@@ -35,7 +42,7 @@ const parsers = new Map<string, ValueParser>([
   ],
   ['double', parseDecimal],
   ['float', parseDecimal],
-  ['bool', (value) => (typeof value === 'boolean' ? value : /^(1|true)$/i.test(String(value)))],
+  ['bool', parseFlag],
   ['wkt', (value) => (typeof value === 'object' ? value : readWkt(value))],
   ['date', parseDate],
   ['datetime', parseDate],

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import { inTimeZone } from '../../../testing/time-zone.ts';
 import { Circle } from '../../geometry/circle.ts';
 import { Point } from '../../geometry/point.ts';
 import { loadScriptHost } from '../../platform/scripts/script-host.ts';
@@ -47,6 +48,18 @@ test('records come back with their types, shapes, photos, calculated fields and 
   expect(copy.val('TWICE')).toBe(10);
   const [linked] = copy.getProperty('link').notes.toArray();
   expect(linked.getProperty('link').parcel.getByIndex(0)).toBe(copy);
+});
+
+test('a date is the same day where the draft is taken up again', async () => {
+  let draft: any;
+  await inTimeZone('America/New_York', () => {
+    draft = writeDown(new Date(2026, 4, 4), texts);
+  });
+  await inTimeZone('America/Los_Angeles', () => {
+    expect(readBack(draft, () => undefined)).toEqual(new Date(2026, 4, 4));
+  });
+  const older = { value: { '~': 'date', time: 5000 }, items: [] };
+  expect(readBack(older, () => undefined)).toEqual(new Date(5000));
 });
 
 test('what a user has typed never passes for something else; what has no text form is left out', () => {

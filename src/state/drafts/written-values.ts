@@ -4,6 +4,7 @@ import { Bounds } from '../../geometry/bounds.ts';
 import { Circle } from '../../geometry/circle.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry } from '../../geometry/types.ts';
+import { readDateText, writeDateTime } from '../../records/answers/date-texts.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 
@@ -54,7 +55,8 @@ class Writer {
     if (value === null || typeof value === 'boolean') return value;
     if (typeof value === 'number') return Number.isFinite(value) ? value : null;
     if (typeof value !== 'object') return undefined;
-    if (value instanceof Date) return { [KIND]: 'date', time: value.getTime() };
+    // As the clock showed it: the draft may be taken up in another time zone.
+    if (value instanceof Date) return { [KIND]: 'date', time: writeDateTime(value) };
     if (value instanceof DataRecord) return this.writeItem(value, () => this.writeRecord(value));
     if (value instanceof RecordSet) return this.writeItem(value, () => this.writeSet(value));
     if (Array.isArray(value)) return value.map((each) => this.write(each) ?? null);
@@ -141,7 +143,8 @@ class Reader {
       case 'text':
         return this.textOf(value.id) ?? null;
       case 'date':
-        return new Date(value.time);
+        // Older drafts have milliseconds.
+        return typeof value.time === 'number' ? new Date(value.time) : readDateText(value.time);
       case 'shape':
         return readShape(value.type, value.wkt);
       case 'item':

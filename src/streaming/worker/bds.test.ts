@@ -1,6 +1,7 @@
 import { encode } from 'geobuf';
 import Pbf from 'pbf';
 import { afterEach, expect, test, vi } from 'vitest';
+import { inTimeZone } from '../../../testing/time-zone.ts';
 import { rowsOf } from '../bucket-row.ts';
 import { wktOf } from '../flat-shapes.ts';
 import { BdsFormatter } from './bds.ts';
@@ -67,6 +68,12 @@ test.each([
 ])('%s is read', (_what, type, value, expected) => {
   expect(rowsOf(decode(columns(['A', type]), values(value)).json as any)).toEqual([{ A: expected }]);
 });
+
+test('a date without a zone is the same day wherever the device is', () =>
+  inTimeZone('America/New_York', () => {
+    const day = numbers('BigInt64', EPOCH + 864_000_000_000n);
+    expect(rowsOf(decode(columns(['A', 8]), values(day)).json as any)).toEqual([{ A: new Date(1970, 0, 2) }]);
+  }));
 
 test.each([
   ['a point', wkbPoint(1, 2), 'POINT(1 2)'],

@@ -1,4 +1,5 @@
 import { QelEvent } from '../../foundation/events/event.ts';
+import { localTime } from '../../records/answers/date-texts.ts';
 import { type ShapeBuilder, ShapeKind } from '../flat-shapes.ts';
 import { wkbReader } from './wkb-reader.ts';
 
@@ -234,7 +235,13 @@ const UTC_BIT = 2n ** 62n;
 /** The year 1970 in ticks of 100 nanoseconds since the year 1. */
 const TICKS_TO_1970 = 621355968000000000n;
 
+/** Databases tell no zone with most dates. Such a one is the same day wherever the device is. */
 function dateOf(ticks: bigint): Date {
-  const plain = ticks >= UTC_BIT ? ticks - UTC_BIT : ticks;
-  return new Date(Number((plain - TICKS_TO_1970) / 10_000n));
+  const isUniversal = ticks >= UTC_BIT;
+  const plain = isUniversal ? ticks - UTC_BIT : ticks;
+  const date = new Date(Number((plain - TICKS_TO_1970) / 10_000n));
+  if (isUniversal) return date;
+  const day = [date.getUTCFullYear(), date.getUTCMonth() + 1, date.getUTCDate()] as const;
+  const time = [date.getUTCHours(), date.getUTCMinutes(), date.getUTCSeconds(), date.getUTCMilliseconds()];
+  return localTime(...day, ...time);
 }

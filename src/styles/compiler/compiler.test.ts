@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import { inTimeZone } from '../../../testing/time-zone.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { CompiledStyle } from './compiled-style.ts';
 import { SLDCompiler } from './sld-compiler.ts';
@@ -54,6 +55,14 @@ describe('default properties', () => {
 });
 
 describe('a ramp', () => {
+  test.each(['America/New_York', 'Asia/Tokyo'])('by dates changes with the day in %s', (zone) =>
+    inTimeZone(zone, () => {
+      const style = new CompiledStyle(sld('Marker=D', ramp('marker', 'steps', '2026-05-04=A 2026-05-05=B')));
+      const values = ['2026-05-04 23:59:00.0', '2026-05-05T00:00:00', new Date(2026, 4, 5)];
+      expect(values.map((V) => style.allocateSymbolizer({ V }).MARKER)).toEqual(['A', 'B', 'B']);
+    }),
+  );
+
   test.each<[method: string, entries: string, values: unknown[], styles: unknown[]]>([
     ['steps', '0=A 10=B 20=C', [-5, 5, '10', 15, 20, 25, null], ['A', 'A', 'B', 'B', 'C', 'C', 'D']],
     ['steps', '20=A 10=B 0=C', [25, 15, 10, 5, 0, -5], ['A', 'A', 'B', 'B', 'C', 'C']],

@@ -1,3 +1,4 @@
+import { readConfiguredDate, readDateText } from '../../records/answers/date-texts.ts';
 import { readShapeOverrides, type ShapeOverrides } from './shape-overrides.ts';
 import { attributeOf, attributesOf, childrenOf } from './style-document.ts';
 
@@ -15,11 +16,6 @@ export type Choice = Pick<RampEntry, 'styleValue' | 'overrides'> | undefined;
 
 const NUMBER = /^(-?\d*\.?\d+)?$/;
 
-function dateOf(text: string): Date | null {
-  const date = new Date(text);
-  return Number.isNaN(date.getTime()) ? null : date;
-}
-
 function numberOrNull(value: number): number | null {
   return Number.isNaN(value) ? null : value;
 }
@@ -32,7 +28,7 @@ function readerOf(dataType: string): (text: string | null) => DataValue {
     case 'double':
       return (text) => numberOrNull(Number.parseFloat(text ?? ''));
     case 'date':
-      return (text) => (text ? dateOf(text) : null);
+      return (text) => (text ? readConfiguredDate(text) : null);
     default:
       return (text) => numberOrNull(Number.parseInt(text ?? '', 10));
   }
@@ -127,7 +123,7 @@ export class Ramp {
 
   /** Hot: every ramp for every record that is drawn. */
   choose(recordValue: any): Choice {
-    const value = this.hasDates && typeof recordValue === 'string' ? dateOf(recordValue) : recordValue;
+    const value = this.hasDates && typeof recordValue === 'string' ? readDateText(recordValue) : recordValue;
     if (value == null) return this.nullEntry;
     if (this.method === 'distinct') return this.distinct.get(distinctKey(value));
     if (this.method === 'smooth_linear') return this.interpolate(value);
