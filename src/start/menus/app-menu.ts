@@ -28,7 +28,7 @@ export class SetupMenu {
 const FIRST_MENUS = ['MapController', 'Settings'];
 
 function listedMenus(): MenuFile[] {
-  return [StoreManager.get('QEL.OVV.VantuConfig.menusToLoad') ?? []].flat();
+  return StoreManager.get('QEL.OVV.VantuConfig.menusToLoad') ?? [];
 }
 
 const isFirst = ({ menuType = '' }: MenuFile) => FIRST_MENUS.includes(menuType);

@@ -56,6 +56,29 @@ test.each([
     { login: 'ada', ConnectionId: 'LOCAL' },
   ],
   [
+    'a configuration may write yes as a text, one entry without a list, and an empty list as an empty text',
+    configReducer,
+    [
+      setConfig({
+        syncParams: { syncOnStartup: 'True', syncCycleTime: '60' },
+        localCacheTables: {
+          tableName: 'Notes',
+          resource: 'a/Notes',
+          optional: 'false',
+          ignoreSyncErrors: '',
+        },
+        menusToLoad: { menuType: 'Card' },
+        layersToLoad: '',
+      } as any),
+    ],
+    {
+      syncParams: { syncOnStartup: true, syncCycleTime: '60' },
+      localCacheTables: [{ tableName: 'Notes', resource: 'a/Notes', optional: false }],
+      menusToLoad: [{ menuType: 'Card' }],
+      layersToLoad: [],
+    },
+  ],
+  [
     'choosing a mode takes the menu in',
     mainContainerReducer,
     [toggleSlideMenu(), setMode(MODE.SEARCH)],
