@@ -49,6 +49,8 @@ export class RecordSet extends EventManager<RecordSetEvents> {
   onRecordChange = new QelEvent();
   /** Extent of the rows that the set was read from; the reader of answers sets it. */
   bounds?: any;
+  /** The layer that was asked, of a set in which no record can tell it. */
+  resourceName?: string;
 
   /** Stands on the `valueChanged` of each member, once for every key under which it is held. */
   private readonly passOnRecordChange = (event: any) => this.onRecordChange._notify(event);
@@ -189,7 +191,8 @@ export class RecordSet extends EventManager<RecordSetEvents> {
     const limit = Math.max(DEFAULT_LIMIT, members.length);
     return copyOnce<RecordSet>(this, {
       begin: () => new RecordSet(this._keyArray, this._listOfColumnNames, limit),
-      fill(copy) {
+      fill: (copy) => {
+        copy.resourceName = this.resourceName;
         for (const record of members) copy.setRecord(record.clone(deep), true);
       },
     });

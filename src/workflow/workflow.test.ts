@@ -14,6 +14,7 @@ import { addOutbox } from '../edits/queue/waiting-edits.ts';
 import { switchOnline } from '../foundation/connection/connectivity.ts';
 import { QelEvent } from '../foundation/events/event.ts';
 import { publish } from '../foundation/names/names.ts';
+import { Connections } from '../foundation/registries/connections.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
 import { ModalSurface } from '../panels/surfaces.ts';
@@ -99,6 +100,48 @@ test('from a form to a record on the service; a gateway follows the answers', as
   await vi.waitFor(async () => expect(await storedRows('TITLE', 'BODY')).toEqual(['Gate ']));
   expect(document.querySelector('.panel')).toBeNull();
   expect(StoreManager.get('QEL.MX.Workflow')).toEqual({});
+});
+
+test('what a step was given is there again when the user has gone back past it, also a photo', async () => {
+  const photo = form('PHOTO', { ClassName: 'TakePhoto', PhotoField: 'IMAGE_BODY' });
+  const steps = { first: form('TITLE'), photo, second: form('BODY'), last: form('APN') };
+  await world.start(
+    process({ ...steps, store: service('TransactRecord') }, [
+      'start > first',
+      'first > photo',
+      'photo > second',
+      'second > last',
+      'last > store',
+      'store > end',
+    ]),
+  );
+  for (const [name, text] of [
+    ['TITLE', 'old'],
+    ['PHOTO', 'picture'],
+    ['BODY', 'text'],
+  ]) {
+    await enter(name, text);
+    press('Next');
+  }
+  for (const name of ['APN', 'BODY', 'PHOTO']) {
+    await field(name);
+    press('Back');
+  }
+  await enter('TITLE', 'new');
+  for (const [name, text] of [
+    ['TITLE', 'new'],
+    ['PHOTO', 'picture'],
+    ['BODY', 'text'],
+  ]) {
+    expect((await field(name)).value).toBe(text);
+    press('Next');
+  }
+  await field('APN');
+  press('Finish');
+  await isOver();
+  await vi.waitFor(async () =>
+    expect(await storedRows('TITLE', 'IMAGE_BODY', 'BODY', 'PHOTO')).toEqual(['new picture text ']),
+  );
 });
 
 test('a date that is taken away is gone on the service too, and a half-filled one is still there after the way back', async () => {
@@ -208,6 +251,22 @@ test('nested workflows: each stores its own records at its own end, and hands it
   );
 });
 
+test('a nested workflow begins with a record of its own, also where the parent’s lies beside it', async () => {
+  const inside = process({ ask: form('TITLE,BODY') }, ['start > ask', 'ask > end']);
+  const beside = { StoreSource: 'recordSet', StoreDestination: 'outer' };
+  const nested = {
+    as: 'transaction',
+    params: { ResourceName: NOTES, StoreRecord: beside },
+    inside,
+  } as const;
+  await world.start(process({ ask: form('TITLE'), nested }, ['start > ask', 'ask > nested', 'nested > end']));
+  await enter('TITLE', 'outer');
+  press('Next');
+  await field('BODY');
+  expect((await field('TITLE')).value).toBe('');
+  expect(getCurrentState()?.outer.getByIndex(0).val('TITLE')).toBe('outer');
+});
+
 test('a nested workflow can’t replace what its parent goes on by', async () => {
   const inside = process({ ask: form('BODY') }, ['start > ask', 'ask > end']);
   const result = { nestedStoreSource: 'recordSet', nestedStoreDestination: 'sequenceFlows' };
@@ -300,6 +359,87 @@ test('a failed step says so, leads back, and is tried again', async () => {
   await world.control({ mend: true });
   expect(await vi.waitUntil(() => document.querySelector('#BODY'))).toBeTruthy();
   expect(getCurrentState()?.found.getByIndex(0).val('APN')).toBe('11-114-18');
+});
+
+test('a form behind a query that has found nothing makes a record of the layer that was asked', async () => {
+  const find = service('QueryWrapper', {
+    Service: 'GetQuery',
+    ConnectionId: 'MX',
+    ResourceName: '$(USER)/Notes',
+    Query: "TITLE = 'none'",
+    minRecords: '0',
+  });
+  const way = ['start > find', 'find > ask', 'ask > store', 'store > end'];
+  await world.start(process({ find, ask: form('TITLE'), store: service('TransactRecord') }, way));
+  await enter('TITLE', 'first of all');
+  press('Finish');
+  await isOver();
+  await vi.waitFor(async () => expect(await storedRows('TITLE')).toEqual(['first of all']));
+  expect((await world.state()).transactions[0].xml).toContain(`resource="${NOTES}"`);
+});
+
+test('what no layer can take is not said to be saved: the answers stay', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const way = ['start > ask', 'ask > store', 'store > end'];
+  await world.start(
+    process({ ask: form('TITLE'), store: service('TransactRecord') }, way),
+    {},
+    recordsOf({ _QEL_ID: 'x' }, ''),
+  );
+  await enter('TITLE', 'kept');
+  press('Finish');
+  await vi.waitFor(() =>
+    expect(document.querySelector('.step-error')?.textContent).toMatch('can’t be saved'),
+  );
+  press('Back');
+  expect((await field('TITLE')).value).toBe('kept');
+});
+
+test('what a command reports is kept as it is in a place of its own; only records take the place of records', async () => {
+  publish(
+    'Qel.Test.Scanner' as string,
+    class {
+      commandExecuted = new QelEvent<unknown>();
+      exec = () => this.commandExecuted._notify({ value: '4711' });
+    },
+  );
+  const scan = (StoreDestination: string) =>
+    service('CommandWrapper', {
+      commandName: 'Qel.Test.Scanner',
+      StoreRecord: { StoreSource: 'recordSet', StoreDestination },
+    });
+  const copy = service('ExternalScriptWrapper', {
+    StoreRecord: { StoreSource: 'recordSet', StoreDestination: 'note' },
+    code: { StoreSource: 'code.value' },
+    script: "record.val('TITLE', params.code); callback(record)",
+  });
+  await world.start(
+    process(
+      {
+        one: scan('code'),
+        copy,
+        two: scan('note'),
+        ask: form('TITLE', { StoreRecord: { StoreSource: 'note' } }),
+      },
+      ['start > one', 'one > copy', 'copy > two', 'two > ask', 'ask > end'],
+    ),
+  );
+  expect((await field('TITLE')).value).toBe('4711');
+});
+
+test('with data on the device, processes and forms are found by whole addresses too', async () => {
+  const address = (file: string) => world.address('GetFile.aspx', { File: file });
+  await world.putFile('Wrenford.Public/Forms/Far.xml', '<Data><Field Name="TITLE" Type="TextBox"/></Data>');
+  const far = form('', { InputValidatorPath: address('Wrenford.Public/Forms/Far.xml') });
+  const { fileName } = await world.putProcess(process({ far }, ['start > far', 'far > end']));
+  const refuse = (...call: any[]) => call.findLast((each) => typeof each === 'function')({ Response: {} });
+  Connections.LOCAL = Object.assign(Object.create(Connections.MX), { getJson: refuse, getFile: refuse });
+  try {
+    new StartWrapper({ fileName: address(fileName), ResourceName: NOTES, ConnectionId: 'LOCAL' }).exec();
+    await field('TITLE');
+  } finally {
+    delete Connections.LOCAL;
+  }
 });
 
 test('on a slow line the panel opens at once, and whoever closes it has not waited for the workflow', async () => {
@@ -412,6 +552,12 @@ test('texts and tables among the parameters reach the steps, also a text that lo
 
 test.each([
   ['a class that does not exist', { as: 'task', params: { ClassName: 'Nothing' } }, 'can’t be shown'],
+  [
+    'a step without a way on',
+    service('ExternalScriptWrapper', { script: 'callback(record)' }),
+    'doesn’t say how it goes on',
+    '',
+  ],
   ['a gateway without a way out', { as: 'exclusiveGateway' }, 'doesn’t say how it goes on'],
   ['a script that never tells its end', service('ExternalScriptWrapper', { script: '1' }), 'has not told'],
   ['a script that fails', service('ExternalScriptWrapper', { script: 'nothing()' }), 'This step failed'],
@@ -420,13 +566,22 @@ test.each([
   ['a circle', service('ExternalScriptWrapper', { script: 'callback(record)' }), 'in a circle', 'broken'],
 ] as const)('%s ends in a message with a way back', async (_what, element, message, next: string = 'end') => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const way = ['start > ask', 'ask > broken', `broken > ${next}: false`];
+  const way = ['start > ask', 'ask > broken', ...(next ? [`broken > ${next}: false`] : [])];
   await world.start(process({ ask: form('TITLE'), broken: element as any }, way));
   await field('TITLE');
   press(buttons()[0]!);
   await vi.waitFor(() => expect(document.querySelector('.step-error')?.textContent).toMatch(message));
   press('Back');
   await field('TITLE');
+});
+
+test('where nothing follows the step that stores, the workflow ends there', async () => {
+  const steps = { ask: form('TITLE'), store: service('TransactRecord') };
+  await world.start(process(steps, ['start > ask', 'ask > store']));
+  await enter('TITLE', 'stored');
+  press('Next');
+  await isOver();
+  await vi.waitFor(async () => expect(await storedRows('TITLE')).toEqual(['stored']));
 });
 
 test('a careless process can neither take the workflow’s own data away nor leave it running for ever', async () => {

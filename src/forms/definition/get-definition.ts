@@ -1,4 +1,6 @@
+import { isWebAddress } from '../../foundation/connection/addresses.ts';
 import { errorMessage, isFileNotFound } from '../../foundation/connection/types.ts';
+import { fetchFromAddress } from '../../foundation/registries/connections.ts';
 import { error, warn } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { getXmlDom } from '../../foundation/util/xml.ts';
@@ -55,7 +57,7 @@ function fetchDocument(
     failed(!isFileNotFound(failure));
   };
   const path = resolveFolderAliases(source, connection);
-  if (/^https?:\/\//i.test(path)) connection.getJson(path, { method: 'GET' }, take, fail, 'XML');
+  if (isWebAddress(path)) fetchFromAddress(connection, path, take, fail);
   else getFormFile(connectionIdOf(params), { file: path, outputFormat: 'xml' }, take, fail);
 }
 

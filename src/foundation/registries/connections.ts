@@ -1,6 +1,6 @@
 import type { EditClient } from '../../edits/edit-client.ts';
 import { baseAddressFor, hostOf, isWebAddress } from '../connection/addresses.ts';
-import type { IConnection, IRemoteConnection } from '../connection/types.ts';
+import type { ErrorCallback, IConnection, IRemoteConnection, SuccessCallback } from '../connection/types.ts';
 import type { QelEvent } from '../events/event.ts';
 import { resolveName } from '../names/names.ts';
 
@@ -53,6 +53,17 @@ export function remoteConnectionWithId(id: string): IRemoteConnection {
  */
 export function fileConnection(id: string): IConnection | undefined {
   return (id === 'MX' && Connections.LOCAL) || Connections[id];
+}
+
+/** Reads an XML file by its whole address. The device knows no addresses: for it, the data service's connection asks. */
+export function fetchFromAddress(
+  connection: IConnection,
+  address: string,
+  success: SuccessCallback,
+  error: ErrorCallback,
+): void {
+  const reader = connection === Connections.LOCAL ? Connections.MX : connection;
+  reader.getJson(address, { method: 'GET' }, success, error, 'XML');
 }
 
 /**

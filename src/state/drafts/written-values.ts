@@ -107,6 +107,7 @@ class Writer {
     return {
       keys: records.getKeyFields() ?? null,
       columns: records.getColumnNames(),
+      resource: records.resourceName ?? null,
       limit: records.getMaxRecords(),
       records: records.toArray().map((record) => this.write(record) as Plain),
     };
@@ -175,6 +176,7 @@ class Reader {
       return record;
     }
     const records = new RecordSet(item.keys, item.columns, item.limit);
+    records.resourceName = item.resource ?? undefined;
     this.made[place] = records;
     for (const record of item.records) records.setRecord(this.read(record), true);
     return records;

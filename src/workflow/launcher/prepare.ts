@@ -1,8 +1,9 @@
 import { getFormFile } from '../../forms/definition/form-connection.ts';
+import { isWebAddress } from '../../foundation/connection/addresses.ts';
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { listOf } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
-import { Connections, fileConnection } from '../../foundation/registries/connections.ts';
+import { Connections, fetchFromAddress, fileConnection } from '../../foundation/registries/connections.ts';
 import { ResolveAliases } from '../../foundation/util/aliases.ts';
 import { debug } from '../../foundation/util/log.ts';
 import { Resource } from '../../resources/resource.ts';
@@ -12,7 +13,7 @@ import { ERROR_RESOURCE } from '../state/make-task.ts';
 /** Reads a process file, given by its path on the data service or by a whole address. */
 export function readProcessFile(connection: IConnection, file: string): Promise<ProcessElement> {
   return new Promise<unknown>((resolve, reject) => {
-    if (/^https?:\/\//i.test(file)) connection.getJson(file, { method: 'GET' }, resolve, reject, 'XML');
+    if (isWebAddress(file)) fetchFromAddress(connection, file, resolve, reject);
     else connection.getFile({ file, outputFormat: 'XML' }, resolve, reject);
   }).then(findProcess);
 }

@@ -5,6 +5,7 @@ import { getClassFromString } from '../../foundation/names/names.ts';
 import { Connections, fileConnection } from '../../foundation/registries/connections.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { ResolveAliases } from '../../foundation/util/aliases.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
@@ -144,7 +145,9 @@ export class StartWrapper extends Base {
     const local = Connections.LOCAL ? 'LOCAL' : 'MX';
     const connectionId = typeof ConnectionId === 'string' && ConnectionId ? ConnectionId : local;
     let recordSet = given;
-    if (StoreRecord instanceof RecordSet) recordSet = StoreRecord.clone();
+    if (this.recordsPath !== 'recordSet') {
+      // They lie beside the record that the workflow begins with.
+    } else if (StoreRecord instanceof RecordSet) recordSet = StoreRecord.clone();
     else if (StoreRecord instanceof DataRecord) {
       recordSet = new RecordSet(StoreRecord.getCompositeKeyField());
       recordSet.setRecord(StoreRecord.clone(), true);
@@ -174,7 +177,8 @@ export class StartWrapper extends Base {
       if (pending === start) this.run(beginning, process);
     } catch (failure) {
       error(`Unable to obtain config file in workflow sequence start: ${file}`);
-      error(errorMessage(failure));
+      if (failure instanceof ProcessFault) tellSlip(file, failure.message, 'The workflow isn’t started.');
+      else error(errorMessage(failure));
       if (pending === start) this.tellFailure(failure);
     } finally {
       endNotice();

@@ -28,6 +28,7 @@ test.each([
   ['no start', file(flow)],
   ['a start that leads nowhere', file(start)],
   ['no XML', 'not found'],
+  ['one broken character', file(`${start}${flow}<b:task id="a"/> & more`)],
 ])('a file with %s is told apart from one that did not come', (_what, text) => {
   expect(() => readProcess(findProcess(text), String)).toThrow(ProcessFault);
 });

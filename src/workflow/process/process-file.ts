@@ -61,9 +61,11 @@ export class ProcessFault extends Error {}
 /** Editors put the notation's own prefix in front of each name, and some another one. */
 const localName = ({ localName: name }: Element) => name.replaceAll('-', '_');
 
-/** The process of a file, given as text or as a document. Fails when there is none in it. */
+/** The process of a file, given as text or as a document. Fails when there is none in it, and when only a part can be read. */
 export function findProcess(file: unknown): ProcessElement {
   const page = typeof file === 'string' ? getXmlDom(file) : (file as Document | null);
+  const [slip] = page?.getElementsByTagName('parsererror') ?? [];
+  if (slip) throw new ProcessFault(`The file is no XML: ${slip.textContent}`);
   const root = page?.documentElement && xmlToObject(page.documentElement, localName);
   const process = typeof root === 'object' ? root?.process : undefined;
   if (typeof process !== 'object' || Array.isArray(process))

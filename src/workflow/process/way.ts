@@ -2,12 +2,14 @@ import { errorMessage, listOf } from '../../foundation/connection/types.ts';
 import { error } from '../../foundation/util/log.ts';
 import { evaluate } from '../../platform/scripts/script-host.ts';
 import { testStore } from '../state/test-store.ts';
+import type { RunningTask } from '../state/types.ts';
 import { evalScript, firstOf, valueAt } from './expressions.ts';
 import type { Gateway, Process, ProcessTask, SequenceFlow } from './process-file.ts';
 
 /** What the choice at a gateway reads of a running workflow. */
 export type Way = Pick<Process, 'sequenceFlows' | 'exclusiveGateways' | 'tasks' | 'endEventId'> & {
   recordSet?: unknown;
+  currentCommand?: Pick<RunningTask, 'mayBeLast'> | null;
 };
 
 function holds(condition: string | undefined, flowId: string, record: unknown): boolean {
@@ -74,6 +76,10 @@ export function leadsToEnd(way: Way, flowId: string | undefined): boolean {
   }
   return false;
 }
+
+/** Whether the workflow ends behind the current element, which that flow leaves; none leaves one that the author has left open. */
+export const endsBehind = (way: Way, flowId: string | undefined): boolean =>
+  flowId ? leadsToEnd(way, flowId) : way.currentCommand?.mayBeLast === true;
 
 /** Whether nobody is asked anything any more behind this flow. */
 export function needsNobody(way: Way, flowId: string): boolean {

@@ -1,4 +1,5 @@
 import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { WorkflowData, WorkflowState } from './types.ts';
 
@@ -16,6 +17,13 @@ export function getCurrentState(bClone?: boolean): WorkflowData | null {
 
 /** The workflows that wait for the running one to end, its parent at the end. */
 export const getParents = (): WorkflowState[] => readParents() ?? [];
+
+/** Tells the author of the running process what is wrong with one of its steps. What is nested stands in the file of its parent. */
+export function tellStepSlip({ _QEL_RUN: run }: WorkflowData, elementId: string, wrong: string): void {
+  const runs = [...getParents().map(({ data }) => data?._QEL_RUN), run];
+  const file = runs.map((each) => each?.origin.params.fileName).findLast(Boolean);
+  tellSlip(`${file ?? 'Workflow'}, step "${elementId}"`, wrong, 'The user gets a message in its place.');
+}
 
 export const getStore = () => StoreManager.getStore();
 

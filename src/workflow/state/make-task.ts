@@ -7,6 +7,7 @@ import { error } from '../../foundation/util/log.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { Resource } from '../../resources/resource.ts';
 import { evalScript } from '../process/expressions.ts';
+import { tellStepSlip } from './current-state.ts';
 import { testStore } from './test-store.ts';
 import type { RunningTask, WorkflowData } from './types.ts';
 
@@ -18,17 +19,18 @@ export const ERROR_RESOURCE = '$(PRODUCTION).Error/Error';
 export class StepFailure extends Error {}
 
 function make(className: string, params: object): RunningTask {
-  const Task = getClassFromString(className);
-  if (!Task) {
-    error(`Workflow Engine: there is no task "${className}".`);
-    throw new StepFailure('This step can’t be shown on this device.');
-  }
+  const Task = getClassFromString(className)!;
   return new Task(params, Qel.CommandContext);
 }
 
 function classNameOf(named: any): string {
   if (typeof named !== 'object' || named === null) return String(named ?? '');
   return String(named.value ?? named.Value ?? (named.Script ? evalScript(named.Script) : ''));
+}
+
+function notShown(data: WorkflowData, slip: string): StepFailure {
+  tellStepSlip(data, data.wfsID, slip);
+  return new StepFailure('This step can’t be shown on this device.');
 }
 
 /** Makes what runs the current element; null for one that runs nothing, such as an end event. */
@@ -39,15 +41,16 @@ export function makeTask(data: WorkflowData): RunningTask | null {
   const task = tasks[wfsID];
   if (!task) {
     if (listOf(endEventId).some(({ id }) => id === wfsID)) return null;
-    error(`Workflow Engine: nothing is known of the element "${wfsID}".`);
-    throw new StepFailure('This step can’t be shown on this device.');
+    throw notShown(data, 'There is no such element, or it is of a kind that the app doesn’t know.');
   }
   const params = { ...passedParams, ...task.params };
   if (testStore()?.isBackend) {
     return make(`${STATOR}.ExternalScriptWrapper`, { ...params, script: 'callback(record);' });
   }
   try {
-    return make(classNameOf(params.ClassName), params);
+    const className = classNameOf(params.ClassName);
+    if (!getClassFromString(className)) throw notShown(data, `There is no class "${className}".`);
+    return make(className, params);
   } catch (failure) {
     if (failure instanceof StepFailure) throw failure;
     error(failure);

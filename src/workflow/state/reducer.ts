@@ -4,6 +4,7 @@ import { RecordSet } from '../../records/record-set.ts';
 import { mayHold, withResult } from '../process/expressions.ts';
 import type { Table } from '../process/process-file.ts';
 import { chooseFlow, flowsFrom } from '../process/way.ts';
+import { tellStepSlip } from './current-state.ts';
 import { makeErrorTask, makeTask, StepFailure } from './make-task.ts';
 import {
   isErrorStep,
@@ -48,13 +49,18 @@ function failed(data: WorkflowData, message: string, elementId = data.wfsID): Wo
   };
 }
 
+function noWayOn(data: WorkflowData, elementId: string): StepFailure {
+  tellStepSlip(data, elementId, 'No flow leads on from here.');
+  return new StepFailure('This workflow doesn’t say how it goes on from here.');
+}
+
 /** The first element behind the gateways that are met from here on. */
 function behindGateways(data: WorkflowData, elementId: string): string {
   const passed = new Set<string>();
   let id = elementId;
   for (let gateway = data.exclusiveGateways[id]; gateway; gateway = data.exclusiveGateways[id]) {
     const flowId = passed.has(id) ? undefined : chooseFlow(data, gateway);
-    if (!flowId) throw new StepFailure('This workflow doesn’t say how it goes on from here.');
+    if (!flowId) throw noWayOn(data, id);
     passed.add(id);
     id = data.sequenceFlows[flowId].targetRef;
   }
@@ -77,8 +83,7 @@ function at(data: WorkflowData, elementId: string): WorkflowData {
 
 function toNextElement(data: WorkflowData): WorkflowData {
   const [flow] = flowsFrom(data, data.wfsID);
-  if (flow) return at(data, flow[1].targetRef);
-  return failed(data, 'This workflow doesn’t say how it goes on from here.');
+  return flow ? at(data, flow[1].targetRef) : failed(data, noWayOn(data, data.wfsID).message);
 }
 
 /** What a step doesn't enter. */

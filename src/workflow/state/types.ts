@@ -10,6 +10,8 @@ export interface RunningTask {
   end?(callback: () => void, errCallback?: () => void): void;
   /** Closes the step on the way back. */
   dispose?(callback: () => void): void;
+  /** Where nothing follows it, the workflow ends, though the process has no end event there. */
+  readonly mayBeLast?: boolean;
   /** What has been entered so far, while the step is on show. */
   answersSoFar?(): StepEntries | undefined;
 }
@@ -28,6 +30,8 @@ export interface StepEntries {
 export interface TaskMemento {
   params?: Table;
   recordSet?: RecordSet;
+  /** The answers to a form, by the names of its fields, where they differ from what it began with. */
+  entered?: Table;
 }
 
 /** Records that are to be stored at the end of the workflow. */

@@ -1,7 +1,7 @@
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { isTrue } from '../../foundation/util/texts.ts';
-import { flowsFrom, leadsToEnd } from '../process/way.ts';
+import { endsBehind, flowsFrom } from '../process/way.ts';
 import { dispatch, getCurrentState, getParents, WORKFLOW_PATH } from '../state/current-state.ts';
 import type { WorkflowRun } from '../state/run.ts';
 import { isTest } from '../state/test-store.ts';
@@ -28,14 +28,14 @@ function exportedFrom(data: WorkflowData): Pick<StepNotice, 'export'> {
   return { export: Object.fromEntries(entries.filter(([, value]) => value)) };
 }
 
-/** Goes on from the current element, whose work is done: to the next one or, where none follows, to the end. */
+/** Goes on from the current element, whose work is done: to the next one or to the end. */
 export function goOn(way?: 'next' | 'consecutive'): void {
   const data = getCurrentState();
   if (!data) return;
   const { wfsID, recordSet } = data;
   const action = way ?? (data.tasks[wfsID]?.isConsecutive ? 'consecutive' : 'next');
   const [flow] = flowsFrom(data, wfsID);
-  if (!flow || leadsToEnd(data, flow[0])) {
+  if (endsBehind(data, flow?.[0])) {
     finishWorkflow();
     return;
   }

@@ -3,7 +3,7 @@ import { getGuid } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { SurfaceButton } from '../../surfaces/container.ts';
-import { flowsFrom, leadsToEnd, needsNobody } from '../process/way.ts';
+import { endsBehind, flowsFrom, needsNobody } from '../process/way.ts';
 import { isErrorStep, type WorkflowData } from '../state/types.ts';
 import { showBusy } from './busy.ts';
 
@@ -45,14 +45,14 @@ export function buttonsOf(data: WorkflowData, canGoBack: boolean, labels: Labels
     id,
     flow.targetRef,
   ]);
-  // Where nothing follows, the process ends.
+  // Also where nothing follows there is a way on, or a message.
   if (flows.length === 0) flows.push(['', '']);
   return flows.flatMap(([flowId, cmdId]) => {
     const back = canGoBack
       ? [backButton(cmdId, isError ? 'Back' : textOr(labels.LeftButtonText, 'Back'))]
       : [];
     if (isError) return back;
-    const isEnd = !flowId || leadsToEnd(data, flowId);
+    const isEnd = endsBehind(data, flowId);
     const isLast = isEnd || needsNobody(data, flowId);
     const text = textOr(labels.RightButtonText, isLast ? 'Finish' : 'Next');
     const forward: StepButton = {

@@ -3,6 +3,8 @@ import { isPlainObject, noteExpressions } from '../../commands/base/parameters.t
 import { SilentEvent } from '../../foundation/events/event.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { valueAt } from '../process/expressions.ts';
+import { getCurrentState } from '../state/current-state.ts';
 import { expressionOf } from './parameters.ts';
 import { type Outcome, ServiceTask } from './service-task.ts';
 
@@ -27,6 +29,14 @@ export class CommandWrapper extends ServiceTask {
     });
   }
 
+  /** Only records may take the place of records. Where the process names another place, it gets what was reported as it is. */
+  private resultOf(reported: unknown, recordSet: RecordSet | undefined): unknown {
+    const { recordsPath } = this;
+    if (recordsPath === 'recordSet') return recordsIn(reported) ?? recordSet;
+    const former = valueAt(getCurrentState(), recordsPath);
+    return recordsIn(reported) ?? (former instanceof RecordSet ? former : reported);
+  }
+
   protected override work(recordSet: RecordSet | undefined, report: (outcome: Outcome) => void): void {
     const { commandName } = this._params;
     noteExpressions(this._params, this.expressions());
@@ -38,8 +48,7 @@ export class CommandWrapper extends ServiceTask {
     const finish = (outcome: any) => {
       if (outcome?.error) report({ failure: String(outcome.error) });
       else if (outcome?.self && outcome.executed === false) report({ isCancelled: true });
-      // Only records may take the place of records.
-      else report({ result: recordsIn(outcome) ?? recordSet });
+      else report({ result: this.resultOf(outcome, recordSet) });
     };
     const event = command.commandExecuted ?? command.executed;
     const isSilent = event instanceof SilentEvent || !event;

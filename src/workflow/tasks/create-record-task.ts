@@ -14,8 +14,7 @@ export class CreateRecordWrapper extends ServiceTask {
   protected override readonly surfaceName = 'ServiceTask_CreateRecordWrapper';
 
   protected override work(recordSet: RecordSet | undefined, report: (outcome: Outcome) => void): void {
-    const destination = this.StoreDestination.StoreRecord ?? 'recordSet';
-    const former = valueAt(getCurrentState(), destination);
+    const former = valueAt(getCurrentState(), this.recordsPath);
     const target = former instanceof RecordSet ? former.clone() : new RecordSet(['_QEL_ID']);
     const source = recordSet?.getByIndex(0);
     const record = this.makeRecord() ?? source;

@@ -5,6 +5,7 @@ import { ResolveAliases } from '../../foundation/util/aliases.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import { RunActivityType } from '../launcher/run-activity-type.ts';
+import { firstOrNew } from './first-record.ts';
 import { type Outcome, ServiceTask } from './service-task.ts';
 
 type Report = (outcome: Outcome) => void;
@@ -19,7 +20,7 @@ abstract class DeviceTask extends ServiceTask {
 /** The step's records, with at least one to write into. */
 function withRecord(recordSet: RecordSet | undefined): RecordSet {
   const records = recordSet ?? new RecordSet(['_QEL_ID']);
-  if (records.getCount() === 0) records.setRecord(records.newRecord(), true);
+  if (records.getCount() === 0) records.setRecord(firstOrNew(records), true);
   return records;
 }
 

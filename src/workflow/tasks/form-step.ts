@@ -13,6 +13,7 @@ import type { Table } from '../process/process-file.ts';
 import { getCurrentState } from '../state/current-state.ts';
 import { isTest } from '../state/test-store.ts';
 import type { StepEntries, TaskMemento } from '../state/types.ts';
+import { firstOrNew } from './first-record.ts';
 import { Base } from './task.ts';
 
 type Values = Table;
@@ -53,8 +54,9 @@ export abstract class FormStep extends Base {
   private form: Form | null = null;
   private given: RecordSet | undefined;
   private record: DataRecord | undefined;
-  /** What the record has got of an earlier visit that did not end the step. */
-  private typedBefore: Values = {};
+  /** What the record has got of earlier visits. */
+  protected typedBefore: Values = {};
+  private entered: Values = {};
   /** What the step has handed over last. */
   private result: RecordSet | undefined;
 
@@ -72,9 +74,9 @@ export abstract class FormStep extends Base {
 
   override _execute(recordSet?: RecordSet): void {
     this.given = recordSet;
-    this.record = recordSet?.getByIndex(0) ?? recordSet?.newRecord();
+    this.record = recordSet && firstOrNew(recordSet);
     const { record, surface } = this;
-    this.typedBefore = this.drafts?.get(this.elementId) ?? {};
+    this.typedBefore = { ...getCurrentState()?.memento?.entered, ...this.drafts?.get(this.elementId) };
     if (record) fill(record, this.typedBefore);
     this.createSurface(this._params, recordSet, undefined, this.context, this.label, () => {
       surface.replaceChildren();
@@ -106,6 +108,7 @@ export abstract class FormStep extends Base {
       (values) => {
         // The user may have gone back meanwhile.
         if (this.form !== form || !this.isCurrent) return;
+        this.entered = this.enteredIn(values, record);
         const answered = record.clone(true);
         this.write(answered, values);
         // Half of a moment that was typed on an earlier visit, into a field that is hidden by now.
@@ -144,13 +147,16 @@ export abstract class FormStep extends Base {
     const values = withEnteredParts(
       getFieldValues({ storePath: form.params.storePath, formId: form.formId }),
     );
-    const typed = Object.entries(values).filter(
-      ([name, value]) => !isSameObject(value ?? '', record.val(name) ?? ''),
-    );
     return {
-      typed: { ...this.typedBefore, ...Object.fromEntries(typed) },
+      typed: { ...this.typedBefore, ...this.enteredIn(values, record) },
       awaiting: fieldThatWaits(this.surface),
     };
+  }
+
+  private enteredIn(values: Values, record: DataRecord): Values {
+    const isEntered = ([name, value]: [string, unknown]) =>
+      Object.hasOwn(this.typedBefore, name) || !isSameObject(value ?? '', record.val(name) ?? '');
+    return Object.fromEntries(Object.entries(values).filter(isEntered));
   }
 
   /** What was typed is there when the user comes to the form again. */
@@ -172,7 +178,7 @@ export abstract class FormStep extends Base {
   }
 
   override _saveState(memento: TaskMemento): TaskMemento {
-    return { ...memento, recordSet: this.result };
+    return { ...memento, recordSet: this.result, entered: this.entered };
   }
 
   override _restoreState({ recordSet }: TaskMemento): void {

@@ -15,6 +15,7 @@ import type { Table } from '../process/process-file.ts';
 import { getCurrentState } from '../state/current-state.ts';
 import { Debug, isRecording } from '../state/trace.ts';
 import type { StepEntries, TaskMemento } from '../state/types.ts';
+import { firstOrNew } from './first-record.ts';
 import { Base } from './task.ts';
 
 /** Says which point comes next, and offers to take the last one back. */
@@ -61,7 +62,7 @@ export class ModalMap extends Base {
   }
 
   override _execute(recordSet: RecordSet = new RecordSet(['_QEL_ID'])): void {
-    if (recordSet.getCount() === 0) recordSet.setRecord(recordSet.newRecord(), true);
+    if (recordSet.getCount() === 0) recordSet.setRecord(firstOrNew(recordSet), true);
     this.recordSet = recordSet;
     const type = this.geometryType(recordSet);
     const params = { SurfaceContainerType: 'fullScreenPanel', ...this._params };

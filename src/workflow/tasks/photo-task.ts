@@ -1,10 +1,14 @@
 import type { Record as DataRecord } from '../../records/record.ts';
+import type { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import type { Table } from '../process/process-file.ts';
 import { FormStep } from './form-step.ts';
 
 /** A form for a photo, which goes into the field of the record that a parameter names. */
 export class TakePhoto extends FormStep {
+  /** What the record itself has in a field of the name that the photo has in the form. */
+  private own: unknown;
+
   constructor(params?: Table | null, context?: CommandContext | null, label?: string) {
     super({ PhotoField: 'Photo', ...params }, context, label);
   }
@@ -20,9 +24,21 @@ export class TakePhoto extends FormStep {
     };
   }
 
+  override _execute(recordSet?: RecordSet): void {
+    this.own = recordSet?.getByIndex(0)?.val('PHOTO');
+    super._execute(recordSet);
+  }
+
+  /** The form's field of that name stands for the one that the parameter names. */
   protected override write(record: DataRecord, values: Table): void {
     const { PHOTO, ...others } = values;
-    super.write(record, others);
-    record.val(this._params.PhotoField, PHOTO || others.PHOTO2);
+    if (this.own === undefined) record.remove('PHOTO');
+    else record.val('PHOTO', this.own);
+    const photo = PHOTO || others.PHOTO2;
+    const isTakenAway = !photo && this.typedBefore.PHOTO;
+    super.write(record, {
+      ...others,
+      ...((photo || isTakenAway) && { [this._params.PhotoField]: photo ?? '' }),
+    });
   }
 }

@@ -3,6 +3,8 @@ import { isSessionExpired, isUnanswered } from '../../foundation/connection/type
 import { ResolveAliases } from '../../foundation/util/aliases.ts';
 import { Retry, SHORT_PAUSE } from '../../platform/shell/retry.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { Resource } from '../../resources/resource.ts';
+import { getCurrentState } from '../state/current-state.ts';
 import { type Outcome, ServiceTask } from './service-task.ts';
 
 /** Puts the answer to a query in the place of a record set of the workflow. */
@@ -21,6 +23,8 @@ export class QueryWrapper extends ServiceTask {
     }
     const { minRecords, ErrorMessage } = this.configured;
     const least = Number.parseInt(minRecords, 10);
+    // Where nothing is found, a form behind this step makes a new record.
+    Resource.getResource(params.ResourceName, getCurrentState()!.ConnectionId)?.loadResourceMetadata();
     this.retry?.stop();
     const retry = new Retry(() => {
       if (this.isCurrent) new QueryCommand({ ...params }, this.context).exec(recordSet, take);
@@ -44,6 +48,7 @@ export class QueryWrapper extends ServiceTask {
         return;
       }
       const result = new RecordSet(answer.getKeyFields(), answer.getColumnNames(), answer.getMaxRecords());
+      result.resourceName = params.ResourceName;
       result.addRecordCollection(answer.toArray());
       report({ result });
     };

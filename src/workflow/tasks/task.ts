@@ -11,7 +11,7 @@ import type { SurfaceContainer } from '../../surfaces/container.ts';
 import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 import { valueAt } from '../process/expressions.ts';
 import type { Table } from '../process/process-file.ts';
-import { flowsFrom, leadsToEnd } from '../process/way.ts';
+import { endsBehind, flowsFrom } from '../process/way.ts';
 import { dispatch, getCurrentState, WORKFLOW_PATH } from '../state/current-state.ts';
 import { isTest, takeTestRecords, testStore } from '../state/test-store.ts';
 import {
@@ -136,6 +136,12 @@ export abstract class Base implements RunningTask {
       warn(`Warning: workflow parameter '${name}' evaluated to null or empty string`);
     }
     this._params[name] = hasValue ? result.Value : result;
+  }
+
+  /** Where in the workflow's data the records of the step go. */
+  protected get recordsPath(): string {
+    const name = Object.keys(this.StoreDestination).find(isStoreRecord);
+    return name ? this.StoreDestination[name] : 'recordSet';
   }
 
   protected findRecords(data: WorkflowData | null): RecordSet | undefined {
@@ -327,8 +333,7 @@ export abstract class Base implements RunningTask {
     }
     const { isNested, nestedStoreDestination, nestedStoreSource } = data.passedParams;
     const [flow] = flowsFrom(data, data.wfsID);
-    const isLast = !flow || leadsToEnd(data, flow[0]);
-    const Action = isLast ? Finish : Consecutive;
+    const Action = endsBehind(data, flow?.[0]) ? Finish : Consecutive;
     const params = { wfsID: data.wfsID, nestedStoreDestination, nestedStoreSource, isNested };
     const action = new Action(params, this.context);
     if (run.stepsAlone % STEPS_AT_ONCE > 0) action.exec();
