@@ -19,8 +19,8 @@ import { deviceCache } from '../offline/kept-files/device-cache.ts';
 import { LocalCache, type SyncResult } from '../offline/replication/local-cache.ts';
 import { canUseDatabases } from '../platform/database/database.ts';
 import { IN_USE_ELSEWHERE } from '../platform/database/messages.ts';
+import { needLine } from '../platform/line/spare-work.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
-import { needLine } from '../platform/shell/spare-time.ts';
 import { prepareCards } from '../screens/details/prepare-cards.ts';
 import {
   type ApplicationContext,

@@ -65,7 +65,8 @@ export class BucketSource {
     success: (answer: any) => void,
     failure: () => void,
   ): void {
-    const limits = this.readsDevice ? {} : { timeout: PATIENCE, signal: this.requests.signal, canWait: true };
+    const { signal } = this.requests;
+    const limits = this.readsDevice ? {} : { timeout: PATIENCE, signal, lineRank: 'records' };
     if (this.connection) this.connection.getJson(address, { ...parameters, ...limits }, success, failure);
     else failure();
   }

@@ -154,7 +154,7 @@ function holdService(id = 'MX'): Held[] {
         Response: { Results: { Data: rows.length ? { Row } : null, datasource, totalRecords: rows.length } },
       });
     };
-    const { timeout: _timeout, signal: _signal, canWait: _canWait, ...sent } = params;
+    const { timeout: _timeout, signal: _signal, lineRank: _lineRank, ...sent } = params;
     held.push({
       page: url.split('/').at(-1)!,
       params: sent,

@@ -48,7 +48,7 @@ async function requestRules(
   if (kept) return compileStyle(kept);
   const connection = Connections.getConnectionObject(source, connectionUrl);
   if (!connection) throw new Error(`getLdr: there is no connection "${source}"`);
-  const question = { ...params, canWait: true };
+  const question = { ...params, lineRank: 'records' };
   const answer = new Promise((resolve, reject) =>
     connection.getJson('GetLdr.aspx', question, resolve, reject),
   );

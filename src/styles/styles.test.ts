@@ -120,8 +120,8 @@ describe('style rules', () => {
     staged.useStagingFolder = true;
     await Promise.all([ask(body), ask(staged)]);
     expect(getJson.mock.calls.map(([page, params]) => [page, params])).toEqual([
-      ['GetLdr.aspx', { format: 'json', sld_body: '<Sld/>', canWait: true }],
-      ['GetLdr.aspx', { format: 'json', sld: 'b.sld', FOLDER_LOCATION: 'staging', canWait: true }],
+      ['GetLdr.aspx', { format: 'json', sld_body: '<Sld/>', lineRank: 'records' }],
+      ['GetLdr.aspx', { format: 'json', sld: 'b.sld', FOLDER_LOCATION: 'staging', lineRank: 'records' }],
     ]);
   });
 

@@ -1,4 +1,3 @@
-import { whenLineHasRoom } from '../../foundation/connection/transport.ts';
 import {
   errorMessage,
   type IConnection,
@@ -20,6 +19,7 @@ import { clone } from '../../foundation/util/copies.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { fieldReplace, resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { deviceCache } from '../../offline/kept-files/device-cache.ts';
+import { workAhead } from '../../platform/line/spare-work.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { Resource } from '../../resources/resource.ts';
@@ -105,7 +105,7 @@ async function isKnownMissing(connection: IConnection, path: string): Promise<bo
 async function isThere(connection: IConnection, path: string, minVersion: unknown): Promise<boolean> {
   if (!(await isKnownMissing(connection, path))) return askWhetherThere(connection, path, minVersion);
   // An archive may be older than the file. Then the next card finds it.
-  whenLineHasRoom(() => {
+  workAhead(() => {
     askWhetherThere(connection, path, minVersion).then(
       (isFound) => isFound && deviceCache.doubtArchiveOf(path),
       () => {},

@@ -1,11 +1,11 @@
 import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
 import { PlaceIconCommand } from '../../drawing/tools/place-command.ts';
-import { whenLineHasRoom } from '../../foundation/connection/transport.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import { warn } from '../../foundation/util/log.ts';
+import { workAhead } from '../../platform/line/spare-work.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { loadSymbol } from '../../streaming/renderer/symbol-images.ts';
 import { useConfiguredUnits } from './measures.ts';
@@ -20,6 +20,6 @@ export function prepareDrawing(applicationObjects: ObjectRegistry): void {
   if (map) markRefusedShapes(map);
   const connection = remoteConnectionOf(applicationObjects);
   const symbolizer = new ImageSymbolizer({ ...PlaceIconCommand.DEFAULTS });
-  whenLineHasRoom(useConfiguredUnits);
-  whenLineHasRoom(() => loadSymbol(symbolizer, { connection, applicationObjects }).catch(warn));
+  workAhead(useConfiguredUnits);
+  workAhead(() => loadSymbol(symbolizer, { connection, applicationObjects }).catch(warn));
 }

@@ -14,7 +14,7 @@ const TRANSPORT_PARAMETERS = new Set([
   'timeoutcountssilence',
   'signal',
   'answerbegins',
-  'canwait',
+  'linerank',
 ]);
 
 /** Half a character, as a text cut within an emoji ends with, can't be encoded; it is replaced. */
@@ -82,7 +82,7 @@ export function pageRequest(
     answerBegins: typeof options.answerbegins === 'function' ? options.answerbegins : undefined,
     signal: params.signal instanceof AbortSignal ? params.signal : undefined,
     form: answerFormOf(path, options, outputType),
-    canWait: options.canwait === true,
+    rank: options.linerank,
     isOfService: connection.ownsAddress(address),
     mayBeWebPage: mayBeWebPage(path, options),
   };

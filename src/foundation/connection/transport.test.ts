@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { send, whenLineHasRoom } from './transport.ts';
+import { workAhead } from '../../platform/line/spare-work.ts';
+import { send } from './transport.ts';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -14,7 +15,7 @@ test('what nobody waits for goes after what is under way, and on a dead line all
   const ask = () => send({ url: '/', method: 'GET', form: 'json' });
   const asked = [ask().then(ask), ask()];
   const done: string[] = [];
-  for (const name of ['menu', 'card']) whenLineHasRoom(() => done.push(name));
+  for (const name of ['menu', 'card']) workAhead(() => done.push(name));
   // Whoever gets an answer asks for more.
   answers[0]();
   await vi.advanceTimersByTimeAsync(1000);
@@ -23,6 +24,7 @@ test('what nobody waits for goes after what is under way, and on a dead line all
   await vi.advanceTimersByTimeAsync(20_000);
   expect(done).toEqual(['menu']);
   answers[1]();
+  await asked[1];
   await vi.advanceTimersByTimeAsync(10);
   expect(done).toEqual(['menu', 'card']);
   answers[2]();

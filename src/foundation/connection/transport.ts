@@ -1,8 +1,5 @@
 /** The one way by which requests reach a server. */
-import { awaitRecords } from '../../platform/shell/awaited-records.ts';
-import { waitForConnection } from '../../platform/shell/connections.ts';
-import { needLine } from '../../platform/shell/spare-time.ts';
-import { callSafely } from '../util/call-safely.ts';
+import { mayGo, type Rank, takeLine, waitForLine } from '../../platform/line/line.ts';
 import { isDeviceOnline, isSwitchedOnline } from './connectivity.ts';
 import type { RequestError } from './types.ts';
 import { OFFLINE_MESSAGE, serviceErrorOf, TIMEOUT_MESSAGE } from './types.ts';
@@ -31,8 +28,8 @@ export interface TransportRequest {
   isOfService?: boolean;
   /** It is to bring the session without which nothing else is sent. */
   opensSession?: boolean;
-  /** What the user has asked for goes first. */
-  canWait?: boolean;
+  /** What it is for, when nobody has asked for its answer. */
+  rank?: Rank;
   /** Ends the request when nobody waits for its answer any more. */
   signal?: AbortSignal;
   /** A file is asked for that may hold a web page. No other answer of the service is one. */
@@ -106,52 +103,13 @@ async function decode(response: Response, request: TransportRequest): Promise<an
   return answer;
 }
 
-/** So many requests leave no room: with the images of the map, they take all connections that a browser opens to a server. */
-const BUSY = 2;
-
-/** Milliseconds after which the next postponed work is done also on a busy line: on a dead one, requests take long to end. */
-const PATIENCE = 20_000;
-
-/** Requests under way. */
-let underWay = 0;
-const postponed: (() => void)[] = [];
-let patienceTimer: ReturnType<typeof setTimeout> | undefined;
-
-/**
- * For what nobody waits for yet: does it when the line has room. On a slow one it would hold up what the user has asked
- * for, whose requests would wait behind it.
- */
-export function whenLineHasRoom(work: () => void): void {
-  postponed.push(work);
-  if (postponed.length === 1) setTimeout(doPostponed);
-}
-
-/** One by one, since each of them sends requests. */
-function doPostponed(): void {
-  if (postponed.length === 0) return;
-  if (underWay >= BUSY) {
-    patienceTimer ??= setTimeout(doNextPostponed, PATIENCE);
-    return;
-  }
-  doNextPostponed();
-}
-
-function doNextPostponed(): void {
-  clearTimeout(patienceTimer);
-  patienceTimer = undefined;
-  callSafely(postponed.shift());
-  if (postponed.length > 0) setTimeout(doPostponed);
-}
-
 /** Sends the request. Rejects with one of the forms of `RequestError`, never with anything else. */
 export async function send(request: TransportRequest): Promise<any> {
   if (!isSwitchedOnline() && !request.opensSession) throw new Error(OFFLINE_MESSAGE);
-  underWay++;
-  const endNeed = needLine();
   // Bytes are what the map draws. What the user has tapped doesn't wait behind all that is in view.
-  const canWait = request.canWait || request.form === 'bytes';
-  const endAwaiting = request.form === 'bytes' ? awaitRecords() : undefined;
-  const endConnection = canWait ? await waitForConnection(request.url) : undefined;
+  const rank = request.rank ?? (request.form === 'bytes' ? 'records' : 'asked');
+  const { url } = request;
+  const leaveLine = mayGo(rank, url) ? takeLine(rank, url) : await waitForLine(rank, url);
   const abort = new AbortController();
   let isLate = false;
   const giveUp = () => {
@@ -175,7 +133,7 @@ export async function send(request: TransportRequest): Promise<any> {
       headers: request.contentType ? { 'Content-Type': request.contentType } : undefined,
       // The service's answers change without their address changing.
       cache: 'no-cache',
-      priority: canWait ? 'low' : 'auto',
+      priority: rank === 'asked' ? 'auto' : 'low',
       signal: abort.signal,
     });
     clearTimeout(silenceTimer);
@@ -187,12 +145,7 @@ export async function send(request: TransportRequest): Promise<any> {
     clearTimeout(timer);
     clearTimeout(silenceTimer);
     request.signal?.removeEventListener('abort', end);
-    underWay--;
-    endNeed();
-    endAwaiting?.();
-    endConnection?.();
-    // Whoever gets the answer may ask for more, and comes first.
-    setTimeout(doPostponed);
+    leaveLine();
   }
 }
 

@@ -9,8 +9,8 @@ import type { QelEvent } from '../events/event.ts';
 
 /**
  * Request parameters: names without regard to case; numbers and true/false values travel as texts. `signal`, an
- * `AbortSignal`, ends the request; `answerBegins` is called when the answer has begun; with `canWait` true it
- * lets what the user has asked for go first.
+ * `AbortSignal`, ends the request; `answerBegins` is called when the answer has begun; `lineRank`
+ * says what it is for when nobody has asked for it, so that others go first (`Rank`).
  */
 export type RequestParameters = Record<string, any>;
 

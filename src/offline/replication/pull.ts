@@ -8,7 +8,7 @@ import type {
 import { listOf, serviceErrorOf } from '../../foundation/connection/types.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
 import type { Database } from '../../platform/database/database.ts';
-import { inSpareTime } from '../../platform/shell/spare-time.ts';
+import { inSpareTime } from '../../platform/line/spare-work.ts';
 import { type AppliedChanges, applyPage } from './apply-page.ts';
 import { directionOf, type ReplicatedTable } from './replicated-table.ts';
 import type { StatusLogs } from './status-log.ts';
@@ -97,7 +97,7 @@ function requestPage(
     timeout: settings.requestTimeout,
     ...Object.fromEntries(Object.entries(table).filter(([name]) => !OWN_KEYS.has(name))),
     maxRecords: size,
-    canWait: true,
+    lineRank: 'spare',
     // A large page over a weak line takes its time; what matters is that it goes on.
     timeoutCountsSilence: true,
     answerBegins: () => {

@@ -16,7 +16,7 @@ import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
 import { openDatabase } from '../../platform/database/database.ts';
-import { needLine } from '../../platform/shell/spare-time.ts';
+import { needLine } from '../../platform/line/spare-work.ts';
 import { Resource } from '../../resources/resource.ts';
 import { type RecordValues, TeTransaction } from '../tables/versioned-rows.ts';
 import { LocalCacheEngine, type TableFailure } from './local-cache.ts';

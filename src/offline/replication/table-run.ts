@@ -11,7 +11,7 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { within } from '../../foundation/util/within.ts';
-import { inSpareTime } from '../../platform/shell/spare-time.ts';
+import { inSpareTime } from '../../platform/line/spare-work.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { LayerMetadata } from '../../resources/metadata.ts';
 import { Resource } from '../../resources/resource.ts';

@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { beginDrawing } from '../shell/record-drawing.ts';
+import { beginDrawing } from '../line/line.ts';
 import { loadMapControl, loadSpatialMath } from './map-control.ts';
 import { withLabelOverlay } from './provider.ts';
 import type { ControlMap, MapControl, MapCreationOptions, TileId } from './types.ts';

@@ -1,11 +1,11 @@
 import { prepareSurface } from '../../cards/transformer/prepare-surface.ts';
 import { SurfaceTransformerV2 } from '../../cards/transformer/record-transformer.ts';
 import { preparationsOf, type WidgetBinding } from '../../cards/widgets/binding.ts';
-import { whenLineHasRoom } from '../../foundation/connection/transport.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
+import { workAhead } from '../../platform/line/spare-work.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
 
@@ -15,7 +15,7 @@ const SURFACE = 'summary';
 /** Brings the card of a resource to the device and then, one after the other, what its buttons open. */
 function prepareCard(resource: Resource): void {
   const prepareButtons = (binding: WidgetBinding | null) => {
-    for (const prepare of binding ? preparationsOf(binding, resource) : []) whenLineHasRoom(prepare);
+    for (const prepare of binding ? preparationsOf(binding, resource) : []) workAhead(prepare);
   };
   prepareSurface(resource, SURFACE, prepareButtons, SurfaceTransformerV2.context?.minVersion);
 }
@@ -33,7 +33,7 @@ export function prepareCards(applicationObjects: ObjectRegistry): void {
     .filter((reference) => reference.identifiablePreference);
   // The first one is what most people tap as soon as they see the map.
   let prepare = (work: () => void) => {
-    prepare = whenLineHasRoom;
+    prepare = workAhead;
     work();
   };
   for (const reference of references) {

@@ -1,11 +1,11 @@
 import { CommandMenu, fetchToolbarEarly } from '../../commands/toolbar/command-menu.ts';
-import { whenLineHasRoom } from '../../foundation/connection/transport.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import {
   ApplicationObjectNames,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { workAhead } from '../../platform/line/spare-work.ts';
 import { VantuMenu } from './menu.ts';
 
 /** A menu as the app configuration lists it. */
@@ -45,6 +45,6 @@ export function setupAppMenu(): void {
   const setup = new SetupMenu();
   for (const menu of listedMenus()) {
     if (isFirst(menu)) setup.load(menu);
-    else whenLineHasRoom(() => setup.load(menu));
+    else workAhead(() => setup.load(menu));
   }
 }

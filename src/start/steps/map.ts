@@ -13,7 +13,7 @@ import { GetOnDemandLayer } from '../../map/composition/on-demand/on-demand-laye
 import { addCallback } from '../../map/facade/callbacks.ts';
 import { ImageryManager } from '../../map/layers/imagery-manager.ts';
 import type { QelMap } from '../../map/object/types.ts';
-import { inSpareTime } from '../../platform/shell/spare-time.ts';
+import { inSpareTime } from '../../platform/line/spare-work.ts';
 import { GeoLocationManager, type LocationManager } from '../../position/location-manager.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { removeLayer, updateLayer } from '../../state/branches/legend-panel.ts';

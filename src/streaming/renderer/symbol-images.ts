@@ -1,10 +1,10 @@
-import { whenLineHasRoom } from '../../foundation/connection/transport.ts';
 import type { IConnection } from '../../foundation/connection/types.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { error } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { fetchPicture, keptPicture } from '../../offline/kept-files/kept-pictures.ts';
+import { workAhead } from '../../platform/line/spare-work.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import type { RenderingProperties, Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 
@@ -61,7 +61,7 @@ async function loadPicture(path: string, connection: IConnection): Promise<Symbo
   const kept = await keptPicture(path);
   const image = kept && (await loadImage(kept).catch(() => null));
   if (!image) return fetchAndKeep();
-  whenLineHasRoom(() => fetchAndKeep().catch(() => {}));
+  workAhead(() => fetchAndKeep().catch(() => {}));
   return image;
 }
 

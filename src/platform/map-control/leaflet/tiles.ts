@@ -1,10 +1,7 @@
 import * as L from 'leaflet';
-import { areRecordsAwaited } from '../../shell/awaited-records.ts';
-import { isConnectionFree, takeConnection, whenConnectionIsFree } from '../../shell/connections.ts';
+import { mayGo, takeLine, whenLineChanges } from '../../line/line.ts';
 import { EMPTY_IMAGE } from '../../shell/empty-image.ts';
-import { areRecordsBeingDrawn, whenRecordsAreDrawn } from '../../shell/record-drawing.ts';
 import { Retry } from '../../shell/retry.ts';
-import { needLine } from '../../shell/spare-time.ts';
 import type * as contract from '../types.ts';
 import { quadKeyOf } from './mercator.ts';
 
@@ -53,33 +50,21 @@ const libraryGrid = L.GridLayer.prototype as unknown as GridParts;
 
 /** Milliseconds of each frame for sending requests for tiles. A new level has a hundred of them, on all layers. */
 const SENDING_TIME = 8;
-const waiting: { rank: Rank; address: string; send: () => void }[] = [];
+const waiting: { rank: TileRank; address: string; send: () => void }[] = [];
 let isSending = false;
 
-/** What comes first on a slow line: some ground, then the names and lines on it, and last the sharp ground. */
-const Rank = { coarse: 0, lines: 1, sharp: 2 } as const;
-type Rank = (typeof Rank)[keyof typeof Rank];
-
-/** Images under way. */
-const underWay = { [Rank.coarse]: 0, [Rank.lines]: 0, [Rank.sharp]: 0 };
+const TILE_RANKS = ['ground', 'names', 'sharpGround'] as const;
+type TileRank = (typeof TILE_RANKS)[number];
 
 /** Runs a request when its turn has come, so that no gesture waits until all are sent. */
-function sendInTurn(rank: Rank, address: string, send: () => void): void {
-  const place = waiting.findLastIndex((other) => other.rank <= rank);
+function sendInTurn(rank: TileRank, address: string, send: () => void): void {
+  const order = TILE_RANKS.indexOf(rank);
+  const place = waiting.findLastIndex((other) => TILE_RANKS.indexOf(other.rank) <= order);
   waiting.splice(place + 1, 0, { rank, address, send });
   goOnSending();
 }
 
-/**
- * The sharp ground comes tile by tile while others need the line. While records are drawn at a new zoom, only coarse ground
- * comes: the tiles on show are stretched, and the next pinch would make most of the new ones useless.
- */
-function maySendNext(): boolean {
-  if (waiting.length === 0 || !isConnectionFree(waiting[0].address)) return false;
-  if (waiting[0].rank !== Rank.coarse && areRecordsBeingDrawn()) return false;
-  if (waiting[0].rank !== Rank.sharp || underWay[Rank.sharp] === 0) return true;
-  return underWay[Rank.coarse] + underWay[Rank.lines] === 0 && !areRecordsAwaited();
-}
+const maySendNext = () => waiting.length > 0 && mayGo(waiting[0].rank, waiting[0].address);
 
 function goOnSending(): void {
   if (isSending || !maySendNext()) return;
@@ -92,22 +77,12 @@ function goOnSending(): void {
   });
 }
 
-whenRecordsAreDrawn(goOnSending);
-whenConnectionIsFree(goOnSending);
+whenLineChanges(goOnSending);
 
 /** Counts a request until its image has come or failed, or another one was put in its place. */
-function count(image: HTMLImageElement, rank: Rank): void {
-  const endConnection = takeConnection(image.src);
-  underWay[rank] += 1;
-  const endNeed = needLine();
-  const ending = new AbortController();
-  const end = () => {
-    ending.abort();
-    underWay[rank] -= 1;
-    endConnection();
-    endNeed();
-  };
-  for (const name of ['load', 'error']) image.addEventListener(name, end, { signal: ending.signal });
+function count(image: HTMLImageElement, rank: TileRank): void {
+  const leaveLine = takeLine(rank, image.src);
+  for (const name of ['load', 'error']) image.addEventListener(name, leaveLine, { once: true });
 }
 
 interface MissingTile {
@@ -240,9 +215,9 @@ export class TileGrid extends L.GridLayer {
     if (this.hold !== undefined && !this.isLoading()) this.reveal();
   }
 
-  private get rank(): Rank {
-    if (this.supply.coarser) return Rank.coarse;
-    return this.supply.transparent ? Rank.lines : Rank.sharp;
+  private get rank(): TileRank {
+    if (this.supply.coarser) return 'ground';
+    return this.supply.transparent ? 'names' : 'sharpGround';
   }
 
   override createTile({ x, y, z: zoom }: L.Coords, done: L.DoneCallback): HTMLElement {
@@ -286,7 +261,7 @@ export class TileGrid extends L.GridLayer {
     this.missing.delete(image);
     // Their order among each other is that of sending. What the user asks for goes before them, once he can.
     const isAppReady = document.documentElement.dataset.ready !== undefined;
-    image.fetchPriority = isAppReady || this.rank === Rank.sharp ? 'low' : 'high';
+    image.fetchPriority = isAppReady || this.rank === 'sharpGround' ? 'low' : 'high';
     image.src = address;
     count(image, this.rank);
     image.decode().then(

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { inSpareTime, needLine } from './spare-time.ts';
+import { takeLine } from './line.ts';
+import { inSpareTime, needLine, workAhead } from './spare-work.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -40,4 +41,25 @@ test('a piece that fails tells its caller, and the next one follows', async () =
   const ends = Promise.allSettled([failing, next]);
   await vi.advanceTimersByTimeAsync(60_000);
   expect((await ends).map(({ status }) => status)).toEqual(['rejected', 'fulfilled']);
+});
+
+test('what is done ahead waits while answers are awaited, and keeps what has time waiting for some seconds only', async () => {
+  const begun: string[] = [];
+  const address = 'https://service.test/page';
+  const ends = [takeLine('asked', address), takeLine('asked', address)];
+  const card = () => {
+    begun.push('card');
+    const end = takeLine('asked', address);
+    setTimeout(end, 200);
+  };
+  for (let count = 0; count < 60; count++) workAhead(card);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(begun).toEqual([]);
+  for (const end of ends) end();
+  inSpareTime(async () => void begun.push('table'));
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(begun).toContain('table');
+  expect(begun.indexOf('table')).toBeGreaterThan(10);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(begun).toHaveLength(61);
 });
