@@ -1,6 +1,7 @@
 import type { IConnection, IRemoteConnection, ServerJSON } from '../foundation/connection/types.ts';
 import { isSessionExpired } from '../foundation/connection/types.ts';
 import { Connections } from '../foundation/registries/connections.ts';
+import { takeLine } from '../platform/line/line.ts';
 import { bucketParameters, directoryParameters, queryOfKeys, quotedKey } from './bucket-requests.ts';
 import type { FlatShapes } from './flat-shapes.ts';
 import type { ViewRequest } from './types.ts';
@@ -149,7 +150,9 @@ export class BucketSource {
     const findToken = () =>
       new URL(connection.finalizeUrl(layer.pmx_jsonUrl), document.baseURI).searchParams.get('MX_CANDY') ?? '';
     const token = findToken();
+    const leaveLine = takeLine('records', layer.pmx_jsonUrl);
     this.reader.ask([bucket, params.fields ?? '', { ...layer, MX_CANDY: token }, null], (reply) => {
+      leaveLine();
       // The thread asks by itself, so the connection doesn't learn that its session has ended.
       const error = reply && reply !== 'broken' && reply.error;
       if (isSessionExpired(error) && token === findToken()) {

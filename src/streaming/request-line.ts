@@ -1,7 +1,4 @@
-/**
- * A browser opens no more than six connections to a host. This many requests of a layer are under way at once, so that
- * what a tap or the next view asks for finds one free.
- */
+/** What is on its way can't be taken back, and a layer may ask for hundreds of buckets. */
 const MOST_AT_ONCE = 4;
 
 interface Waiting<Request> {
