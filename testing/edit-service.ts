@@ -27,6 +27,8 @@ export class EditService {
   readonly texts = new Set<string>();
   /** Asked for each request; nothing means that all goes well. */
   trouble: (page: string, params: Record<string, string>) => Trouble | undefined = () => undefined;
+  /** Whether a row is refused for what it holds. */
+  refuses: (row: Element) => boolean = () => false;
   /** Names the device on which its pages keep their edits. */
   readonly device = crypto.randomUUID();
   private version = 0;
@@ -126,6 +128,7 @@ export class EditService {
 
   /** Gives the reason when the row isn't written. */
   private writeRow(action: string, row: Element): string | undefined {
+    if (this.refuses(row)) return 'The value is too long';
     const id = `${row.getAttribute('_SESSIONID')}_${row.getAttribute('_RECSEQ')}`;
     const record = this.records.get(id);
     if (action === 'Insert' && record) return 'The record exists already';

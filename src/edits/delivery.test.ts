@@ -20,7 +20,7 @@ test('each row of a request that goes past the queue has its own fate', async ()
   const service = new EditService();
   const { connection } = await service.connect();
   const send = (...changes: ReturnType<typeof note>[]) =>
-    deliverRequest(requestOf(changes, connection), connection);
+    deliverRequest(requestOf(changes, connection), connection, async () => () => {});
   const photo = 'data:image/png;base64,AAAA';
   expect(await send(note(1, { PHOTO: photo }))).toMatchObject({ fates: [{ refusal: null }] });
   expect(service.records.get('s_1')?.PHOTO).toBe(photo);

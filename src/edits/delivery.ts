@@ -17,6 +17,7 @@ import { noteArrival } from './draft-marks.ts';
 import type { RowOutcome } from './edit-client.ts';
 import { fitToLayers } from './layer-fields.ts';
 import { detachMedia, holdsMedia, type MediaSources, mediaIdsIn, readMedia } from './media/media.ts';
+import type { StoredEdit } from './queue/edit-journal.ts';
 import {
   describeLayer,
   hasArrived,
@@ -31,6 +32,7 @@ import {
   rowsOf,
   type TransactionRequest,
 } from './request-rows.ts';
+import { findLackOfRoom, onlyFields, sparedFieldsOf, withoutSectionMedia } from './section-media.ts';
 import type { TransactionClient } from './transaction-client.ts';
 
 /** What has become of a row. */
@@ -107,14 +109,26 @@ async function fitted(
   return fitToLayers(request.xml, layers);
 }
 
-/** Hears of the edit version that a request is about to go into, and may take its time. */
-type BeforeSending = (versionId: string) => Promise<void>;
+/** Photos and recordings that their row may have to go without, as a request of their own. */
+export type SparedMedia = Pick<StoredEdit, 'xml' | 'media' | 'unkept'>;
+
+/** What the owner of a request does for its delivery. */
+interface Owner {
+  /** Gives the content of a photo or recording by its id. */
+  contentOf(id: string): Promise<string>;
+  /** Hears of the edit version that the request is about to go into, and may take its time. */
+  beforeSending?(versionId: string): Promise<void>;
+  /**
+   * Keeps what a row goes without, before it goes: its answer may never come. Gives the way to forget it again.
+   */
+  spare(media: SparedMedia, words: string): Promise<() => void>;
+}
 
 /** Sends the request in a version that is open, and asks what a failure means. */
 async function sendInVersion(
   client: TransactionClient,
   request: TransactionRequest,
-  beforeSending?: BeforeSending,
+  { beforeSending }: Owner,
 ): Promise<Sent> {
   for (let isRenewed = false; ; isRenewed = true) {
     const missing = await findVersion(client);
@@ -137,7 +151,7 @@ type Complaint = (row: RequestRow) => string | undefined;
 
 async function readContents(
   { xml, media }: DeliveredRequest,
-  contentOf: (id: string) => Promise<string>,
+  { contentOf }: Owner,
 ): Promise<{ contents: Map<string, string>; complaintOf: Complaint }> {
   const contents = new Map<string, string>();
   const missing = new Map<string, string>();
@@ -153,12 +167,73 @@ async function readContents(
   return { contents, complaintOf };
 }
 
-/** `contentOf` gives the content of a photo or recording by its id. */
+/** A request on its way. */
+interface Way {
+  request: DeliveredRequest;
+  rows: RequestRow[];
+  /** What has become of each row so far. */
+  fates: RowFate[];
+  contents: Map<string, string>;
+  connection: IRemoteConnection;
+  client: TransactionClient;
+  owner: Owner;
+}
+
+/** Sends some rows of the text, and notes their fates. */
+async function sendRows(
+  text: string,
+  areWanted: boolean[],
+  { request, rows, fates, contents, connection, client, owner }: Way,
+): Promise<Undelivered | Omit<Delivered, 'fates'>> {
+  const xml = requestWith(text, (_row, index) => areWanted[index]);
+  if (xml === null) return { answer: null };
+  const sent = await sendInVersion(client, { ...request, xml, contents }, owner);
+  if ('failure' in sent) return sent;
+  const outcomes = 'outcomes' in sent ? [...sent.outcomes] : [];
+  for (const [index, row] of rows.entries()) {
+    if (!areWanted[index]) continue;
+    const refusal = 'refusal' in sent ? sent.refusal : (outcomes.shift() ?? null);
+    fates[index] = { refusal };
+    if (refusal === null) continue;
+    const isThere = await hasArrived(row, connection, request.temporaryResourceName);
+    if (isThere === null) return { failure: new Error(NO_ANSWER), isOnlyThis: true };
+    if (isThere) fates[index] = { refusal: null, wasThere: true };
+  }
+  return { answer: sent.answer, ...('refusal' in sent && { isRefusedAsWhole: true }) };
+}
+
+/**
+ * Sends rows once more that were refused, now without the photos in their sections, which their owner keeps. Nothing where there
+ * are no such rows.
+ */
+async function sendWithoutMedia(
+  text: string,
+  isRefusedAsWhole: boolean,
+  way: Way,
+): Promise<ReturnType<typeof sendRows> | undefined> {
+  const { request, rows, fates, owner } = way;
+  const isOpen = ({ refusal, isIncomplete }: RowFate) => refusal !== null && !isIncomplete;
+  const fields = rows.map((row, index) => (isOpen(fates[index]) ? sparedFieldsOf(row) : []));
+  const areHeavy = fields.map(({ length }) => length > 0);
+  if (!areHeavy.includes(true)) return undefined;
+  const forget: (() => void)[] = [];
+  for (const [index, { refusal }] of fates.entries()) {
+    if (!areHeavy[index]) continue;
+    const xml = onlyFields(text, index, fields[index]);
+    const media = Object.fromEntries(mediaIdsIn(xml, request.media).map((id) => [id, request.media![id]]));
+    forget[index] = await owner.spare({ xml, media }, refusal!);
+  }
+  const areWanted = fates.map((fate, index) => areHeavy[index] || (isRefusedAsWhole && isOpen(fate)));
+  const sent = await sendRows(withoutSectionMedia(text, fields), areWanted, way);
+  // It wasn't for the photos.
+  if (!('failure' in sent)) for (const index in forget) if (fates[index].refusal !== null) forget[index]();
+  return sent;
+}
+
 export async function deliver(
   request: DeliveredRequest,
   connection: IRemoteConnection,
-  contentOf: (id: string) => Promise<string>,
-  beforeSending?: BeforeSending,
+  owner: Owner,
 ): Promise<Delivery> {
   const client = connection.getTransactionClient()!;
   // Out of reach, nobody has to know whether the photos are there.
@@ -166,43 +241,54 @@ export async function deliver(
   if (missing) return missing;
   const text = await fitted(request, connection, client);
   if (typeof text !== 'string') return text;
-  const { contents, complaintOf } = await readContents({ ...request, xml: text }, contentOf);
+  const { contents, complaintOf } = await readContents({ ...request, xml: text }, owner);
   const rows = rowsOf(requestRoot(text)!);
-  const fates = rows.map((row): RowFate => {
-    const refusal = complaintOf(row);
-    return refusal === undefined ? { refusal: null } : { refusal, isIncomplete: true };
-  });
-  const xml = requestWith(text, (_row, index) => !fates[index].isIncomplete);
-  if (xml === null) return { answer: null, fates };
-
-  const sent = await sendInVersion(client, { ...request, xml, contents }, beforeSending);
-  if ('failure' in sent) return sent;
-  const outcomes = 'outcomes' in sent ? [...sent.outcomes] : [];
-  for (const [index, fate] of fates.entries()) {
-    if (fate.isIncomplete) continue;
-    fate.refusal = 'refusal' in sent ? sent.refusal : (outcomes.shift() ?? null);
-    if (fate.refusal === null) continue;
-    const isThere = await hasArrived(rows[index], connection, request.temporaryResourceName);
-    if (isThere === null) return { failure: new Error(NO_ANSWER), isOnlyThis: true };
-    if (isThere) fates[index] = { refusal: null, wasThere: true };
+  const fates: RowFate[] = [];
+  for (const row of rows) {
+    const complaint = complaintOf(row);
+    const refusal = complaint ?? (await findLackOfRoom(row, contents, connection, request));
+    const isIncomplete = refusal !== null && (complaint !== undefined || sparedFieldsOf(row).length === 0);
+    fates.push({ refusal, ...(isIncomplete && { isIncomplete }) });
   }
+  const way: Way = { request, rows, fates, contents, connection, client, owner };
+  const isAlone = rows.length === 1;
+  let sent = await sendRows(
+    text,
+    fates.map(({ refusal }) => refusal === null),
+    way,
+  );
+  if ('failure' in sent) {
+    if (!isAlone || !isTooLarge(sent.failure)) return sent;
+    fates[0] = { refusal: errorMessage(sent.failure) };
+  }
+  const isWhole = 'isRefusedAsWhole' in sent;
+  const second = await sendWithoutMedia(text, isWhole, way);
+  if (second) sent = isWhole || isAlone ? second : { ...second, isRefusedAsWhole: undefined };
+  if ('failure' in sent) return sent;
+
   const there = requestWith(text, (_row, index) => fates[index].wasThere === true);
   if (there !== null) client.announceWritten(there);
-  const isWhole = fates.every(({ refusal }) => refusal === null);
   // Before the edit leaves the device: its draft may still be there.
-  if (isWhole && request.marks) await noteArrival(request.marks).catch(logError);
-  return { answer: sent.answer, fates, ...('refusal' in sent && { isRefusedAsWhole: true }) };
+  if (request.marks && fates.every(({ refusal }) => refusal === null))
+    await noteArrival(request.marks).catch(logError);
+  return { ...sent, fates };
 }
 
-/** Delivers a request that stands for itself: its photos and recordings are read from where they lie. */
+/**
+ * Delivers a request that stands for itself: its photos and recordings are read from where they lie. `spare` keeps those that their
+ * rows go without.
+ */
 export function deliverRequest(
   request: TransactionRequest,
   connection: IRemoteConnection,
+  spare: Owner['spare'],
 ): Promise<Delivery> {
   const { xml, media, contents } = detachMedia(request.xml);
-  return deliver(
-    { ...request, xml, media },
-    connection,
-    async (id) => contents.get(id) ?? readMedia(media[id]),
-  );
+  return deliver({ ...request, xml, media }, connection, {
+    contentOf: async (id) => contents.get(id) ?? readMedia(media[id]),
+    spare: (spared, words) => {
+      const unkept = [...contents].filter(([id]) => spared.media?.[id]);
+      return spare({ ...spared, unkept: Object.fromEntries(unkept) }, words);
+    },
+  });
 }

@@ -150,7 +150,7 @@ const JOINED: Record<string, Record<string, string>> = {
 };
 
 /** Puts the row below an element of another action, in its place. */
-function rename({ action, resource, row }: RequestRow, newAction: string): void {
+export function rename({ action, resource, row }: RequestRow, newAction: string): void {
   if (action === newAction) return;
   const holder = row.parentElement!;
   const renamed = row.ownerDocument.createElement(newAction);

@@ -19,7 +19,7 @@ import {
 } from './fields/types.ts';
 import { listensOnlyWithin } from './listeners/run-listeners.ts';
 import type { OpenForm } from './open-form.ts';
-import { isFieldEntry, type Substore } from './state/types.ts';
+import { isFieldEntry, type Substore, splitFullName } from './state/types.ts';
 import { afterTap } from './taps.ts';
 import {
   goToField,
@@ -123,10 +123,10 @@ export class FormView extends Component<FormViewProps, FormViewState> implements
   private labelOf(key: string): string {
     const own = this.fields.find((field) => field.key === key);
     if (own) return String(own.label || own.name);
-    const [, group, index, child] = /^(.*)\[(\d+)\]\.(.*)$/.exec(key) ?? [];
+    const { group, index = 0, child } = splitFullName(key) ?? {};
     const section = this.fields.find((field) => field.key === `${group}[]`);
     const field = section?.childfield?.find(({ name }) => name === child);
-    const title = [section?.grouplabel || section?.label, Number(index) + 1].filter(Boolean).join(' ');
+    const title = [section?.grouplabel || section?.label, index + 1].filter(Boolean).join(' ');
     return `${title}, ${field?.label || child}`;
   }
 

@@ -1,3 +1,4 @@
+import { isContent } from '../edits/media/media-names.ts';
 import { isWebAddress } from '../foundation/connection/addresses.ts';
 import type { ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { remoteConnectionOf } from '../state/application-context.ts';
@@ -24,7 +25,7 @@ export function handsOut(address: string): boolean {
  * itself, stays.
  */
 export function loadableAddress(value: unknown, applicationObjects: ObjectRegistry): unknown {
-  if (typeof value !== 'string' || value === '' || /data:(image|audio)\//i.test(value)) return value;
+  if (typeof value !== 'string' || value === '' || isContent(value)) return value;
   const isOnDevice = /^[a-z][a-z\d+.-]*:/i.test(value) && !isWebAddress(value);
   if (isOnDevice) return value;
   const connection = remoteConnectionOf(applicationObjects);

@@ -1,7 +1,16 @@
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
-import { encodeXmlAttributeValue, getNodeValue, getXmlDom } from '../../foundation/util/xml.ts';
+import { encodeXmlAttributeValue } from '../../foundation/util/xml.ts';
 import { addressOfPlace, type MediaPlace, readAsDataAddress } from '../../platform/shell/files.ts';
+import {
+  isContent,
+  keptIdOf,
+  keptNameOf,
+  kindOfNamed,
+  LONGEST_ADDRESS,
+  replaceTexts,
+  withoutKind,
+} from './media-names.ts';
 import { findNoted } from './noted-locations.ts';
 
 /** Where a photo or recording lies on the device. One without an address has its content in the picture store alone. */
@@ -12,21 +21,6 @@ export interface MediaSource {
 }
 
 export type MediaSources = Record<string, MediaSource>;
-
-/** Stands before the id of a photo or recording whose content is kept beside the request. */
-const KEPT = 'kept:';
-
-/** Whether the value of a field stands for such a content. */
-export const isKeptApart = (value: string): boolean => value.startsWith(KEPT);
-
-/** What a value that names a photo or recording may begin with; some records say of which kind it is. */
-const KIND = /^(image|audio):\/\//i;
-
-/** A picture or recording with its whole content: nothing has to be read for it. */
-const CONTENT = /^data:(image|audio|video)\//i;
-
-/** Addresses on the device are short; what is longer is a text, or a content. */
-const LONGEST_ADDRESS = 4096;
 
 /**
  * The text of a request with some of its attribute values replaced; undefined leaves one as it is. The values are searched by
@@ -48,18 +42,22 @@ function replaceValues(text: string, replace: (value: string) => string | undefi
   return result + text.slice(position);
 }
 
-/** Where the photo or recording lies that a value names as a whole; undefined when it is no media of this device. */
-function findMedia(value: string): (MediaSource & { content?: string }) | undefined {
-  const address = value.replace(KIND, '');
-  if (CONTENT.test(address)) return { content: address };
+/** Where the photo or recording lies that a text names; undefined when it is no media of this device. */
+function findMedia(text: string): (MediaSource & { content?: string }) | undefined {
+  const address = withoutKind(text);
+  if (isContent(address)) return { content: address };
   if (address.length > LONGEST_ADDRESS) return undefined;
   const noted = findNoted(address);
   return noted && { address, ...noted };
 }
 
-/** As `findMedia`, for a value as it stands in the text of a request. */
-function findMediaIn(value: string): ReturnType<typeof findMedia> {
-  return /^(\/|[a-z][\w+.-]*:)/i.test(value) ? findMedia(unescapeXml(value)) : undefined;
+/** The text of a request with other texts in the place of some that its values hold, also within sections. */
+function replaceInRequest(xml: string, replace: (text: string) => string | undefined): string {
+  return replaceValues(xml, (value) => {
+    if (!/^(\s*[[{]|\/|[a-z][\w+.-]*:)/i.test(value)) return undefined;
+    const replaced = replaceTexts(unescapeXml(value), replace);
+    return replaced === undefined ? undefined : escapeXml(replaced);
+  });
 }
 
 function escapeXml(text: string): string {
@@ -75,8 +73,13 @@ export function withoutContents(text: string): string {
 /** Milliseconds. A file that the device fetches from elsewhere may never come. */
 const PATIENCE = 15_000;
 
+const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
+
+/** By hand: a parser of documents may refuse texts as long as some photos. */
 function unescapeXml(text: string): string {
-  return text.includes('&') ? getNodeValue(getXmlDom(`<Text>${text}</Text>`)) : text;
+  return text.replace(/&(?:#x([\da-f]+)|#(\d+)|(amp|lt|gt|quot|apos));/gi, (_entity, hex, decimal, name) =>
+    name ? ENTITIES[name] : String.fromCodePoint(Number.parseInt(hex ?? decimal, hex ? 16 : 10)),
+  );
 }
 
 function readInTime(address: string): Promise<string> {
@@ -116,47 +119,58 @@ export function detachMedia(xml: string): {
 } {
   const media: MediaSources = {};
   const contents = new Map<string, string>();
-  const text = replaceValues(xml, (value) => {
-    const found = findMediaIn(value);
+  const text = replaceInRequest(xml, (name) => {
+    const found = findMedia(name);
     if (!found) return undefined;
     const id = getGuid();
     const { content, ...source } = found;
     media[id] = source;
     if (content) contents.set(id, content);
-    return KEPT + id;
+    return keptNameOf(id, kindOfNamed(name));
   });
   return { xml: text, media, contents };
 }
 
-/** Those of the photos and recordings that stand in the text: rows that were written have left it. */
-export function mediaIdsIn(text: string, media: MediaSources = {}): string[] {
-  return Object.keys(media).filter((id) => text.includes(`"${KEPT}${id}"`));
-}
-
-/** All ids that stand in a text of any form. */
+/** The ids of all photos and recordings for which ids stand in a text of any form. */
 export function mediaIdsNamedIn(text: string): string[] {
   return [...text.matchAll(/kept:(\d+)/g)].map(([, id]) => id);
 }
 
+/** Those of the photos and recordings that stand in the text: rows that were written have left it. */
+export function mediaIdsIn(text: string, media: MediaSources = {}): string[] {
+  const named = new Set(mediaIdsNamedIn(text));
+  return Object.keys(media).filter((id) => named.has(id));
+}
+
+/** The ids of the photos and recordings that are kept beside the request of a value. */
+export function keptIdsIn(value: string): string[] {
+  const ids: string[] = [];
+  if (value.includes('kept:')) {
+    replaceTexts(value, (text) => {
+      const id = keptIdOf(text);
+      if (id !== undefined) ids.push(id);
+      return undefined;
+    });
+  }
+  return ids;
+}
+
 /** Whether the row holds one of the photos and recordings that are kept beside its request. */
 export function holdsMedia(row: Element, id: string): boolean {
-  return [...row.attributes].some(({ value }) => value === KEPT + id);
+  return [...row.attributes].some(({ value }) => keptIdsIn(value).includes(id));
 }
 
 /** Puts the contents in the place of their ids. */
 export function attachMedia(xml: string, contents: ReadonlyMap<string, string>): string {
-  return replaceValues(xml, (value) => {
-    const content = isKeptApart(value) ? contents.get(value.slice(KEPT.length)) : undefined;
-    return content && escapeXml(content);
-  });
+  return replaceInRequest(xml, (text) => contents.get(keptIdOf(text) ?? ''));
 }
 
 /**
- * The content of the photo or recording that a record's value names as a whole, as a data address. Undefined for any other
- * value, and for what can't be read now.
+ * The content of the photo or recording that a text names, as a data address. Undefined for any other text, and for what can't
+ * be read now.
  */
-export async function contentOfMedia(value: string): Promise<string | undefined> {
-  const found = findMedia(value);
+export async function contentOfMedia(text: string): Promise<string | undefined> {
+  const found = findMedia(text);
   if (!found || found.content) return found?.content;
   return readMedia(found).catch((failure) => {
     logError(failure);
@@ -164,22 +178,40 @@ export async function contentOfMedia(value: string): Promise<string | undefined>
   });
 }
 
+type ReplaceIn<Text> = (replace: (text: string) => string | undefined) => Text;
+
+/** Replaces what names a photo or recording by its content, once the last of them has been read. */
+async function withContents<Text>(replaceIn: ReplaceIn<Text>): Promise<Text> {
+  const contents = new Map<string, Promise<string | undefined>>();
+  replaceIn((text) => {
+    if (findMedia(text)) contents.set(text, contentOfMedia(text));
+    return undefined;
+  });
+  const read = new Map(
+    await Promise.all([...contents].map(async ([text, content]) => [text, await content] as const)),
+  );
+  return replaceIn((text) => read.get(text));
+}
+
+/**
+ * The value of a field with the contents of the photos and recordings that it names, also within sections. Undefined where there
+ * are none to put in.
+ */
+export async function valueWithContents(value: string): Promise<string | undefined> {
+  const replaced = await withContents((replace) => replaceTexts(value, replace));
+  return replaced === value ? undefined : replaced;
+}
+
 /**
  * Puts the contents of photos and recordings in the place of their addresses on the device, and hands the text on once
  * the last of them has been dealt with. What can't be read, or is no photo or recording of this device, stays as it is.
  */
 export function inlineMedia(text: string, done: (text: string) => void): void {
-  const contents = new Map<string, Promise<string | undefined>>();
-  replaceValues(text, (value) => {
-    if (findMediaIn(value)) contents.set(value, contentOfMedia(unescapeXml(value)));
+  let hasMedia = false;
+  replaceInRequest(text, (each) => {
+    hasMedia ||= findMedia(each) !== undefined;
     return undefined;
   });
-  if (contents.size === 0) {
-    done(text);
-    return;
-  }
-  Promise.all([...contents].map(async ([value, content]) => [value, await content] as const)).then((read) => {
-    const found = new Map(read);
-    done(replaceValues(text, (value) => found.get(value) && escapeXml(found.get(value)!)));
-  });
+  if (hasMedia) withContents((replace) => replaceInRequest(text, replace)).then(done);
+  else done(text);
 }

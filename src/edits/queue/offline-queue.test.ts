@@ -468,6 +468,36 @@ test('photos are kept outside the text storage and travel with their note; witho
   await vi.waitFor(async () => expect(await pictures.ids()).not.toContain(kept));
 });
 
+test('photos in sections travel too; where the service refuses them, the rest arrives and they stay on the device', async () => {
+  const met = (photo: string) => JSON.stringify([{ NAME: 'Ida', PHOTO: photo }, { NAME: 'Jo & "Sam"' }]);
+  const photo = 'data:image/jpeg;base64,AAAA';
+  const sections = () => [...service.records.values()].map(({ PEOPLE }) => PEOPLE);
+  const asideOf = () => app.queue.setAside().map(({ xml }) => xml.includes('TEXT='));
+  await app.save('insert', { _RECSEQ: '1', PEOPLE: met(`image://${photo}`) });
+  expect(sections()).toEqual([met(photo)]);
+
+  service.refuses = (row) => row.getAttribute('PEOPLE')?.includes(photo) === true;
+  // The answer to the row without its photo is lost with the app.
+  service.trouble = (page, { xml }) =>
+    page === 'transaction' && !xml.includes(photo) ? 'cut after' : undefined;
+  await app.save('insert', { _RECSEQ: '2', TEXT: 'visit', PEOPLE: met(photo) });
+  mend();
+  app = await app.restart();
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 1 });
+  expect(sections()).toEqual([met(photo), met('')]);
+  expect(asideOf()).toEqual([false]);
+
+  service.refuses = () => false;
+  app.queue.retry(app.queue.setAside()[0].id);
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
+  expect(sections()).toEqual([met(photo), met(photo)]);
+
+  // It isn't for the photo.
+  service.refuses = () => true;
+  await app.save('insert', { _RECSEQ: '3', TEXT: 'visit', PEOPLE: met(photo) });
+  expect(asideOf()).toEqual([true]);
+});
+
 test('a photo file is found again when an update of the app has moved its folder', async () => {
   let folder = 'file:///one/';
   let isReadable = false;

@@ -8,7 +8,14 @@ import { error as logError } from '../../foundation/util/log.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
 import { within } from '../../foundation/util/within.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
-import { type Delivery, deliver, isTakingEdits, type RowFate, troubleOf } from '../delivery.ts';
+import {
+  type Delivery,
+  deliver,
+  isTakingEdits,
+  type RowFate,
+  type SparedMedia,
+  troubleOf,
+} from '../delivery.ts';
 import { noteArrival } from '../draft-marks.ts';
 import { type RowOutcome, tellCallbacks } from '../edit-client.ts';
 import { BrowserPictureStore, type PictureStore } from '../media/picture-store.ts';
@@ -538,12 +545,11 @@ export class OfflineQueue {
       return this.giveUp(entry, new Error(`The edit can not be read: ${entry.edit.xml.slice(0, 60)}`));
     }
     if (client.params.resolveLocalFileURIs) this.detachPictures(entry);
-    const delivery = await deliver(
-      entry.edit,
-      connection!,
-      (id) => this.pictures.contentOf(entry.edit, id),
-      (versionId) => this.openTry(entry, versionId),
-    );
+    const delivery = await deliver(entry.edit, connection!, {
+      contentOf: (id) => this.pictures.contentOf(entry.edit, id),
+      beforeSending: (versionId) => this.openTry(entry, versionId),
+      spare: (media, words) => this.spare({ ...entry.edit, ...media }, words),
+    });
     // Meanwhile the user may have thrown the edit away.
     if (!this.entries.includes(entry)) return true;
     return 'failure' in delivery ? this.weigh(entry, delivery) : this.settle(entry, delivery);
@@ -750,6 +756,25 @@ export class OfflineQueue {
     this.remove(entry);
     callSafely(entry.onError, failure);
     return true;
+  }
+
+  /**
+   * Keeps photos that the rest of their record goes without, among what was not accepted. They are tried once more by themselves.
+   * Gives the way to forget them.
+   */
+  async spare(media: SparedMedia & Omit<StoredEdit, 'id'>, words: string): Promise<() => void> {
+    const { marks: _marks, openTry: _openTry, tries: _tries, isKnown: _isKnown, ...rest } = media;
+    const edit: StoredEdit = { ...rest, id: getGuid(), savedAt: media.savedAt ?? this.journal.nextTime() };
+    await this.pictures.keep(edit, () => {});
+    // The answer to an earlier try may have been lost.
+    const textOf = ({ xml }: StoredEdit) => xml.replace(/kept:\d+| versionId="[^"]*"/g, '');
+    for (const other of this.setAside()) if (textOf(other) === textOf(edit)) this.throwAway(other);
+    this.aside.add(edit, words, true);
+    await this.fromDatabase(this.copies.whenWritten());
+    return () => {
+      const kept = this.aside.find(edit.id);
+      if (kept) this.throwAway(kept);
+    };
   }
 
   /** The user's edits that are set aside, the oldest first. */

@@ -1,5 +1,5 @@
 import type { IConnection, ServerRow } from '../../foundation/connection/types.ts';
-import { isKeptApart } from '../media/media.ts';
+import { keptIdsIn } from '../media/media.ts';
 import { keyOf, type RequestRow, recordIdOf, recordsOf, requestRoot, rowsOf } from '../request-rows.ts';
 import type { StoredEdit } from './edit-journal.ts';
 import { versionsIn } from './service-questions.ts';
@@ -43,7 +43,7 @@ const isMadeBy = ({ action, row }: RequestRow, version: ServerRow): boolean =>
         ({ name, value }) =>
           name.startsWith('_') ||
           name === 'GEOMETRY' ||
-          isKeptApart(value) ||
+          keptIdsIn(value).length > 0 ||
           plain(version[name]) === plain(value),
       );
 

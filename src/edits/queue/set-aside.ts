@@ -64,6 +64,7 @@ export class SetAsideEdits {
     if (waitingKey !== undefined) this.journal.remove(waitingKey);
     this.unkept.delete(edit);
     this.edits = this.edits.filter((other) => other !== edit);
+    this.news = this.news.filter((other) => other !== edit);
     this.journal.forgetAside(edit.id);
   }
 

@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { enter, openFormWorld, recordOf, showForm } from '../../../testing/form-world.ts';
+import { mediaKindOf } from '../../edits/media/media-names.ts';
 import { noteMediaLocation } from '../../edits/media/noted-locations.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { publish } from '../../foundation/names/names.ts';
@@ -7,7 +8,6 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { loadScriptHost } from '../../platform/scripts/script-host.ts';
 import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
 import { OpenUrl } from '../../surfaces/commands/open-url.ts';
-import { mediaKindOf } from './media-view.tsx';
 
 /** Reports what a test hands over, and remembers what it was made and run with. */
 class Reporter {

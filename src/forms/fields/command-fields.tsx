@@ -67,11 +67,14 @@ interface CommandButton {
 }
 
 /** The photo or recording that the user was asked for last, as long as there is no answer. */
-let awaited: { name: string; button: Element | null } | undefined;
+let awaited: { key: string; button: Element | null } | undefined;
 
-/** For whoever keeps a form while the user is away in the camera: the name of the field below the element that waits for a picture. */
+/**
+ * For whoever keeps a form while the user is away in the camera: the key, or the full name, of the field below the element that waits
+ * for a picture.
+ */
 export const fieldThatWaits = (surface: Element): string | undefined =>
-  awaited && surface.contains(awaited.button) ? awaited.name : undefined;
+  awaited && surface.contains(awaited.button) ? awaited.key : undefined;
 
 /** The command of a field, which is made once and lives as long as the field is shown. */
 function useCommand(
@@ -153,7 +156,7 @@ function RunButton({ field, kind, prefix, argumentsOf, read = (value) => value, 
         aria-describedby={controlAttributes(field)['aria-describedby']}
         onClick={(event) => {
           event.preventDefault();
-          if (isMedia) awaited = { name: latest.current.name, button: element.current };
+          if (isMedia) awaited = { key: latest.current.fieldKey, button: element.current };
           command?.exec(...argumentsOf(latest.current));
         }}
       >

@@ -9,6 +9,7 @@ import {
   SECTION_ID,
   type SectionList,
   type Substore,
+  splitFullName,
 } from '../state/types.ts';
 import { Required } from '../validation/validators.ts';
 import { GuardedWidget } from './guarded-widget.tsx';
@@ -22,15 +23,13 @@ import {
   type ListenerHandler,
 } from './types.ts';
 
-const SECTION_CHILD = /^(.*)\[(\d+)\]\.([^.]*)$/;
-
 /** What the store holds under a key, or under the full name of a field in a section. */
 export function entryOf(data: Substore, key: string): FieldEntry | SectionList | undefined {
   const own = key.endsWith('[]') ? key.slice(0, -2) : key;
   const entry = Object.hasOwn(data, own) ? data[own] : undefined;
   if (isFieldEntry(entry) || Array.isArray(entry)) return entry;
-  const [, group, index, child] = SECTION_CHILD.exec(key) ?? [];
-  return group === undefined ? undefined : (data[group] as SectionList)?.[Number(index)]?.[child];
+  const place = splitFullName(key);
+  return place && (data[place.group] as SectionList)?.[place.index]?.[place.child];
 }
 
 export const isRequired = ({ validators }: Pick<FieldProps, 'validators'>): boolean =>

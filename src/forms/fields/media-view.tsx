@@ -1,24 +1,10 @@
 import { useLayoutEffect, useState } from 'preact/hooks';
 import { contentOfMedia } from '../../edits/media/media.ts';
+import { mediaKindOf } from '../../edits/media/media-names.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
 import { loadableAddress } from '../../toolkit/stored-media.ts';
 import type { FieldProps } from './types.ts';
-
-type MediaKind = 'image' | 'audio';
-
-/** Where the ending of a file's name may stand at the earliest. */
-const NOT_AT_START = 1;
-
-/** What a text shows, by its beginning or by the name of its file. */
-export function mediaKindOf(text: string): MediaKind | undefined {
-  // A whole photo may stand in it.
-  const lower = text.length > 4096 ? text.slice(0, 16).toLowerCase() : text.toLowerCase();
-  const names = (...endings: string[]) => endings.some((ending) => lower.includes(ending, NOT_AT_START));
-  if (lower.startsWith('data:image/') || names('.jpg', '.png')) return 'image';
-  if (lower.startsWith('data:audio/') || names('.wav', '.aac')) return 'audio';
-  return undefined;
-}
 
 /**
  * Where else a photo or recording can be had: a web page may not open the files of the device by their location, and the data

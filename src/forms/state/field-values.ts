@@ -10,6 +10,7 @@ import {
   KEYS_BY_NAME,
   type Section,
   type Substore,
+  splitFullName,
 } from './types.ts';
 
 /** The value at a dotted path below a state object. A path that breaks off is logged and gives null. */
@@ -139,4 +140,14 @@ export function getFieldValues(place: FormPlace): FieldValues {
       values[key] = values[key].map((section: FieldValues) => ({ ...section }));
   }
   return values;
+}
+
+/** The values with another one for a field, which may stand in a section: "Owners[2].Phone". */
+export function withValue(values: Readonly<FieldValues>, name: string, value: unknown): FieldValues {
+  const place = splitFullName(name);
+  if (!place) return { ...values, [name]: value };
+  const { group, index, child } = place;
+  const sections: FieldValues[] = Array.isArray(values[group]) ? [...values[group]] : [];
+  sections[index] = { ...sections[index], [child]: value };
+  return { ...values, [group]: Array.from(sections, (section) => section ?? {}) };
 }

@@ -70,3 +70,11 @@ export function splitGroupKey(key: string): { group: string; child: string } | u
 export function fullName(group: string, index: number, child: string): string {
   return `${group}[${index}].${child}`;
 }
+
+const SECTION_CHILD = /^(.*)\[(\d+)\]\.([^.]*)$/;
+
+/** Splits such a full name; nothing for any other. */
+export function splitFullName(name: string): { group: string; index: number; child: string } | undefined {
+  const [, group, index, child] = SECTION_CHILD.exec(name) ?? [];
+  return group === undefined ? undefined : { group, index: Number(index), child };
+}

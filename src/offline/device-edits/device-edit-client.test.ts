@@ -186,8 +186,11 @@ test('a picture stands in the row as the data service has it', async () => {
   const picture = 'data:image/png;base64,iVBORw0KGgo=';
   client.beginTransaction();
   client.insert(note(1, { BODY: `image://${picture}` }), NOTES);
+  client.insert(note(2, { BODY: [{ PHOTO: `image://${picture}` }] }), NOTES);
   await commit();
-  await expect.poll(() => database.read('SELECT BODY FROM notes')).toEqual([{ BODY: picture }]);
+  await expect
+    .poll(() => database.read('SELECT BODY FROM notes'))
+    .toEqual([{ BODY: picture }, { BODY: `[{"PHOTO":"${picture}"}]` }]);
 });
 
 test('a saved record is an edit of the device, and one that was half written is no success', async () => {

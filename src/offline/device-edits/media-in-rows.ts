@@ -1,4 +1,5 @@
-import { contentOfMedia } from '../../edits/media/media.ts';
+import { valueWithContents } from '../../edits/media/media.ts';
+import { storedValue } from '../tables/columns.ts';
 import type { RecordValues, TeTransaction } from '../tables/versioned-rows.ts';
 
 /**
@@ -7,10 +8,11 @@ import type { RecordValues, TeTransaction } from '../tables/versioned-rows.ts';
  */
 export function copyMedia(writer: TeTransaction, record: RecordValues): void {
   for (const [name, value] of Object.entries(record)) {
-    if (typeof value !== 'string') continue;
-    contentOfMedia(value).then((content) => {
-      if (content !== undefined && content !== value)
-        writer.replaceText(record._QEL_ID, name, value, content);
+    if (typeof value !== 'string' && !Array.isArray(value)) continue;
+    const text = storedValue(writer.metadata, name, writer.columns?.[name], value);
+    if (typeof text !== 'string') continue;
+    valueWithContents(text).then((content) => {
+      if (content !== undefined) writer.replaceText(record._QEL_ID, name, text, content);
     });
   }
 }

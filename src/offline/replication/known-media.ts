@@ -1,11 +1,9 @@
+import { isContent } from '../../edits/media/media-names.ts';
 import { isUnanswered } from '../../foundation/connection/types.ts';
 import type { Database, Row } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { type PullTarget, pullVersions } from './pull.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
-
-/** A photo or recording that stands in a row with its whole content. */
-const CONTENT = /^data:(image|audio|video)\//i;
 
 /** Characters. What is shorter is sent sooner than asked for. */
 const SHORT = 20_000;
@@ -20,7 +18,7 @@ interface Repeated {
 async function repeatedIn(row: Row, tableName: string, database: Database): Promise<Repeated[]> {
   const repeated: Repeated[] = [];
   for (const [field, value] of Object.entries(row)) {
-    if (typeof value !== 'string' || value.length < SHORT || !CONTENT.test(value)) continue;
+    if (typeof value !== 'string' || value.length < SHORT || !isContent(value)) continue;
     const [former] = await database.read(
       `SELECT _SEQ_ID, _CREATEDBY, _CREATEDDATE FROM ${quoted(tableName)}
        WHERE _QEL_ID = ? AND _SEQ_ID < ? AND ${quoted(field)} = ? ORDER BY _SEQ_ID DESC LIMIT 1`,
@@ -60,7 +58,7 @@ export async function withKnownMedia(
   });
   for (const { row, field, former } of repeated) {
     const link = known.find((each) => each._QEL_ID === row._QEL_ID && isSameVersion(each, former))?.[field];
-    if (!link || CONTENT.test(String(link))) continue;
+    if (!link || isContent(String(link))) continue;
     ready.find(({ _SEQ_ID }) => _SEQ_ID === row._SEQ_ID)![field] = link;
   }
   return ready;

@@ -1,4 +1,5 @@
 import { deliverRequest, troubleOf } from '../../edits/delivery.ts';
+import { editQueue } from '../../edits/persistence.ts';
 import { tellOfRefusals } from '../../edits/queue/set-aside.ts';
 import { RequestDraft } from '../../edits/request-draft.ts';
 import type { TransactionRequest } from '../../edits/request-rows.ts';
@@ -8,6 +9,7 @@ import {
   isTooLarge,
   isUnanswered,
 } from '../../foundation/connection/types.ts';
+import { getConnectionId } from '../../foundation/util/basics.ts';
 import { NOT_IN_XML } from '../../foundation/util/xml.ts';
 import type { Row } from '../../platform/database/database.ts';
 import { columnTypesOf } from '../tables/columns.ts';
@@ -129,7 +131,11 @@ async function sendPortion(
   target: PushTarget,
   tally = { taken: 0, refusedAlone: 0 },
 ): Promise<{ answer: unknown; refused: Refusal[] }> {
-  const delivery = await deliverRequest(requestFor(table, rows, target), target.connection);
+  const connectionId = getConnectionId(target.connection) ?? 'MX';
+  const request = requestFor(table, rows, target);
+  const delivery = await deliverRequest(request, target.connection, (media, words) =>
+    editQueue.spare({ ...request, connectionId, user: target.connection.userId, ...media }, words),
+  );
   const isTooMuch = 'failure' in delivery && isTooLarge(delivery.failure);
   if ('failure' in delivery && !isTooMuch) throw delivery.failure;
   if ('fates' in delivery && !delivery.isRefusedAsWhole) {

@@ -1,9 +1,10 @@
 import './kept-answers.css';
 import { render } from 'preact';
+import { isPlainObject } from '../../commands/base/parameters.ts';
+import { isMediaName, kindOfNamed, withoutKind } from '../../edits/media/media-names.ts';
+import { valueText } from '../../forms/fields/value-text.ts';
 import { openDialog } from '../../platform/widgets/dialog.ts';
 import type { FoundDraft } from '../../state/drafts/drafts.ts';
-
-const PHOTO = /^(image:\/\/)?(data:image\/|file:\/\/)/i;
 
 /** "OWNER_NAME" as "Owner name". */
 function labelOf(field: string): string {
@@ -11,11 +12,26 @@ function labelOf(field: string): string {
   return words.charAt(0).toUpperCase() + words.slice(1).toLowerCase();
 }
 
-function Answer({ name, value }: { name: string; value: string }) {
+/** Sections as answers of their own: "People 2, name". */
+function answersIn(label: string, value: unknown): [label: string, text: string][] {
+  if (!Array.isArray(value) || !value.some(isPlainObject)) return [[label, valueText(value)]];
+  return value.flatMap((section, index) =>
+    Object.entries(section ?? {}).flatMap(([name, each]) =>
+      name.startsWith('_') ? [] : answersIn(`${label} ${index + 1}, ${labelOf(name).toLowerCase()}`, each),
+    ),
+  );
+}
+
+function Answer({ label, text }: { label: string; text: string }) {
+  const isPhoto = isMediaName(text) && kindOfNamed(text) === 'image';
+  const isRecording = isMediaName(text) && !isPhoto;
   return (
     <li>
-      <h3>{labelOf(name)}</h3>
-      {PHOTO.test(value) ? <img src={value.replace(/^image:\/\//i, '')} alt="" /> : <p>{value}</p>}
+      <h3>{label}</h3>
+      {isPhoto && <img src={withoutKind(text)} alt="" />}
+      {/* biome-ignore lint/a11y/useMediaCaption: nobody has written down what was said. */}
+      {isRecording && <audio controls src={withoutKind(text)} />}
+      {!isPhoto && !isRecording && <p>{text}</p>}
     </li>
   );
 }
@@ -30,9 +46,11 @@ export async function showAnswers(draft: FoundDraft): Promise<void> {
         The app has changed since you began this, and can’t open it any more. What you entered is still here.
       </p>
       <ul>
-        {answers.map(([name, value], index) => (
-          <Answer key={index} name={name} value={String(value)} />
-        ))}
+        {answers
+          .flatMap(([name, value]) => answersIn(labelOf(name), value))
+          .map(([label, text], index) => (
+            <Answer key={index} label={label} text={text} />
+          ))}
       </ul>
     </div>,
     content,

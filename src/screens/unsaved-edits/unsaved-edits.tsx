@@ -3,6 +3,7 @@ import '../../platform/look/forms.css';
 import './unsaved-edits.css';
 import { render } from 'preact';
 import { useEffect, useReducer, useState } from 'preact/hooks';
+import { describeMedia, isSections, mediaNamesIn } from '../../edits/media/media-names.ts';
 import {
   countEdits,
   discardUnacceptedEdit,
@@ -27,25 +28,25 @@ type Row = UnacceptedEdit['rows'][number];
 
 const DEEDS: Record<string, string> = { insert: 'New', update: 'Changed', delete: 'Deleted' };
 
-/** Names of fields that only the app reads begin with "_"; a geometry or a photo is no text to read. */
+/** Names of fields that only the app reads begin with "_"; a geometry, a photo or a list of sections is no text to read. */
 const isReadable = ([name, value]: [string, string]): boolean =>
   !name.startsWith('_') &&
   value !== '' &&
   value.length < 200 &&
   !/^(geometry|wkt|sidx|label|draw_type)$/i.test(name) &&
-  !/^(image:\/\/|data:image)/i.test(value);
+  !isSections(value) &&
+  mediaNamesIn(value).length === 0;
 
 /** "New: Notes", and the first values that were entered. */
 function describe({ action, resource, values }: Row): { title: string; text: string } {
   const layer = resource.slice(resource.lastIndexOf('/') + 1);
   const fields = Resource.getResource(resource, REMOTE_CONNECTION_ID)?.getFields(true, true);
   const entered = Object.entries(values).filter(isReadable).slice(0, 3);
-  const photos = Object.values(values).filter((value) => /^(image:\/\/|data:image)/i.test(value)).length;
+  const texts = entered.map(([name, value]) => `${fields?.[name]?.label || name}: ${value}`).join(', ');
+  const media = describeMedia(Object.values(values));
   return {
     title: `${DEEDS[action.toLowerCase()] ?? action}: ${layer}`,
-    text:
-      entered.map(([name, value]) => `${fields?.[name]?.label || name}: ${value}`).join(', ') +
-      (photos > 0 ? `, with ${photos === 1 ? '1 photo' : `${photos} photos`}` : ''),
+    text: [texts, media && `with ${media}`].filter(Boolean).join(', '),
   };
 }
 

@@ -1,5 +1,6 @@
 import { markRecords } from '../../edits/draft-marks.ts';
-import { contentOfMedia } from '../../edits/media/media.ts';
+import { valueWithContents } from '../../edits/media/media.ts';
+import { kindPrefixOf, mediaNamesIn } from '../../edits/media/media-names.ts';
 import { BrowserPictureStore, type PictureStore } from '../../edits/media/picture-store.ts';
 import { whenEditsAreKept } from '../../edits/queue/waiting-edits.ts';
 import {
@@ -84,23 +85,11 @@ function claim(id: string): Promise<boolean> {
   });
 }
 
-/** Says of some photos and recordings what they are. */
-const PREFIX = /^(image|audio):\/\//i;
-
-const isMedia = (text: string): boolean =>
-  /^((image|audio):\/\/)?(data:(image|audio|video)\/|(file|content):\/\/)/i.test(text.slice(0, 40));
-
-/** Keeps a photo or recording with its content. Where there is no room for that, its file may outlive the app. */
+/** Keeps a value that names photos or recordings with their contents. Where there is no room for that, their files may outlive the app. */
 async function keepMedia(key: string, text: string): Promise<void> {
-  const isContent = text.startsWith('data:', PREFIX.exec(text)?.[0].length);
-  const content = isContent ? undefined : await contentOfMedia(text);
-  if (!content) {
-    await store.put(key, text);
-    return;
-  }
-  const prefix = PREFIX.exec(text)?.[0] ?? '';
-  await store.put(key, prefix + content).catch(async (failure) => {
-    await store.put(key, text);
+  const whole = await valueWithContents(text);
+  await store.put(key, whole === undefined ? text : kindPrefixOf(text) + whole).catch(async (failure) => {
+    if (whole !== undefined) await store.put(key, text);
     throw failure;
   });
 }
@@ -270,7 +259,7 @@ export class Draft {
   }
 
   private idOf(text: string): string | undefined {
-    if (!isMedia(text)) return undefined;
+    if (mediaNamesIn(text).length === 0) return undefined;
     const id = this.media.get(text) ?? getGuid();
     this.media.set(text, id);
     return id;

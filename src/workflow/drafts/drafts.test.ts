@@ -265,12 +265,17 @@ test('a nested workflow goes on too, and its parent after it', async () => {
 
 test('a picture that was taken while the app ended comes to its field', async () => {
   const command = '<Command Class="Qel.Cookbook.Commands.TakePhotoCommand" Label="Take photo"/>';
-  const fields = `<Data><Field Name="IMAGE_BODY" Type="MediaWithButton">${command}</Field></Data>`;
+  const fields = `<Data><Group Name="PEOPLE" Type="Group"><ChildField Name="PHOTO" Type="MediaWithButton">${command}</ChildField></Group></Data>`;
   const photo = { params: { ClassName: 'InputValidator', InputValidatorPath: fields } };
   Object.defineProperty(navigator, 'camera', { value: { getPicture() {} }, configurable: true });
   vi.stubGlobal('Camera', { DestinationType: {}, PictureSourceType: {}, MediaType: {} });
-  await world.start(process({ photo }, ['start > photo', 'photo > end']));
-  await press('Take photo');
+  const met = recordsOf({ PEOPLE: JSON.stringify([{ NAME: 'Ida' }, { NAME: 'Jo' }]) });
+  await world.start(process({ photo }, ['start > photo', 'photo > end']), {}, met);
+  const buttons = await vi.waitUntil(() => {
+    const found = document.querySelectorAll<HTMLElement>('.postfix');
+    return found.length === 2 && found;
+  });
+  buttons[1].click();
   await endApp();
   delete (navigator as any).camera;
   vi.unstubAllGlobals();
@@ -281,7 +286,7 @@ test('a picture that was taken while the app ended comes to its field', async ()
   document.dispatchEvent(Object.assign(new Event('resume'), { pendingResult }));
   await resumeWorkflow((await findDrafts())[0]);
   const { drafts, answers } = getCurrentState()!._QEL_RUN;
-  expect(drafts.get('photo')).toEqual({ IMAGE_BODY: result });
+  expect(drafts.get('photo')?.PEOPLE).toMatchObject([{ NAME: 'Ida' }, { NAME: 'Jo', PHOTO: result }]);
   expect(answers.hasAny).toBe(true);
 });
 

@@ -87,8 +87,11 @@ function writeRun(state: WorkflowState, texts: KeptTexts, hasNested: boolean): K
   };
 }
 
+const hasLength = (value: unknown): value is string | unknown[] =>
+  typeof value === 'string' || Array.isArray(value);
+
 const isAnswer = (name: string, value: unknown): boolean =>
-  !name.startsWith('_') && (typeof value === 'number' || (typeof value === 'string' && value !== ''));
+  !name.startsWith('_') && (typeof value === 'number' || (hasLength(value) && value.length > 0));
 
 /** What the user has changed in the records of a workflow and typed into its forms, with the names of the fields. */
 function answersIn({ data }: WorkflowState): [name: string, value: unknown][] {

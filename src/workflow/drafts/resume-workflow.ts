@@ -1,4 +1,5 @@
 import { noteMediaLocation } from '../../edits/media/noted-locations.ts';
+import { withValue } from '../../forms/state/field-values.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { takePendingPicture } from '../../platform/shell/pending-picture.ts';
@@ -25,7 +26,7 @@ function stateOf(kept: KeptRun, textOf: TextOf): WorkflowState {
     const [element, field] = kept.awaiting;
     noteMediaLocation(picture);
     run.answers.hasAny = true;
-    run.drafts.set(element, { ...run.drafts.get(element), [field]: picture });
+    run.drafts.set(element, withValue(run.drafts.get(element) ?? {}, field, picture));
   }
   const stepOf = (written: WrittenValue, isWaiting = false): WorkflowData => {
     const data: WorkflowData = {

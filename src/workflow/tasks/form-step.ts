@@ -1,6 +1,7 @@
 import { fieldThatWaits } from '../../forms/fields/command-fields.tsx';
 import { InputValidator as Form, type FormParameters } from '../../forms/form.tsx';
 import { getFieldValues } from '../../forms/state/field-values.ts';
+import { splitFullName } from '../../forms/state/types.ts';
 import { isIncomplete, withEnteredParts } from '../../forms/validation/incomplete-value.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { clone } from '../../foundation/util/copies.ts';
@@ -147,9 +148,16 @@ export abstract class FormStep extends Base {
     const values = withEnteredParts(
       getFieldValues({ storePath: form.params.storePath, formId: form.formId }),
     );
+    const awaiting = fieldThatWaits(this.surface);
+    // Its picture comes into the section as it is now.
+    const group = splitFullName(awaiting ?? '')?.group;
     return {
-      typed: { ...this.typedBefore, ...this.enteredIn(values, record) },
-      awaiting: fieldThatWaits(this.surface),
+      typed: {
+        ...this.typedBefore,
+        ...this.enteredIn(values, record),
+        ...(group && { [group]: values[group] }),
+      },
+      awaiting,
     };
   }
 
