@@ -5,11 +5,22 @@ import { bundleSizes } from './tools/bundle-sizes.ts';
 import { contentPolicy } from './tools/content-policy.ts';
 import { earlyFiles } from './tools/early-files.ts';
 import { leanIconFont } from './tools/lean-icon-font.ts';
+import { phoneShell } from './tools/phone-shell.ts';
+import { productSettings } from './tools/product-settings.ts';
 
 export default defineConfig({
   base: './',
   cacheDir: process.env.VITE_CACHE_DIR ?? 'node_modules/.vite',
-  plugins: [dataService(), phonePlugins(), leanIconFont(), bundleSizes(), earlyFiles(), contentPolicy()],
+  plugins: [
+    productSettings(),
+    dataService(),
+    phonePlugins(),
+    leanIconFont(),
+    bundleSizes(),
+    earlyFiles(),
+    phoneShell(),
+    contentPolicy(),
+  ],
   server: { port: 5180 },
   preview: { port: 5180 },
   worker: { format: 'es' },

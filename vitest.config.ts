@@ -43,6 +43,8 @@ export default mergeConfig(
       testTimeout: 120_000,
       hookTimeout: 120_000,
       expect: { poll: { timeout: 30_000 } },
+      // What a test has logged is told when it fails.
+      silent: 'passed-only',
       reporters: ['default', new StuckReporter(), new OutcomeReporter()],
       setupFiles: ['tools/test-clean-device.ts', 'tools/test-patience.ts'],
       fileParallelism: !isBenchmark,

@@ -28,6 +28,32 @@ export async function serveBuiltPage(outDir = 'dist') {
   };
 }
 
+const VIOLATION = 'Forbidden by the content policy:';
+
+/** A page of a phone's size, with a list to which its errors come, and whatever it wants that its content policy forbids. */
+export async function openWatchedPage(browser) {
+  const page = await browser.newPage({ viewport: { width: 390, height: 844 } });
+  const errors = [];
+  page.on('pageerror', (error) => errors.push(String(error)));
+  await page.addInitScript((word) => {
+    addEventListener('securitypolicyviolation', ({ violatedDirective, blockedURI }) =>
+      console.error(word, violatedDirective, blockedURI),
+    );
+  }, VIOLATION);
+  page.on('console', (message) => {
+    if (message.text().startsWith(VIOLATION)) errors.push(message.text());
+  });
+  return { page, errors };
+}
+
+/** Ends the process with what a check has found: nothing may be among the errors. */
+export async function tellOutcome(name, errors, check) {
+  await check().catch((error) => errors.unshift(String(error)));
+  if (errors.length > 0) console.error(`${name} does not start:\n${errors.join('\n')}`);
+  else console.log(`${name} starts.`);
+  return errors.length > 0 ? 1 : 0;
+}
+
 /** Serves the product as it is now, unless the address of a running server is given. */
 async function serveForMeasuring(address) {
   if (address) return { address, close: async () => {} };

@@ -1,33 +1,20 @@
-import { fileURLToPath } from 'node:url';
-import { type Plugin, runnerImport } from 'vite';
-import type { Settings } from '../src/start/settings.ts';
-
-/** Stands for the address of the page, which nobody knows when it is built. */
-const PAGE = 'https://page.invalid/';
+import type { Plugin } from 'vite';
+import type { Settings } from '../src/start/product-settings.ts';
+import { builtSettings, PAGE } from './product-settings.ts';
 
 /** Where the map provider's own control comes from, and what it fetches. */
 const MAP_PROVIDER = ['https://*.bing.com', 'https://*.virtualearth.net'];
-
-async function readSettings(): Promise<Settings> {
-  const page = globalThis as { document?: unknown };
-  const former = page.document;
-  page.document = { baseURI: PAGE };
-  try {
-    const file = fileURLToPath(new URL('../src/start/settings.ts', import.meta.url));
-    return (await runnerImport<{ settings: Settings }>(file)).module.settings;
-  } finally {
-    page.document = former;
-  }
-}
 
 /** The hosts of all addresses in a value, each with those below it: a service shares its work among several. */
 function hostsIn(value: unknown, found = new Set<string>()): Set<string> {
   if (typeof value === 'string' && /^https?:\/\//i.test(value) && !value.startsWith(PAGE)) {
     const { protocol, host } = new URL(value.replaceAll(/[{}]/g, ''));
-    found.add(`${protocol}//${host}`).add(`${protocol}//*.${host}`);
+    found.add(`${protocol}//${host}`);
+    if (/^[\d.:]+$/.test(host)) return found;
+    found.add(`${protocol}//*.${host}`);
     const [, ...others] = host.split('.');
     // A data centre's neighbours, but not all of "co.uk".
-    if (others.length > 1 && !/^[\d.:]+$/.test(host) && !/^\w{2,3}\.\w\w(:\d+)?$/.test(others.join('.')))
+    if (others.length > 1 && !/^\w{2,3}\.\w\w(:\d+)?$/.test(others.join('.')))
       found.add(`${protocol}//*.${others.join('.')}`);
   } else if (typeof value === 'object' && value !== null) {
     for (const member of Object.values(value)) hostsIn(member, found);
@@ -65,13 +52,20 @@ function policyFor(settings: Settings): string {
 
 /** Writes the content policy into the built page. */
 export function contentPolicy(): Plugin {
+  let content: string;
   return {
     name: 'content-policy',
     apply: 'build',
-    async transformIndexHtml() {
-      const content = policyFor(await readSettings());
-      const attrs = { 'http-equiv': 'Content-Security-Policy', content };
-      return [{ tag: 'meta', attrs, injectTo: 'head-prepend' }];
+    configResolved(config) {
+      content = policyFor(builtSettings(config));
+    },
+    transformIndexHtml: {
+      // It holds for what stands behind it.
+      order: 'post',
+      handler: () => {
+        const attrs = { 'http-equiv': 'Content-Security-Policy', content };
+        return [{ tag: 'meta', attrs, injectTo: 'head-prepend' }];
+      },
     },
   };
 }

@@ -56,7 +56,7 @@ let workflow: object;
 
 beforeEach(() => {
   workflow = {};
-  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
   const GC = combineReducers({
     Modal: modalReducer,
     WorkflowPanel: workflowPanelReducer,

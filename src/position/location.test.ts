@@ -23,7 +23,7 @@ let watchOptions: PositionOptions | undefined;
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
-  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
   vi.spyOn(navigator.geolocation, 'watchPosition').mockImplementation((onFix, onFailure, options) => {
     reportFix = onFix as any;
     reportFailure = onFailure as any;

@@ -21,7 +21,7 @@ beforeEach(() => {
   sleep.allowSleepAgain.mockClear();
   vi.stubGlobal('plugins', { insomnia: sleep });
   vi.stubGlobal('cordova', { plugins: { backgroundMode } });
-  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
 });
 
 afterEach(() => {

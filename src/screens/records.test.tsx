@@ -52,7 +52,7 @@ function read(selector: string): string {
 beforeAll(loadScriptHost);
 
 beforeEach(async () => {
-  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
   errors = vi.spyOn(console, 'error').mockImplementation(() => {});
   world = await openCardWorld();
   setupQelStore();

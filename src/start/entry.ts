@@ -17,8 +17,8 @@ import { openLinksOutside } from '../platform/shell/windows.ts';
 import { REMOTE_CONNECTION_ID } from '../state/application-context.ts';
 import { tellLoginFailed } from './login/authentication.ts';
 import { leavesPage, startSession } from './login/session.ts';
-import { isServiceInReach, isServiceItself } from './reach.ts';
-import { settings } from './settings.ts';
+import { isServiceInReach, isServiceItself, isServiceMissing } from './reach.ts';
+import { settings, standIn } from './settings.ts';
 import { START_PATIENCE } from './start-reads.ts';
 import { type VersionCheckResult, verifyAppVersion } from './version-check.ts';
 
@@ -27,7 +27,7 @@ export async function startApp(): Promise<void> {
   debug('document ready');
   openLinksOutside();
   expectPendingPicture();
-  standInFor(settings.standIn);
+  standInFor(standIn);
   Object.assign(windowAddressSettings, settings.windowAddresses);
   const connection = new Connection(`${settings.serviceAddress}InitSession.aspx`, settings.imageHosts, {
     ID: REMOTE_CONNECTION_ID,
@@ -131,7 +131,11 @@ async function offerRestart(): Promise<void> {
   splash?.querySelector('button')?.addEventListener('click', () => location.reload());
   if (await isServiceInReach(START_PATIENCE)) return;
   const words = splash?.querySelector('.splash-end')?.firstChild;
-  if (words) words.textContent = 'There is no connection. The app starts as soon as it is back.';
+  if (words) {
+    words.textContent = (await isServiceMissing())
+      ? `There is no data service at ${settings.serviceAddress}`
+      : 'There is no connection. The app starts as soon as it is back.';
+  }
   do await new Promise((resolve) => setTimeout(resolve, LOOK_INTERVAL));
   while (document.hidden || !(await isServiceInReach(START_PATIENCE)));
   location.reload();

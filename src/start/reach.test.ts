@@ -1,12 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { isServiceInReach, isServiceItself } from './reach.ts';
+import { isServiceInReach, isServiceItself, isServiceMissing } from './reach.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
 const page = '<!DOCTYPE html><html><body>Welcome</body></html>';
+const app = () => `<!doctype html><html><head><title>${document.title}</title></head></html>`;
 const fails = () => Promise.reject(new TypeError('Failed to fetch'));
 
-test.each<[string, (options: RequestInit) => Promise<Response>, boolean, boolean]>([
+test.each<[string, (options: RequestInit) => Promise<Response>, boolean, boolean, boolean?]>([
   ['the service refuses the question', async () => new Response('{"Response":{"Error":{}}}'), true, true],
   ['the service breaks down over it', async () => new Response(page, { status: 500 }), true, true],
   ['a gateway stands in for it', async () => new Response(page, { status: 503 }), false, false],
@@ -18,7 +19,10 @@ test.each<[string, (options: RequestInit) => Promise<Response>, boolean, boolean
     false,
   ],
   ['nobody answers', fails, false, false],
-])('when %s', async (_case, answer, isInReach, isItself) => {
+  ['the host has no service', async () => new Response(page, { status: 404 }), false, false, true],
+  ['the host has only the app', async () => new Response(app()), false, false, true],
+])('when %s', async (_case, answer, isInReach, isItself, isMissing = false) => {
   vi.stubGlobal('fetch', (_address: string, options: RequestInit) => answer(options));
-  expect([await isServiceInReach(), await isServiceItself()]).toEqual([isInReach, isItself]);
+  const found = [await isServiceInReach(), await isServiceItself(), await isServiceMissing()];
+  expect(found).toEqual([isInReach, isItself, isMissing]);
 });

@@ -1,4 +1,5 @@
 import { isOnline } from '../platform/shell/network.ts';
+import { isShellPresent } from '../platform/shell/runtime.ts';
 import { settings } from './settings.ts';
 
 /** Milliseconds of silence after which a start goes on with what the device holds. */
@@ -7,7 +8,7 @@ export const SILENCE = 5000;
 /** Milliseconds before the second try: whoever has just changed from one network to another is not offline. */
 const PAUSE = 100;
 
-type Answer = 'the service' | 'somebody else' | 'unreadable';
+type Answer = 'the service' | 'somebody else' | 'no such page' | 'unreadable';
 
 /** What a gateway says in the place of a service that is down. */
 const GATEWAY = [502, 503, 504];
@@ -17,7 +18,11 @@ async function knock(signal: AbortSignal): Promise<Answer> {
   const address = `${settings.serviceAddress}InitSession.aspx`;
   const answer = await fetch(address, { cache: 'no-store', signal }).catch(() => null);
   if (answer) {
-    const isPage = /^\s*<(!doctype html|html)/i.test(await answer.text());
+    const text = await answer.text();
+    // Some hosts give the app's own page in the place of one that they don't have.
+    const isAppItself = text.includes(`<title>${document.title}</title>`);
+    if (isAppItself || (answer.status === 404 && !/^\s*\{/.test(text))) return 'no such page';
+    const isPage = /^\s*<(!doctype html|html)/i.test(text);
     return GATEWAY.includes(answer.status) || (answer.ok && isPage) ? 'somebody else' : 'the service';
   }
   // Whoever lets nobody read his answer is there all the same.
@@ -30,7 +35,7 @@ export async function isServiceInReach(patience = SILENCE): Promise<boolean> {
   const signal = AbortSignal.timeout(patience);
   const isThere = () =>
     knock(signal).then(
-      (answer) => answer !== 'somebody else',
+      (answer) => answer === 'the service' || answer === 'unreadable',
       () => false,
     );
   if (!isOnline()) return false;
@@ -39,9 +44,17 @@ export async function isServiceInReach(patience = SILENCE): Promise<boolean> {
   return isOnline() && !signal.aborted && isThere();
 }
 
-/** For a login that has failed: whether the data service itself was there to refuse it. */
-export const isServiceItself = (): Promise<boolean> =>
+const isAnswer = (wanted: Answer): Promise<boolean> =>
   knock(AbortSignal.timeout(SILENCE)).then(
-    (answer) => answer === 'the service',
+    (answer) => answer === wanted,
     () => false,
   );
+
+/** For a login that has failed: whether the data service itself was there to refuse it. */
+export const isServiceItself = () => isAnswer('the service');
+
+/** Whether the product was built without the address of its service, or with a wrong one. A phone's shell has none on its own host. */
+export async function isServiceMissing(): Promise<boolean> {
+  const isOwnHost = new URL(settings.serviceAddress).origin === location.origin;
+  return (isShellPresent() && isOwnHost) || isAnswer('no such page');
+}

@@ -1,61 +1,15 @@
-import type { windowAddressSettings } from '../foundation/registries/window-addresses.ts';
-import type { MapControlSettings } from '../platform/map-control/map-control.ts';
 import type { StandIn } from '../platform/shell/position.ts';
+import { type Settings, settingsOf } from './product-settings.ts';
 
-/** What differs from one installation of the app to the next. All addresses of folders end in "/". */
-export interface Settings {
-  /** The data service: its pages stand right below. */
-  serviceAddress: string;
-  /** Names of the hosts that share the work of delivering map images. */
-  imageHosts: string[];
-  /** The data centre that hands out session keys to desktop browsers. */
-  dataCentreAddress: string;
-  /** The page on which a phone logs in, with "?" at its end. */
-  loginAddress: string;
-  /** Where a login leads back to with its session key. */
-  loginReturnAddress: string;
-  /** The file server from which configuration files are kept on the device. */
-  cacheDomainName: string;
-  /** The map provider's key. Without one the map comes from elsewhere. */
-  mapKey: string;
-  /** Where that map comes from. */
-  baseMap: MapControlSettings['baseMap'];
-  /**
-   * Addresses of other hosts that configuration files lead to: map tiles, images, services. A built page reaches no host that
-   * these settings don't name.
-   */
-  furtherHosts: string[];
-  /** Where everybody is who tries the app out from outside of its data; nowhere in a real installation. */
-  standIn?: StandIn;
-  /** The stores that know the newest version of the app. */
-  stores: {
-    /** Answers JSON for the store's id of the app. */
-    apple: { appId: string; lookupAddress: string; linkAddress: string };
-    /** Shows a page for the app's package name. */
-    google: { detailsAddress: string; linkAddress: string };
-  };
-  /** Hosts in addresses that the app opens in a window, and what stands in for them. */
-  windowAddresses: Partial<typeof windowAddressSettings>;
-}
+/** The product's own settings, which the build takes from `settings/`. */
+declare const PRODUCT_SETTINGS: Partial<Settings>;
 
-const service = new URL('/service/', document.baseURI).href;
+export const settings = settingsOf(PRODUCT_SETTINGS, document.baseURI);
 
-/** The values for development: everything comes from the data service that runs beside the page. */
-export const settings: Settings = {
-  serviceAddress: service,
-  imageHosts: ['t0', 't1', 't2', 't3'],
-  dataCentreAddress: service,
-  loginAddress: `${service}login.aspx?`,
-  loginReturnAddress: `${service}login-successful.html`,
-  cacheDomainName: `${service}UserData/`,
-  mapKey: '',
-  baseMap: {},
-  furtherHosts: [],
-  // In the middle of the sample county.
-  standIn: { latitude: 38.4207, longitude: -98.1214, reach: 0.1 },
-  stores: {
-    apple: { appId: '1', lookupAddress: `${service}store/lookup`, linkAddress: `${service}store/details` },
-    google: { detailsAddress: `${service}store/details`, linkAddress: `${service}store/details` },
-  },
-  windowAddresses: {},
-};
+/** Whether the app is being tried out: on the dev server, or in a build that is made to be looked at. */
+export const isTrial = import.meta.env.DEV || import.meta.env.MODE === 'preview';
+
+/** Where everybody is who tries the app out from outside of its data: in the middle of the sample county. */
+export const standIn: StandIn | undefined = isTrial
+  ? { latitude: 38.4207, longitude: -98.1214, reach: 0.1 }
+  : undefined;

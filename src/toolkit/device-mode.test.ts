@@ -14,6 +14,7 @@ test.each([
     'Mozilla/5.0 (iPad; CPU OS 17)',
     true,
   ],
+  ['the installed app on a host of the shell', true, 'https://localhost/', 'Mozilla/5.0 (Android 14)', true],
   ['a page from the network in the shell', true, 'https://field.example/', 'Mozilla/5.0 (iPhone)', false],
   ['a page without a path', true, 'file:////', 'Mozilla/5.0 (iPhone)', false],
   ['the shell on a desktop', true, APP, 'Mozilla/5.0 (X11; Linux x86_64)', false],
@@ -38,7 +39,7 @@ test('the device stays awake only when it can also run in the background', () =>
   expect([insomnia.allowSleepAgain, backgroundMode.disable].map((call) => call.mock.calls.length)).toEqual([
     1, 1,
   ]);
-  // This page comes from the network, so it is not the installed app.
+  // This page is open in a browser, so it is not the installed app.
   expect(Mode.isRunInBackground()).toBe(false);
 });
 

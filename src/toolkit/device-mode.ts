@@ -8,11 +8,12 @@ import {
 } from '../platform/shell/power.ts';
 import { isShellPresent } from '../platform/shell/runtime.ts';
 
+/** A shell gives its page as a file, or from a host of its own on the device: "https://localhost" or "app://localhost". */
+const DEVICE_PAGE = /^(file:\/\/\/[^/]|[a-z]+:\/\/localhost(:\d+)?\/)/i;
+
 /** Whether this is the installed app on a phone or tablet: its page comes from the device itself. */
 export function isPhoneShell(address = location.href, userAgent = navigator.userAgent): boolean {
-  return (
-    isShellPresent() && /^file:\/\/\/[^/]/i.test(address) && /ios|iphone|ipod|ipad|android/i.test(userAgent)
-  );
+  return isShellPresent() && DEVICE_PAGE.test(address) && /ios|iphone|ipod|ipad|android/i.test(userAgent);
 }
 
 /** Keeps the device awake and the app running behind others, as long as a trail is recorded. */

@@ -130,7 +130,7 @@ test('a pin takes new properties without writing them, and keeps its place when 
   shape.attr('renderingProperties', properties);
   const pin = shape._shape as Pushpin;
   expect([pin.getWidth(), pin.content!.style.transform]).toEqual([12, 'rotate(45deg)']);
-  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
   const before = pin.location;
   shape.attr('geometry', new LineString([at(0, 0), at(9, 9)]));
   expect(pin.location).toBe(before);

@@ -146,7 +146,7 @@ const DAYS = Number(import.meta.env.VITE_DAYS) || 100;
 
 test('many days on a bad line: every edit is on the service once, or set aside with a word', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
   for (let seed = 1; seed <= DAYS; seed++) {
     await spendDay(seed).catch((failure) => {
       throw new Error(`Day ${seed}: ${failure.message}`, { cause: failure });

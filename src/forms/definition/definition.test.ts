@@ -12,7 +12,7 @@ const VALIDATORS = 'Qel.Toolkit.UI.StatorForm.Validators';
 beforeAll(loadScriptHost);
 beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
 });
 afterEach(() => {
   vi.restoreAllMocks();

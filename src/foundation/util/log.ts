@@ -67,7 +67,7 @@ export const debug: LogFunction & { init: typeof initLog } = Object.assign(
   (message?: unknown) => {
     if (typeof console === 'undefined') return;
     forward('Debug', textOf(message));
-    console.log(message);
+    console.debug(message);
   },
   { init: initLog },
 );

@@ -49,7 +49,7 @@ function open(kind: 'Confirm' | 'Detail' | 'AALPanel', params: object, text = 'C
 let watchers: Set<object>;
 
 beforeEach(() => {
-  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const GC = combineReducers({
     Confirm: confirmReducer,

@@ -81,7 +81,7 @@ function connect(answers: Record<string, object[]> = {}): string[] {
 }
 
 beforeEach(() => {
-  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
   const GC = combineReducers({
     CommandMenu: commandMenuReducer,
     CommandMenuPanel: CommandMenuPanelReducer,

@@ -17,7 +17,7 @@ import { ExternalWrapper } from '../views/external-wrapper.tsx';
 import { GeoLocationRecorderPanel } from './recorder-panel.ts';
 
 beforeAll(async () => {
-  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
   await openTrails();
   SurfaceContainerFactory.surfaceContainers.workflowpanel = WorkflowPanelSurface;
   const GC = combineReducers({ WorkflowPanel: workflowPanelReducer } as any);

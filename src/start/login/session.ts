@@ -2,6 +2,7 @@ import { remoteConnectionWithId } from '../../foundation/registries/connections.
 import { error as logError } from '../../foundation/util/log.ts';
 import { isShellPresent } from '../../platform/shell/runtime.ts';
 import { loginToken } from '../../state/login-token.ts';
+import { isTrial } from '../settings.ts';
 import { Authentication, tellLoginFailed } from './authentication.ts';
 
 /**
@@ -34,13 +35,13 @@ export function startSession(
   });
 }
 
-/** Whether the login takes the place of the app's page, and leads back to it. */
+/**
+ * Whether the login takes the place of the app's page, and leads back to it. Only where the app is tried out, the page's address may
+ * say who the user is.
+ */
 export async function leavesPage(): Promise<boolean> {
-  return !isShellPresent() && (!isAddressTrusted || (await isLoginPageMeant()));
+  return !isShellPresent() && (!isTrial || (await isLoginPageMeant()));
 }
-
-/** Whether the page's address may say who the user is: on the dev server, and in a build that is made to be looked at. */
-const isAddressTrusted = import.meta.env.DEV || import.meta.env.MODE === 'preview';
 
 /** After a logout, and for whoever has logged in on the login page then. */
 async function isLoginPageMeant(): Promise<boolean> {

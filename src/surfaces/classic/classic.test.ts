@@ -38,7 +38,7 @@ function open(kind: string, params: object, text = 'Contents') {
 }
 
 beforeEach(() => {
-  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
   vi.spyOn(console, 'error').mockImplementation(() => {});
   document.body.replaceChildren();
   publishApplication(buildApplicationContext({ id: 'MX' } as any), '');

@@ -24,7 +24,7 @@ const shown = (element = wrapper) =>
 
 beforeEach(() => {
   vi.restoreAllMocks();
-  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
   document.body.replaceChildren();
   wrapper = makeWrapper();
 });
@@ -80,7 +80,7 @@ test.each([
   ['no wrapper', () => PageTransitions.gotoPageNumber(2, 1, document.body), 'Page wrapper not found.'],
 ])('a move is refused: %s', (_what, move, message) => {
   move();
-  expect(console.log).toHaveBeenCalledWith(expect.stringContaining(message));
+  expect(console.debug).toHaveBeenCalledWith(expect.stringContaining(message));
   expect(shown()).toEqual(['page1']);
 });
 

@@ -23,7 +23,7 @@ function contentsOf(id: string): HTMLElement {
 }
 
 beforeEach(() => {
-  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'debug').mockImplementation(() => {});
   const GC = combineReducers({ SectionPanel: sectionPanelReducer } as any);
   StoreManager.init({ QEL: combineReducers({ GC } as any) }, asynchronousActions);
   render(<SectionPanelContainer />, page);
