@@ -1,7 +1,9 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { EditService } from '../../testing/edit-service.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
+import { JSON2RecordSet } from '../records/answers/answer-reader.ts';
+import { Record } from '../records/record.ts';
 import type { EditClient } from './edit-client.ts';
 import { type EditedLayer, EditedRecords } from './edited-records.ts';
 import './names.ts';
@@ -98,4 +100,100 @@ test('no number of a new record is used twice, whatever session a start goes on 
     numbers.push(connection.getTransactionClient()!.getNextSequenceId());
   }
   expect(numbers).toEqual([1, 2, 3]);
+});
+
+describe('where a colleague changes the same record', () => {
+  const ID = 'S0_1';
+  const TYPES = { PARTS: 'json', COUNT: 'int', DUE: 'date' };
+  const stored = {
+    _SESSIONID: 'S0',
+    _RECSEQ: '1',
+    TEXT: 'old',
+    OWNER: 'Anna',
+    COUNT: '5',
+    DUE: '2026-03-01',
+  };
+
+  beforeEach(() => {
+    service.changeAsColleague(ID, { _QEL_ID: ID, ...stored, PARTS: '[{"KIND":"door"},{"KIND":"roof"}]' });
+  });
+
+  /** The record as the service tells it by now. */
+  function read(): Record {
+    const AttributeType = Object.entries(TYPES).map(([name, type]) => ({ name, Datatype: { type } }));
+    const Results = { Data: { Row: service.records.get(ID) }, Schema: { ElementType: { AttributeType } } };
+    return JSON2RecordSet({ Response: { Results } } as never, '_QEL_ID', 'Notes')[0].getByIndex(0)!;
+  }
+
+  const undone = async (step: () => void) => {
+    const { length } = service.written;
+    step();
+    await vi.waitFor(() => expect(service.written.length).toBe(length + 1));
+    return service.records.get(ID);
+  };
+
+  test('only what differs from the record as it was read or last stored is sent, undone and done again', async () => {
+    const card = read();
+    const former = card.clone();
+    service.changeAsColleague(ID, { OWNER: 'Berta', DUE: '2026-04-01' });
+    card.val('TEXT', 'new');
+    card.val('COUNT', null);
+    card.val('PARTS')[1].KIND = 'wall';
+    expect(await save(() => notes.updateRecord(card, former))).toBe('saved');
+    const PARTS = '[{"KIND":"door"},{"KIND":"wall"}]';
+    const changed = { TEXT: 'new', COUNT: '', PARTS, OWNER: 'Berta', DUE: '2026-04-01' };
+    expect(service.records.get(ID)).toMatchObject(changed);
+
+    service.changeAsColleague(ID, { TEXT: 'newer' });
+    const second = card.clone();
+    card.val('OWNER', 'Carla');
+    await save(() => notes.updateRecord(card, second));
+    expect(service.records.get(ID)).toMatchObject({ ...changed, TEXT: 'newer', OWNER: 'Carla' });
+
+    service.changeAsColleague(ID, { DUE: '2026-05-01' });
+    expect(await undone(() => OperationManager.undo(true))).toMatchObject({ TEXT: 'newer', OWNER: 'Anna' });
+    const before = { TEXT: 'old', COUNT: '5', PARTS: '[{"KIND":"door"},{"KIND":"roof"}]' };
+    expect(await undone(() => OperationManager.undo(true))).toMatchObject({ ...before, DUE: '2026-05-01' });
+    service.changeAsColleague(ID, { DUE: '2026-06-01' });
+    const again = await undone(() => OperationManager.redo());
+    expect(again).toMatchObject({ TEXT: 'new', COUNT: '', PARTS, DUE: '2026-06-01' });
+  });
+
+  test('a change that was made with a few fields leaves the others alone, also when it is undone and done again', async () => {
+    const few = new Record('_QEL_ID', 'Notes');
+    for (const [name, value] of Object.entries({ _QEL_ID: ID, _SESSIONID: 'S0', _RECSEQ: '1', TEXT: 'new' }))
+      few.val(name, value);
+    await save(() => notes.updateRecord(few, read()));
+    const others = { OWNER: 'Anna', COUNT: '5' };
+    expect(service.records.get(ID)).toMatchObject({ ...others, TEXT: 'new' });
+    expect(await undone(() => OperationManager.undo(true))).toMatchObject({ ...others, TEXT: 'old' });
+    expect(await undone(() => OperationManager.redo())).toMatchObject({ ...others, TEXT: 'new' });
+  });
+
+  test('a record of which nobody knows how it was read goes out whole, and so does what comes back from a deletion', async () => {
+    const own = new Record('_QEL_ID', 'Notes');
+    for (const [name, value] of Object.entries(stored)) own.val(name, value);
+    service.changeAsColleague(ID, { OWNER: 'Berta' });
+    await save(() => notes.updateRecord(own, own));
+    expect(service.records.get(ID)).toMatchObject(stored);
+
+    const record = read();
+    const former = record.clone();
+    former.val('_STATUS', 'Active');
+    record.val('_STATUS', 'Deleted');
+    await save(() => notes.updateRecord(record, former));
+    service.changeAsColleague(ID, { OWNER: '' });
+    expect(await undone(() => OperationManager.undo(true))).toMatchObject({ OWNER: 'Anna', TEXT: 'old', _STATUS: 'Active' });
+  });
+
+  test('two changes of one record in one group both arrive', async () => {
+    const [card, shape] = [read(), read()];
+    card.val('TEXT', 'new');
+    shape.val('GEOMETRY', 'POINT(1 2)');
+    await save(() => {
+      notes.updateRecord(card, read());
+      notes.updateRecord(shape, read());
+    });
+    expect(service.records.get(ID)).toMatchObject({ TEXT: 'new', GEOMETRY: 'POINT(1 2)' });
+  });
 });

@@ -4,17 +4,25 @@ import { resolveName } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { type IStateful, RecordMemento, RecordSetModifiedMemento } from '../foundation/undo/mementos.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
+import { changedFields, isSameContent } from '../records/as-read.ts';
 import { DEFAULT_KEYFIELD } from '../records/key-delimiter.ts';
 import { Record } from '../records/record.ts';
 import type { ResourceMetadata } from '../records/record-output.ts';
+import { IRowAction } from '../records/row-actions.ts';
 import { passMark } from './draft-marks.ts';
 import type { EditClient } from './edit-client.ts';
-import { changesOf, copySharingLinks, LINK_PROPERTIES } from './former-records.ts';
+import { copySharingLinks, LINK_PROPERTIES } from './former-records.ts';
 import { findNewRecord, forgetNewRecord, noteNewRecord } from './new-records.ts';
+import { noteStored, storeFor } from './stored-copies.ts';
 
 /** The fields that tell a new record's key and origin, and those that a deleted row is sent with. */
 export const TRANSACTION_FIELDS = ['_SESSIONID', '_RECSEQ', '_CREATEDBY'];
 const DELETED_ROW_FIELDS = ['_RECSEQ', '_SESSIONID', '_CREATEDBY', '_CREATEDDATE', '_QEL_ID', '_RETIREDDATE'];
+
+/** By these the stores know a record and its version: they go out with every change. */
+const ORIGIN = ['_QEL_ID', '_SESSIONID', '_RECSEQ', '_CREATEDBY', '_CREATEDDATE'];
+
+const ROW_ACTIONS = IRowAction.QEL_ROW_ACTION_FIELD;
 
 /** Often they are null only because nobody asked the service for them. */
 const DRAWING_FIELDS = ['GEOMETRY', 'SIDX', 'DRAW_TYPE'];
@@ -91,7 +99,7 @@ export class EditedRecords implements IStateful {
     saveState?: boolean,
   ): void {
     if (!record || !this.transactionClient) return;
-    const edited = copySharingLinks(record);
+    const edited = storeFor(record, copySharingLinks(record));
     for (const name of LINK_PROPERTIES) if (record.hasProperty(name)) record.getProperties()[name] = null;
     const previous = this.takeEdit(edited) ?? this.findSaved(edited);
     if (Array.isArray(symbolizers) && symbologyField) {
@@ -100,7 +108,8 @@ export class EditedRecords implements IStateful {
     if (saveState === false) return;
 
     if (previous) {
-      this.saveState(new RecordSetModifiedMemento(edited, previous, this.layer.connectionId));
+      const fields = changedFields(edited) ?? edited.getNames();
+      this.saveState(new RecordSetModifiedMemento(edited, previous, this.layer.connectionId, fields));
       this.announce([edited, previous], 'Update');
     } else {
       this.saveState(new RecordMemento(edited, this.layer.connectionId, 'Insert'));
@@ -139,8 +148,10 @@ export class EditedRecords implements IStateful {
   }
 
   /** The change is written, or kept on the device until it is. */
-  keepStateChange({ action, record }: RecordMemento | RecordSetModifiedMemento): void {
+  keepStateChange(memento: RecordMemento | RecordSetModifiedMemento): void {
+    const { action, record } = memento;
     const key = keyOf(record);
+    if (action !== 'Delete') noteStored(record, fieldsOf(memento));
     if (action === 'Delete') forgetNewRecord(this.layer.resourceName, key);
     else if (action === 'Insert' || this.findSaved(record)) {
       noteNewRecord(this.layer.resourceName, key, record);
@@ -188,22 +199,40 @@ export class EditedRecords implements IStateful {
   private rowOf(record: Record, memento: RecordMemento | RecordSetModifiedMemento): Record {
     if (memento.action === 'Delete') return this.deletedRow(record);
     if (!('oldRecord' in memento)) return record;
-    const { oldRecord } = memento;
-    return this.withNullsEmptied(changesOf(record, oldRecord), oldRecord);
+    return this.changedRow(record, memento);
   }
 
-  /** A field without a value isn't sent, and the data service would keep the former one: an empty text takes it away. */
-  private withNullsEmptied(record: Record, former: Record | null): Record {
-    const fields = new Set(this.attributes.map(({ name }) => name));
-    const emptied = record.getNames().filter((name) => {
-      if (record.getByName(name) !== null || name.startsWith('_') || record._calculatedFields?.has(name))
-        return false;
-      if (fields.size > 0 && !fields.has(name)) return false;
-      return !DRAWING_FIELDS.includes(name) || former?.getByName(name) != null;
-    });
-    if (emptied.length === 0) return record;
-    const row = copySharingLinks(record);
-    for (const name of emptied) row.val(name, '');
+  /**
+   * What a change is about, and what names the record: somebody else may have changed the rest meanwhile. A field without a value
+   * isn't sent, and the data service would keep the former one: an empty text takes it away.
+   */
+  private changedRow(latest: Record, memento: RecordSetModifiedMemento): Record {
+    const { record, oldRecord } = memento;
+    const own = fieldsOf(memento);
+    // A later change of the record may have been taken in without being saved by itself.
+    const later = latest === record ? [] : (changedFields(latest) ?? latest.getNames());
+    const row = copySharingLinks(latest);
+    for (const name of own) if (!later.includes(name)) row._store(name, record.getByName(name));
+    const changed = new Set([...own, ...later]);
+    const always = new Set([...ORIGIN, ROW_ACTIONS, ...row.getCompositeKeyField()]);
+    const isCalculated = (name: string) => row._calculatedFields?.has(name);
+    // Row actions fill in the fields that mention them.
+    const hasActions = row.getByName(ROW_ACTIONS)?.length > 0;
+    const isFilledIn = (name: string) => hasActions && /\{\w/.test(String(row.getByName(name)));
+    const isSent = (name: string) =>
+      isCalculated(name)
+        ? row.getBaseFields(name).some((base) => changed.has(base))
+        : changed.has(name) || always.has(name) || isFilledIn(name);
+    row.removeAll(row.getNames().filter((name) => !isSent(name)));
+
+    const known = new Set(this.attributes.map(({ name }) => name));
+    for (const name of row.getNames()) {
+      const value = row.getByName(name);
+      if (value != null || name.startsWith('_') || isCalculated(name)) continue;
+      if (known.size > 0 && !known.has(name)) continue;
+      const isOpen = value === undefined || DRAWING_FIELDS.includes(name);
+      if (!isOpen || oldRecord?.getByName(name) != null) row.val(name, '');
+    }
     return row;
   }
 
@@ -217,11 +246,16 @@ export class EditedRecords implements IStateful {
   restoreState(memento: RecordMemento | RecordSetModifiedMemento): RecordMemento | RecordSetModifiedMemento {
     const { record } = memento;
     if ('oldRecord' in memento) {
-      const { oldRecord } = memento;
-      this.takeEdit(copySharingLinks(record));
-      this.takeEdit(withFieldsEmptied(copySharingLinks(oldRecord), record));
-      this.announce([oldRecord, record], 'Update');
-      return new RecordSetModifiedMemento(oldRecord, record, memento.source!);
+      const { oldRecord, source } = memento;
+      const restored = copySharingLinks(oldRecord);
+      const fields = fieldsToRestore(memento);
+      for (const name of fields) {
+        // A field without a value isn't sent, and the data service would keep what the user has taken back.
+        if (restored.getByName(name) == null && record.getByName(name) != null) restored._store(name, '');
+      }
+      this.takeEdit(restored);
+      this.announce([restored, record], 'Update');
+      return new RecordSetModifiedMemento(restored, record, source!, fields);
     }
     const inverse = memento.action === 'Insert' ? 'Delete' : 'Insert';
     if (inverse === 'Delete') this.clearEdit();
@@ -247,14 +281,20 @@ function keyOf(record: Record): string {
   return hasKey ? String(record.getKey()) : newRecordKey(record);
 }
 
-/**
- * Empties the fields that only the replaced record had. A field without a value isn't sent, and the data service would
- * keep what the user has taken back.
- */
-function withFieldsEmptied(restored: Record, replaced: Record): Record {
-  for (const name of replaced.getNames()) {
-    if (restored.getByName(name) != null || replaced.getByName(name) == null) continue;
-    if (!replaced._calculatedFields?.has(name)) restored.val(name, '');
-  }
-  return restored;
+const isDeleted = (record: Record) => record.getByName('_STATUS') === 'Deleted';
+
+function fieldsOf(memento: RecordMemento | RecordSetModifiedMemento): readonly string[] {
+  return ('fields' in memento && memento.fields) || memento.record.getNames();
+}
+
+/** The fields that a change has really changed. What comes back from a deletion does so whole. */
+function fieldsToRestore(memento: RecordSetModifiedMemento): readonly string[] {
+  const { record, oldRecord } = memento as { record: Record; oldRecord: Record };
+  if (isDeleted(record) && !isDeleted(oldRecord)) return oldRecord.getNames();
+  const fields = fieldsOf(memento).filter((name) => !record._calculatedFields?.has(name));
+  const changed = fields.filter(
+    (name) =>
+      !isSameContent(record.getByName(name), oldRecord.getByName(name), record.getDataTypeByName(name)),
+  );
+  return changed.length > 0 ? changed : fields;
 }

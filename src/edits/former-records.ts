@@ -50,24 +50,3 @@ export function noteAge(record: Record): void {
 
 export const mayBeOld = (record: Partial<Pick<Record, 'getProperty'>>): boolean =>
   record.getProperty?.(OLD) === true;
-
-/** By these the stores know the record and its version, whoever has changed it. */
-const ORIGIN = ['_QEL_ID', '_SESSIONID', '_RECSEQ', '_CREATEDBY', '_CREATEDDATE'];
-
-/**
- * What is to be sent of a changed record: all that it holds, or only what differs from the former one where somebody else may have
- * changed the rest.
- */
-export function changesOf(record: Record, former: Record | null): Record {
-  if (!former || !mayBeOld(record)) return record;
-  const needed = [...ORIGIN, ...record.getCompositeKeyField()];
-  const isSame = (name: string) =>
-    String(record.getByName(name) ?? '') === String(former.getByName(name) ?? '');
-  const fields = [...record.getNames()].filter((name) => !needed.includes(name));
-  const same = fields.filter(isSame);
-  // Nobody has kept what it was.
-  if (same.length === fields.length && !formerOf(record)) return record;
-  const changes = copySharingLinks(record);
-  for (const name of same) changes.remove(name);
-  return changes;
-}

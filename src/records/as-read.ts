@@ -2,6 +2,7 @@ import { clone } from '../foundation/util/copies.ts';
 import { readWkt } from '../geometry/texts/wkt.ts';
 import { readDateText } from './answers/date-texts.ts';
 import { isSameObject } from './compare.ts';
+import { ValueMap } from './field-table.ts';
 import type { Record } from './record.ts';
 
 const NUMBERS = new Set(['int', 'uint', 'byte', 'double']);
@@ -81,11 +82,18 @@ export function noteNew(record: Record): void {
 }
 
 /**
- * What the record holds now is what it was read or last stored with. Called after a save is kept, and
- * by whoever lays unsent edits over a record that was just read.
+ * What the record holds now is what it was read or last stored with. Called after a save is kept, and by whoever lays unsent edits
+ * over a record that was just read. With `names` this goes for these fields alone, and `values` may tell what they were read with.
  */
-export function noteAsRead(record: Record): void {
-  record._asRead = clone(record._fieldArray);
+export function noteAsRead(
+  record: Record,
+  names?: readonly string[],
+  values: ValueMap = record._fieldArray,
+): void {
+  // Copies of the record share the former one.
+  const asRead: ValueMap = Object.assign(new ValueMap(), names && record._asRead);
+  for (const name of names ?? record.getNames()) asRead[name] = clone(values[name]);
+  record._asRead = asRead;
 }
 
 /**
@@ -103,4 +111,10 @@ export function changedFields(record: Record): string[] | null {
         !record._calculatedFields?.has(name) &&
         !isSameContent(former[name], record._fieldArray[name], record.getDataTypeByName(name)),
     );
+}
+
+/** What the changed fields were read or last stored with, null for no value; null when nobody knows it. */
+export function valuesAsRead(record: Record): ValueMap | null {
+  const changed = changedFields(record);
+  return changed && Object.fromEntries(changed.map((name) => [name, record._asRead![name] ?? null]));
 }

@@ -277,7 +277,7 @@ export class RecordSet extends EventManager<RecordSetEvents> {
     const results = answer.Response.Results!;
     if (members.length) {
       for (const record of members) record._updateCalculatedFields();
-      results.Data = { Row: members.map((record) => record._liveValues() as ServerRow) };
+      results.Data = { Row: members.map((record) => record._fieldArray as ServerRow) };
       results.totalRecords = members.length;
     } else {
       results.Data = { Row: null };

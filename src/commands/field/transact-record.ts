@@ -1,6 +1,7 @@
 import { formerOf, renewFormer } from '../../edits/former-records.ts';
 import { foreignFields } from '../../edits/layer-fields.ts';
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
+import { storeFor } from '../../edits/stored-copies.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
@@ -121,7 +122,7 @@ export class TransactRecord {
     }
     record.removeProperty('chainedRecordSets');
     record.removeProperty('link');
-    const copy = record.clone();
+    const copy = storeFor(record, record.clone());
     const former = formerOf(record)?.clone() ?? copy;
     for (const each of [copy, former]) {
       if (!includeGeometry) each.remove('GEOMETRY');

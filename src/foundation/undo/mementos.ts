@@ -195,12 +195,15 @@ export class RecordMemento extends Memento {
 export class RecordSetModifiedMemento extends Memento {
   record: any;
   oldRecord: any;
+  /** The fields that the change is about: undo leaves all others alone. Without them it is about the whole record. */
+  fields: readonly string[] | undefined;
   action = 'Update' as const;
 
-  constructor(newRecord: unknown, oldRecord: unknown, source: string) {
+  constructor(newRecord: unknown, oldRecord: unknown, source: string, fields?: readonly string[]) {
     super();
     this.record = newRecord;
     this.oldRecord = oldRecord;
+    this.fields = fields;
     this.source = source;
   }
 

@@ -5,6 +5,8 @@ import { Circle } from '../../geometry/circle.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import { readDateText, writeDateTime } from '../../records/answers/date-texts.ts';
+import { noteAsRead, valuesAsRead } from '../../records/as-read.ts';
+import type { ValueMap } from '../../records/field-table.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 
@@ -88,6 +90,7 @@ class Writer {
 
   private writeRecord(record: DataRecord): Plain {
     const { _calculatedFields: calculated, _properties: properties = {} } = record;
+    const asRead = valuesAsRead(record);
     return {
       keys: record.getCompositeKeyField(),
       resource: record.getResourceName() ?? null,
@@ -100,6 +103,7 @@ class Writer {
           calculated?.get(name)?.script ?? null,
         ]),
       properties: this.writeTable(properties),
+      ...(asRead && { asRead: this.writeTable(asRead) }),
     };
   }
 
@@ -173,6 +177,11 @@ class Reader {
       const properties = this.readTable(Object.entries(item.properties));
       if (Object.keys(properties).length > 0) Object.assign(record.getProperties(), properties);
       noteAge(record);
+      if (item.asRead) {
+        const asRead: ValueMap = this.readTable(Object.entries(item.asRead));
+        noteAsRead(record);
+        noteAsRead(record, Object.keys(asRead), asRead);
+      }
       return record;
     }
     const records = new RecordSet(item.keys, item.columns, item.limit);
