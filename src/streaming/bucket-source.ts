@@ -147,11 +147,14 @@ export class BucketSource {
   ): void {
     const connection = this.connection as IRemoteConnection;
     // Configuration may send a layer's connection to another host, which must not see the token.
-    const findToken = () =>
-      new URL(connection.finalizeUrl(layer.pmx_jsonUrl), document.baseURI).searchParams.get('MX_CANDY') ?? '';
+    const finalAddress = () => new URL(connection.finalizeUrl(layer.pmx_jsonUrl), document.baseURI);
+    const findToken = () => finalAddress().searchParams.get('MX_CANDY') ?? '';
     const token = findToken();
-    const leaveLine = takeLine('records', layer.pmx_jsonUrl);
-    this.reader.ask([bucket, params.fields ?? '', { ...layer, MX_CANDY: token }, null], (reply) => {
+    const { origin, pathname } = finalAddress();
+    const address = origin + pathname;
+    const published = { ...layer, MX_CANDY: token, pmx_jsonUrl: address, attr_jsonUrl: address };
+    const leaveLine = takeLine('records', address);
+    this.reader.ask([bucket, params.fields ?? '', published, null], (reply) => {
       leaveLine();
       // The thread asks by itself, so the connection doesn't learn that its session has ended.
       const error = reply && reply !== 'broken' && reply.error;

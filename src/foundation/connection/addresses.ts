@@ -78,16 +78,31 @@ export function withLabel(address: string, label: string): string {
 }
 
 /**
- * Host and port of an address in lower case. Empty for a relative address, which has none, and null for one that
- * doesn't lead to a web server. The scheme of the page decides what is relative: on a page of "http:", the address
+ * Where an address leads from this page. The scheme of the page decides what is relative: on a page of "http:", the address
  * "https:host/file" leads to that host.
  */
-export function hostOf(address: string): string | null {
+function targetOf(address: string): URL | null {
   try {
-    const url = new URL(address, `${new URL(location.href).protocol}//${NO_HOST}`);
-    if (url.host === NO_HOST) return '';
-    return url.protocol === 'http:' || url.protocol === 'https:' ? url.host : null;
+    return new URL(address, `${new URL(location.href).protocol}//${NO_HOST}`);
   } catch {
     return null;
   }
+}
+
+/**
+ * Host and port of an address in lower case. Empty for a relative address, which has none, and null for one that
+ * doesn't lead to a web server.
+ */
+export function hostOf(address: string): string | null {
+  const url = targetOf(address);
+  if (url?.host === NO_HOST) return '';
+  return url?.protocol === 'http:' || url?.protocol === 'https:' ? url.host : null;
+}
+
+/** The address as it is, or with "https:" where it leads to a host by "http:", which everybody on the way can read. */
+export function encrypted(address: string): string {
+  const url = targetOf(address);
+  if (url?.protocol !== 'http:' || url.host === NO_HOST) return address;
+  url.protocol = 'https:';
+  return url.href;
 }

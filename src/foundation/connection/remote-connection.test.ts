@@ -196,6 +196,23 @@ test.each([
   delete Connections.MX;
 });
 
+test.each([
+  ['http://data.test/a.png', 'https://data.test/a.png?'],
+  ['HTTP://T1.data.test:80/a b.png?x=1', 'https://t1.data.test/a%20b.png?x=1&'],
+  ['http://data.test:8080/a.png', 'http://data.test:8080/a.png'],
+  ['http://evil.test/a.png', 'http://evil.test/a.png'],
+])('the token of a service that speaks "https:" never travels in the clear: %s', async (address, begin) => {
+  const connection = await startedConnection();
+  const isOwn = begin.startsWith('https:');
+  expect(connection.finalizeUrl(address)).toBe(isOwn ? `${begin}MX_CANDY=token%2F1&uid=4107_12` : begin);
+  Connections.MX = connection;
+  const redirected = getConnectionObject('MX', 'http://maps.data.test')!;
+  expect(redirected.finalizeUrl('http://maps.data.test/a')).toContain('https://maps.data.test/a?MX_CANDY=');
+  await ask(redirected, 'GetQuery.aspx').catch(() => {});
+  expect(service.requests.at(-1)!.url.protocol).toBe('https:');
+  delete Connections.MX;
+});
+
 test('an address without slashes leads to a foreign host, which learns nothing of the session', async () => {
   const connection = await startedConnection();
   const otherScheme = location.protocol === 'http:' ? 'https:' : 'http:';

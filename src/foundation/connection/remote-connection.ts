@@ -276,6 +276,10 @@ export class Connection implements IRemoteConnection {
     return baseAddressFor(this.base, resourceName);
   }
 
+  get isEncrypted(): boolean {
+    return /^https:/i.test(this.base);
+  }
+
   /** Host of the data service, with its port where it has one; lookups that the service runs name it. */
   getHostName(): string {
     return hostOf(this.base) ?? '';

@@ -83,6 +83,8 @@ export interface IConnection {
   getDomainUrl(resourceName?: string | null, n?: number | string): string;
   /** The address with session token, user and edit version added. */
   finalizeUrl(url: string, flag?: boolean): string;
+  /** The service speaks "https:", so nothing of the session may go out in the clear. */
+  readonly isEncrypted?: boolean;
   isReady(): boolean;
   /** Writes changes of records; null where the connection takes none. */
   getTransactionClient(): EditClient | null;

@@ -1,5 +1,5 @@
 import type { EditClient } from '../../edits/edit-client.ts';
-import { baseAddressFor, hostOf, isWebAddress } from '../connection/addresses.ts';
+import { baseAddressFor, encrypted, hostOf, isWebAddress } from '../connection/addresses.ts';
 import type { ErrorCallback, IConnection, IRemoteConnection, SuccessCallback } from '../connection/types.ts';
 import type { QelEvent } from '../events/event.ts';
 import { resolveName } from '../names/names.ts';
@@ -147,7 +147,7 @@ function overrideDomainConnection(id: string, connectionUrl: string): IConnectio
       if (copy.ownsAddress?.(url) === false) return url;
       // Whoever holds the copy goes on with it after an expired session has been renewed.
       const { _candy, userId } = copy.useCandy ? connection : copy;
-      const session = { useCandy: copy.useCandy, _candy, userId };
+      const session = { useCandy: copy.useCandy, _candy, userId, isEncrypted: connection.isEncrypted };
       return appendSessionParameters(url, session, connection.getTransactionClient?.());
     },
   });
@@ -171,6 +171,7 @@ export interface SessionState {
   useCandy?: boolean;
   _candy?: string | null;
   userId?: string | null;
+  isEncrypted?: boolean;
 }
 
 /** Adds session token, user id and active edit version to an address, each unless it is there already. */
@@ -179,7 +180,7 @@ export function appendSessionParameters(
   session: SessionState,
   editClient?: Pick<EditClient, 'hasActiveVersion' | 'getVersionId'> | null,
 ): string {
-  let finalUrl = url;
+  let finalUrl = session.isEncrypted ? encrypted(url) : url;
   const append = (name: string, value: unknown) => {
     if (new RegExp(`[?&]${name}=`, 'i').test(finalUrl)) return;
     finalUrl += `${finalUrl.includes('?') ? '&' : '?'}${name}=${encodeURIComponent(String(value ?? ''))}`;
