@@ -65,6 +65,9 @@ export function drawImage(
   context.restore();
 }
 
+/** How often a glow is painted at most. Records say it themselves, and more can't be told apart. */
+const MOST_PASSES = 50;
+
 /** A soft light around the outline of the symbol. */
 function drawGlow(
   context: CanvasRenderingContext2D,
@@ -79,8 +82,9 @@ function drawGlow(
   context.strokeStyle = fill;
   context.shadowColor = fill;
   context.stroke();
-  for (let i = 0; i < intensity; i++) {
-    context.shadowBlur = (((i + 1) * blur) / intensity) * density;
+  const passes = Math.min(Number(intensity), MOST_PASSES);
+  for (let i = 0; i < passes; i++) {
+    context.shadowBlur = (((i + 1) * blur) / passes) * density;
     context.stroke();
   }
   context.shadowBlur = 0;

@@ -88,7 +88,15 @@ export function outlineOf(image: SymbolImage, path: string, width: number, heigh
   return outline;
 }
 
+/** Pixels in each direction up to which a symbol is traced as it is. The outline of a larger one is that of a smaller picture. */
+const LARGEST_TRACED = 2000;
+
 function trace(image: SymbolImage, width: number, height: number): Outline {
+  const scale = Math.max(width, height) / LARGEST_TRACED;
+  if (scale > 1) {
+    const outline = trace(image, Math.ceil(width / scale), Math.ceil(height / scale));
+    return outline.map(([x, y]) => [x * scale, y * scale]);
+  }
   const canvas = document.createElement('canvas');
   canvas.width = width;
   canvas.height = height;

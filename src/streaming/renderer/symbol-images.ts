@@ -104,11 +104,41 @@ async function loadSvg(path: string, symbolizer: Symbolizer, connection: IConnec
   }
 }
 
+/** What a symbol may have the browser draw. Nothing can stop it once it has begun. */
+const MOST_ELEMENTS = 5000;
+
+/** These paint an area, and are made once for it. */
+const PAINTS = /^(linearGradient|radialGradient|pattern)$/;
+
+/** What an element points to within its file: what it draws once more, as "use" does, or draws with, as with a marker. */
+function* targetsOf({ attributes, ownerDocument }: Element): Generator<Element> {
+  for (const { localName, value } of attributes) {
+    const names = [...value.matchAll(/url\(\s*["']?#([^"')]+)/g)].map(([, name]) => name);
+    if (localName === 'href' && value.trim().startsWith('#')) names.push(value.trim().slice(1));
+    for (const name of names) {
+      const target = ownerDocument.getElementById(name);
+      if (target && !PAINTS.test(target.localName)) yield target;
+    }
+  }
+}
+
+/** How many elements are drawn for one. A few groups that use each other can be billions, and one that uses itself has no end. */
+function countDrawn(element: Element, known = new Map<Element, number>()): number {
+  let count = known.get(element);
+  if (count !== undefined) return count;
+  known.set(element, Number.POSITIVE_INFINITY);
+  count = 1;
+  for (const part of [...element.children, ...targetsOf(element)]) count += countDrawn(part, known);
+  known.set(element, count);
+  return count;
+}
+
 /** Gives the fill colour to the shapes that say in their "overrides" that they take one. */
 export function colourSvg(text: string, { FILL_COLOR }: RenderingProperties): string {
   if (typeof text !== 'string') throw new Error('Symbol: the answer is no text');
-  if (typeof FILL_COLOR !== 'string' || !FILL_COLOR) return text;
   const svg = new DOMParser().parseFromString(text, 'image/svg+xml');
+  if (countDrawn(svg.documentElement) > MOST_ELEMENTS) throw new Error('Symbol: it has too many shapes');
+  if (typeof FILL_COLOR !== 'string' || !FILL_COLOR) return text;
   const values: { [name: string]: string | number } = { fill: `#${FILL_COLOR.slice(-6)}` };
   if (FILL_COLOR.length > 8) values['fill-opacity'] = Number.parseInt(FILL_COLOR.slice(1, 3), 16) / 255;
   for (const shape of svg.querySelectorAll('[overrides][style]')) {
