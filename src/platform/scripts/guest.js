@@ -439,7 +439,7 @@
   }
 
   const listPrototype = Array.prototype;
-  const { concat, map } = listPrototype;
+  const { concat, map, some } = listPrototype;
   const ownLists = {
     concat(...others) {
       for (const list of [this, ...others]) {
@@ -458,6 +458,38 @@
     },
   };
   measureLists(listPrototype, measured);
+
+  /** How the engine compares by itself, which it can't be stopped in. */
+  function compareTexts(a, b) {
+    const first = `${a}`;
+    const second = `${b}`;
+    if (first === second) return 0;
+    return first < second ? -1 : 1;
+  }
+
+  const mayBeLong = (member) =>
+    typeof member === 'string' ? member.length > 100 : typeof member === 'object' && member !== null;
+
+  for (const name of ['sort', 'toSorted']) {
+    const sort = listPrototype[name];
+    ownLists[name] = function (compare) {
+      const list = measured(this, name, LONGEST_SORTED);
+      const isSlow = compare === undefined && list != null && apply(some, list, [mayBeLong]);
+      return apply(sort, this, [isSlow ? compareTexts : compare]);
+    };
+  }
+
+  for (const name of ['indexOf', 'lastIndexOf', 'includes']) {
+    const search = listPrototype[name];
+    ownLists[name] = function (...values) {
+      const [wanted] = values;
+      if (typeof wanted === 'string' && this?.length * wanted.length > LARGEST_SEARCH) {
+        throw new RangeError(`${name}: the texts are too long for a search`);
+      }
+      return apply(search, this, values);
+    };
+  }
+
   for (const name of keys(ownLists)) {
     defineProperty(listPrototype, name, { value: ownLists[name], writable: true, configurable: true });
   }
@@ -471,6 +503,10 @@
 
   const { raw } = String;
   String.raw = (pieces, ...values) => raw({ raw: measured(pieces.raw, 'raw', LONGEST_LIST) }, ...values);
+
+  // Lists that hold each other several times are written as often. With a function in between this can be stopped.
+  JSON.stringify = (value, replace = (_name, member) => member, space = undefined) =>
+    stringify(value, replace, space);
 
   const { drop } = Iterator.prototype;
   Iterator.prototype.drop = function (count) {

@@ -34,6 +34,12 @@ let nesting = 0;
 /** How many scripts were stopped because their time was over. */
 let stopped = 0;
 
+/** Answers for a script. A single step on a huge value can't be stopped, so its run may take longer than it should. */
+export interface Overseer {
+  /** Hears of milliseconds beyond the limit, and tells whether the script is switched off for that. */
+  addOvertime(milliseconds: number): boolean;
+}
+
 /**
  * One closed world of the engine with built-in objects and limits of its own. Its half inside the
  * engine is `guest.js`, which describes how values cross.
@@ -68,7 +74,10 @@ export class Realm {
   private hostError: unknown;
 
   /** A realm with the name of a module serves that one only; a shared realm lets no script leave anything behind. */
-  constructor(private readonly moduleName: string | null) {
+  constructor(
+    private readonly moduleName: string | null,
+    private readonly overseer?: Overseer,
+  ) {
     const engine = getEngine();
     if (!engine) throw new Error('The script host is not loaded: wait for loadScriptHost()');
     this.engine = engine;
@@ -128,7 +137,7 @@ export class Realm {
   }
 
   /** Calls a compiled function, known by its number. Fails with a `RealmError`. */
-  call(timeLimit: number, number: number, values: unknown[]): any {
+  call(timeLimit: number, number: number, values: unknown[], overseer = this.overseer): any {
     if (this.isClosed || this.engine !== getEngine()) {
       throw new RealmError({ message: 'The script was ended and can no longer be used' });
     }
@@ -151,9 +160,19 @@ export class Realm {
       // Assignments first: they succeed even when the page has no stack left for a call.
       this.depth--;
       nesting--;
+      const end = deadline;
       deadline = outerDeadline;
-      if (this.depth === 0) this.settle();
+      const timeLeft = end - performance.now();
+      this.judge(timeLeft, overseer);
+      if (this.depth === 0) this.settle(timeLeft, overseer);
     }
+  }
+
+  private judge(timeLeft: number, overseer: Overseer | undefined): void {
+    if (timeLeft >= 0) return;
+    const isOff = overseer?.addOvertime(-timeLeft);
+    // A module's functions would go on.
+    if (isOff && !this.isShared) this.isWornOut = true;
   }
 
   private releaseUnused(): void {
@@ -163,7 +182,7 @@ export class Realm {
   }
 
   /** Ends a call that no other call of this realm surrounds. */
-  private settle(): void {
+  private settle(timeLeft: number, overseer: Overseer | undefined): void {
     if (this.engine !== getEngine()) return;
     this.hostError = undefined;
     if (this.isShared) {
@@ -173,22 +192,36 @@ export class Realm {
     if (this.isWornOut) this.close();
     else if (!this.willRunJobs && this.runtime.hasPendingJob()) {
       this.willRunJobs = true;
-      queueMicrotask(() => this.runJobs());
+      queueMicrotask(() => this.runJobs(timeLeft, overseer));
     }
   }
 
-  /** Runs what waits in the realm: settled promises, and the release of objects that it no longer uses. */
-  private runJobs(): void {
+  /**
+   * Runs what waits in the realm: settled promises, and the release of objects that it no longer uses. It has what is left of
+   * the time of the call before it; when that is over, the realm ends, with all that still waits.
+   */
+  private runJobs(timeLeft: number, overseer: Overseer | undefined): void {
     this.willRunJobs = false;
     if (this.isClosed || this.engine !== getEngine()) return;
     const outerDeadline = deadline;
-    deadline = performance.now() + BORROWED_TIME_LIMIT;
+    deadline = performance.now() + timeLeft;
     this.depth++;
+    let isOver = false;
     try {
-      this.guard(() => this.runtime.executePendingJobs().dispose());
+      this.guard(() => {
+        // One that fails ends the round.
+        while (!isOver && this.runtime.hasPendingJob()) {
+          this.runtime.executePendingJobs().dispose();
+          isOver = performance.now() > deadline;
+        }
+      });
     } finally {
       this.depth--;
       deadline = outerDeadline;
+    }
+    if (isOver) {
+      overseer?.addOvertime(Number.POSITIVE_INFINITY);
+      this.close();
     }
   }
 

@@ -1,5 +1,5 @@
 import { loadEngine } from './engine.ts';
-import { Realm } from './realm.ts';
+import { type Overseer, Realm } from './realm.ts';
 import { nameFailure, RealmError } from './script-error.ts';
 
 export { allowLive, changeable, live } from './live.ts';
@@ -37,10 +37,25 @@ function getSharedRealm(): Realm {
 /** The texts that ran out of time. None of them runs again while the page lives: each run would stop the page anew. */
 const switchedOff = new Set<string>();
 
+/** Milliseconds that texts went on beyond their time, in all their runs. */
+const overtimes = new Map<string, number>();
+
 function refuseSwitchedOff(text: string): void {
   if (switchedOff.has(text)) {
     throw new RealmError({ message: 'It is switched off, because it ran longer than it may' });
   }
+}
+
+/** Switches a text off once it has gone beyond its time for as long as it may run. */
+function overseerOf(text: string): Overseer {
+  return {
+    addOvertime(milliseconds) {
+      const overtime = (overtimes.get(text) ?? 0) + milliseconds;
+      overtimes.set(text, overtime);
+      if (overtime > TIME_LIMIT) switchedOff.add(text);
+      return switchedOff.has(text);
+    },
+  };
 }
 
 /** The failure of a script for its caller. One that ran out of time is switched off. */
@@ -64,13 +79,16 @@ export class Script {
   private realm: Realm | null = null;
   /** The number under which the realm knows the compiled function. */
   private compiled = 0;
+  private readonly overseer: Overseer;
 
   constructor(
     private readonly text: string,
     private readonly inputs: readonly string[],
     readonly name: string,
     private readonly form: ScriptOptions['form'],
-  ) {}
+  ) {
+    this.overseer = overseerOf(text);
+  }
 
   /**
    * Runs the script with the values of its inputs, in their order. Plain data and dates are copied in and out;
@@ -79,7 +97,7 @@ export class Script {
    */
   run(...values: unknown[]): any {
     try {
-      return this.compile().call(TIME_LIMIT, this.compiled, values);
+      return this.compile().call(TIME_LIMIT, this.compiled, values, this.overseer);
     } catch (error) {
       throw takeFailure(this.text, this.name, error);
     }
@@ -97,7 +115,8 @@ export class Script {
         const batch = rows.slice(start, start + BATCH_SIZE);
         const column = (name: string) =>
           batch.map((row) => (Object.hasOwn(row, name) ? row[name] : undefined));
-        const part = realm.request(TIME_LIMIT, 'rows', this.compiled, batch.length, column, others);
+        const values = ['rows', this.compiled, batch.length, column, others];
+        const part = realm.call(TIME_LIMIT, 0, values, this.overseer);
         for (const result of part) results.push(result);
       }
     } catch (error) {
@@ -185,7 +204,7 @@ export function loadModule(text: string, name: string, scope: Record<string, unk
   let realm: Realm | null = null;
   try {
     refuseSwitchedOff(text);
-    realm = new Realm(name);
+    realm = new Realm(name, overseerOf(text));
     const opened = realm;
     const [exports, globals] = opened
       .request(MODULE_TIME_LIMIT, 'module', text, scope)
