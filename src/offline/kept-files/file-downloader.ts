@@ -5,7 +5,12 @@ import { canKeepFiles, type KeptFile, openKeptFile } from '../../platform/shell/
 
 /** What is known of each downloaded file, by its address. */
 export interface DownloadLog {
-  [address: string]: { Path: string; Modified: string | null };
+  [address: string]: {
+    Path: string;
+    Modified: string | null;
+    /** It was too large to be stored. Only a newer one is fetched again. */
+    IsRefused?: boolean;
+  };
 }
 
 /** How a download ended, with everything that its caller has given along. */
@@ -18,6 +23,8 @@ export interface DownloadResult {
   type?: string;
   /** When the file was last changed, in the words of its server. */
   modified?: string | null;
+  /** What is unchanged was refused when it came, and is not on the device. */
+  isRefused?: boolean;
   errorMessage?: string;
 }
 
@@ -44,14 +51,14 @@ export class FileDownloader {
     successCallback?: ResultCallback,
     errorCallback?: ResultCallback,
   ): void {
-    const fail = (code: number, message: string) => {
-      const result = { ...params, code, errorMessage: message };
+    const fail = (code: number, message: string, isRefused?: boolean) => {
+      const result = { ...params, code, errorMessage: message, isRefused };
       if (code === 404 || code === 0) callSafely(errorCallback, result, false);
       else callSafely(errorCallback, result);
     };
     this.fetch(source, params?.isStored !== false).then(
-      async (answer) => {
-        if (answer.status === 304) fail(304, 'File is existed and up-to-date.');
+      async ({ answer, isRefused }) => {
+        if (answer.status === 304) fail(304, 'File is existed and up-to-date.', isRefused);
         else if (answer.status !== 200) fail(answer.status, answer.statusText);
         else {
           const data = await answer.arrayBuffer().catch(() => undefined);
@@ -73,9 +80,10 @@ export class FileDownloader {
     );
   }
 
-  private async fetch(source: string, isStored: boolean): Promise<Response> {
-    const modified = isStored ? (await this.entries())[source]?.Modified : null;
-    return fetch(source, {
+  private async fetch(source: string, isStored: boolean): Promise<{ answer: Response; isRefused: boolean }> {
+    const { Modified, IsRefused = false } = (await this.entries())[source] ?? {};
+    const modified = isStored || IsRefused ? Modified : null;
+    const answer = await fetch(source, {
       headers: modified ? { 'If-Modified-Since': modified } : undefined,
       cache: 'no-cache',
       credentials: 'omit',
@@ -83,6 +91,7 @@ export class FileDownloader {
       priority: 'low',
       signal: AbortSignal.timeout(PATIENCE),
     });
+    return { answer, isRefused: IsRefused };
   }
 
   private async entries(): Promise<DownloadLog> {

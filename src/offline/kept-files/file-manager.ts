@@ -1,5 +1,6 @@
 import { QelEvent } from '../../foundation/events/event.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
+import { OversizedArchive } from './archive.ts';
 import { type CacheEntry, deviceCache } from './device-cache.ts';
 import { type DownloadResult, FileDownloader } from './file-downloader.ts';
 import { type ListedFile, listedFile, rowsOfDownload } from './file-rows.ts';
@@ -89,14 +90,15 @@ export class IOFileManager {
       downloader.download(address, '', { ...file, isStored }, heard, heard),
     );
     const isArchive = /^zip$/i.test(file.type);
-    if (result.code === 304 && isArchive) deviceCache.confirmArchive(file.key);
+    if (result.code === 304 && isArchive && !result.isRefused) deviceCache.confirmArchive(file.key);
     if (!result.data) return;
     if (isForeignPage(file, result.data)) {
       logError(`In place of the file ${file.key} came a page of somebody on the way.`);
       return;
     }
     try {
-      this.rows.push(...rowsOfDownload({ ...file, type: result.type ?? file.type }, result.data));
+      const rows = await rowsOfDownload({ ...file, type: result.type ?? file.type }, result.data);
+      for (const row of rows) this.rows.push(row);
       this.arrived.push({
         address,
         modified: result.modified ?? null,
@@ -104,6 +106,9 @@ export class IOFileManager {
       });
     } catch (failure) {
       logError(`The file ${file.key} can not be read: ${(failure as Error).message}`);
+      if (failure instanceof OversizedArchive) {
+        downloader.writeLog({ [address]: { Path: '', Modified: result.modified ?? null, IsRefused: true } });
+      }
     }
     if (this.rows.length >= this.bucketSize) this.store(downloader);
   }

@@ -1,6 +1,6 @@
-import { unzipSync } from 'fflate';
 import { error as logError } from '../../foundation/util/log.ts';
 import { getXmlDom, XML2JSON } from '../../foundation/util/xml.ts';
+import { unpack } from './archive.ts';
 import type { CacheEntry } from './device-cache.ts';
 
 /** A file of the data service, as the cache configuration names it: `App.Config/Toolbar.xml`. */
@@ -82,11 +82,11 @@ function packedFile(archive: ListedFile, name: string): ListedFile {
 }
 
 /** What is stored of a downloaded file: itself, or all files of an archive. */
-export function rowsOfDownload(file: ListedFile, data: ArrayBuffer): CacheEntry[] {
+export async function rowsOfDownload(file: ListedFile, data: ArrayBuffer): Promise<CacheEntry[]> {
   if (!/zip/i.test(file.type)) return rowsOfFile(file, textOf(data, file.type));
   // The archive is listed too: that says that its files are there.
   const rows = [listingOf(file)];
-  for (const [name, content] of Object.entries(unzipSync(new Uint8Array(data)))) {
+  for await (const { name, content } of unpack(data)) {
     if (!name.endsWith('/')) rows.push(...rowsOfFile(packedFile(file, name), textOf(content, '')));
   }
   return rows;

@@ -1,3 +1,4 @@
+import { zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld } from '../../../dev/service/test-world.ts';
 import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
@@ -178,6 +179,7 @@ function stubPhone() {
   );
   const sent: string[] = [];
   const gateway = { isInTheWay: false };
+  const archive = { data: new Uint8Array(), modified: 'Monday' };
   vi.stubGlobal('fetch', async (address: string, { headers }: { headers?: Record<string, string> } = {}) => {
     const name = address.split('/').at(-1)!;
     if (gateway.isInTheWay) {
@@ -186,12 +188,45 @@ function stubPhone() {
       });
     }
     if (name === 'gone.xml') return new Response('', { status: 404 });
-    if (headers?.['If-Modified-Since'] === 'Monday') return new Response(null, { status: 304 });
+    const isArchive = name.endsWith('.zip');
+    const modified = isArchive ? archive.modified : 'Monday';
+    if (headers?.['If-Modified-Since'] === modified) return new Response(null, { status: 304 });
     sent.push(name);
-    return new Response('<a/>', { headers: { 'Content-Type': 'text/xml', 'Last-Modified': 'Monday' } });
+    return new Response(isArchive ? archive.data : '<a/>', {
+      headers: { 'Content-Type': isArchive ? 'application/zip' : 'text/xml', 'Last-Modified': modified },
+    });
   });
-  return { sent, gateway, log: () => log };
+  return { sent, gateway, archive, log: () => log };
 }
+
+/** An archive with one file, which may lie about its size. */
+function archiveWith(text: string, size?: number): Uint8Array<ArrayBuffer> {
+  const data = zipSync({ 'tool.xml': new TextEncoder().encode(text) }) as Uint8Array<ArrayBuffer>;
+  const view = new DataView(data.buffer);
+  const list = view.getUint32(data.length - 6, true);
+  if (size !== undefined) view.setUint32(list + 24, size, true);
+  return data;
+}
+
+test.each([
+  ['names more than a device can hold', '<b/>', 300_000_000],
+  ['holds more than it names', `<b>${' '.repeat(1e6)}</b>`, 50],
+])('an archive that %s is refused once, and the files before it stay', async (_what, text, size) => {
+  const phone = stubPhone();
+  const download = () =>
+    new IOFileManager().download({ fileList: [{ file: 'Conf/All.zip' }], domainName: 'https://files.test/' });
+  phone.archive.data = archiveWith('<a/>');
+  await download();
+  expect(await read('getfile', 'Conf/tool.xml')).toBe('<a/>');
+  Object.assign(phone.archive, { data: archiveWith(text, size), modified: 'Tuesday' });
+  await download();
+  await vi.waitFor(() => expect(phone.log()).toContain('Tuesday'));
+  await download();
+  expect([phone.sent.length, await read('getfile', 'Conf/tool.xml')]).toEqual([2, '<a/>']);
+  Object.assign(phone.archive, { data: archiveWith('<c/>'), modified: 'Wednesday' });
+  await download();
+  expect(await read('getfile', 'Conf/tool.xml')).toBe('<c/>');
+});
 
 test('unchanged files are not sent again, unless the device has lost them', async () => {
   const phone = stubPhone();
