@@ -1,5 +1,5 @@
 import { parse } from 'handlebars/lib/handlebars/compiler/base';
-import { textOf } from '../../foundation/util/log.ts';
+import { textOf, warn } from '../../foundation/util/log.ts';
 
 /**
  * The template engine: mustache-style texts in, markup out. A template is read once into a tree of small functions; no
@@ -19,6 +19,9 @@ export interface RunOptions {
 
 type Data = Record<string, unknown>;
 
+/** What a block is repeated for, and values under names with "@" in front. */
+export type Item = readonly [context: unknown, data?: Data];
+
 /** What a helper is given beside its arguments. */
 export interface HelperCall {
   context: any;
@@ -27,6 +30,8 @@ export interface HelperCall {
   isBlock: boolean;
   /** The markup of the block, for another context where one is given. */
   block(context?: unknown, data?: Data): string;
+  /** The markup of the block for one item after the other, as far as the template may repeat itself. */
+  repeat(items: Iterable<Item>): string;
   /** The markup of the part after "else"; empty when there is none. */
   inverse(context?: unknown): string;
 }
@@ -44,9 +49,44 @@ export function registerHelper(name: string, helper: Helper): void {
 /** Templates that are part of the build, by their exact names. */
 export const precompiledTemplates = new Map<string, Template>();
 
+/**
+ * How often a run of a template may repeat its blocks, all in all: blocks within blocks are soon billions. A thousand characters
+ * of markup count as much as a block.
+ */
+const MOST_REPEATS = 20_000;
+
+interface Budget {
+  left: number;
+}
+
+function repeatWithin(budget: Budget, items: Iterable<Item>, run: (item: Item) => string): string {
+  let markup = '';
+  for (const item of items) {
+    if (budget.left <= 0) break;
+    const part = run(item);
+    markup += part;
+    const { left } = budget;
+    budget.left -= 1 + part.length / 1000;
+    if (left > 0 && budget.left <= 0) warn('A template repeats itself too often. The rest is left out.');
+  }
+  return markup;
+}
+
+/** The items of a list, or the members of an object. */
+function* itemsOf(collection: Record<string, unknown> | readonly unknown[]): Generator<Item> {
+  const isList = Array.isArray(collection);
+  const entries = isList ? collection : Object.entries(collection);
+  const last = entries.length - 1;
+  for (let index = 0; index <= last; index++) {
+    const [key, item] = isList ? [index, entries[index]] : entries[index];
+    yield [item, { index, key, first: index === 0, last: index === last }];
+  }
+}
+
 interface Scope {
   context: any;
   parent: Scope | null;
+  budget: Budget;
   data: Data;
   /** Names that a block gave to its item and key. */
   locals: ReadonlyMap<string, unknown> | null;
@@ -93,6 +133,7 @@ function inner(scope: Scope, context: unknown, data?: Data, locals?: Scope['loca
   return {
     context,
     parent: scope,
+    budget: scope.budget,
     data: data ? Object.assign(Object.create(scope.data), data) : scope.data,
     locals: locals ?? null,
     write: scope.write,
@@ -170,20 +211,22 @@ function callHelper(node: Node, block: BlockPieces | null): Read {
       const value = readPlain(scope);
       return block ? runSection(scope, value, block) : value;
     }
+    const runBlock = (context: unknown = scope.context, data?: Data) => {
+      if (!block) return '';
+      const locals = block.locals.length
+        ? new Map(block.locals.map((local, i) => [local, i === 0 ? context : (data?.key ?? data?.index)]))
+        : null;
+      // A block for the same context is no step outwards for "../".
+      if (context === scope.context && !data && !locals) return block.program(scope);
+      return block.program(inner(scope, context, data, locals));
+    };
     return helper(
       {
         context: scope.context,
         named: new Map(named.map(([key, read]) => [key, read(scope)])),
         isBlock: block !== null,
-        block(context = scope.context, data) {
-          if (!block) return '';
-          const locals = block.locals.length
-            ? new Map(block.locals.map((local, i) => [local, i === 0 ? context : (data?.key ?? data?.index)]))
-            : null;
-          // A block for the same context is no step outwards for "../".
-          if (context === scope.context && !data && !locals) return block.program(scope);
-          return block.program(inner(scope, context, data, locals));
-        },
+        block: runBlock,
+        repeat: (items) => repeatWithin(scope.budget, items, (item) => runBlock(...item)),
         inverse: (context = scope.context) =>
           block?.inverse(context === scope.context ? scope : inner(scope, context)) ?? '',
       },
@@ -194,19 +237,12 @@ function callHelper(node: Node, block: BlockPieces | null): Read {
 
 /** A block that names no helper: a list is gone through, an object becomes the context, true keeps the context. */
 function runSection(scope: Scope, value: unknown, { program, inverse }: BlockPieces): string {
-  if (Array.isArray(value)) return value.length ? runItems(scope, value, program) : inverse(scope);
+  if (Array.isArray(value)) {
+    if (value.length === 0) return inverse(scope);
+    return repeatWithin(scope.budget, itemsOf(value), (item) => program(inner(scope, ...item)));
+  }
   if (value == null || value === false) return inverse(scope);
   return program(value === true ? scope : inner(scope, value));
-}
-
-function runItems(scope: Scope, items: readonly unknown[], program: Piece): string {
-  return items
-    .map((item, index) =>
-      program(
-        inner(scope, item, { index, key: index, first: index === 0, last: index === items.length - 1 }),
-      ),
-    )
-    .join('');
 }
 
 function compileStatement(node: Node): Piece {
@@ -255,25 +291,21 @@ function compileProgram(program: Node | null | undefined): Piece {
 export function compileTemplate(text: string): Template {
   const program = compileProgram(parse(text));
   return (context, { data = {}, write = escapeMarkup, writeOwn } = {}) =>
-    program({ context, parent: null, data: { root: context, ...data }, locals: null, write, writeOwn });
+    program({
+      context,
+      parent: null,
+      budget: { left: MOST_REPEATS },
+      data: { root: context, ...data },
+      locals: null,
+      write,
+      writeOwn,
+    });
 }
 
-registerHelper('each', ({ block, inverse }, collection) => {
-  if (Array.isArray(collection)) {
-    if (collection.length === 0) return inverse();
-    return collection
-      .map((item, index) =>
-        block(item, { index, key: index, first: index === 0, last: index === collection.length - 1 }),
-      )
-      .join('');
-  }
-  const keys = typeof collection === 'object' && collection !== null ? Object.keys(collection) : [];
-  if (keys.length === 0) return inverse();
-  return keys
-    .map((key, index) =>
-      block(collection[key], { key, index, first: index === 0, last: index === keys.length - 1 }),
-    )
-    .join('');
+registerHelper('each', ({ repeat, inverse }, collection) => {
+  const isEmpty =
+    typeof collection !== 'object' || collection === null || Object.keys(collection).length === 0;
+  return isEmpty ? inverse() : repeat(itemsOf(collection));
 });
 
 registerHelper('with', ({ block, inverse }, value) =>

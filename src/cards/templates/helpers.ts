@@ -2,7 +2,7 @@
 import { debug, textOf } from '../../foundation/util/log.ts';
 import { compileScript } from '../../platform/scripts/script-host.ts';
 import { formatDateByMask } from './date-mask.ts';
-import { type Helper, type HelperCall, isTruthy, registerHelper } from './engine.ts';
+import { type Helper, type HelperCall, type Item, isTruthy, registerHelper } from './engine.ts';
 
 const lowered = (value: unknown) => (typeof value === 'string' ? value.toLowerCase() : value);
 
@@ -71,7 +71,7 @@ function withKeyName(condition: string): string {
   return condition.replace(/"[^"]*"|'[^']*'|@key\b/g, (piece) => (piece === '@key' ? '_key' : piece));
 }
 
-function firstThatMeet({ block }: HelperCall, condition: unknown, most: unknown, collection: any): string {
+function firstThatMeet({ repeat }: HelperCall, condition: unknown, most: unknown, collection: any): string {
   if (typeof collection !== 'object' || collection === null) return '';
   const isList = Array.isArray(collection);
   let meets: (item: unknown, key: string) => unknown;
@@ -82,19 +82,20 @@ function firstThatMeet({ block }: HelperCall, condition: unknown, most: unknown,
     debug(failure);
     return '';
   }
-  let markup = '';
-  let count = 0;
-  for (const key of Object.keys(collection)) {
-    if (count >= Number(most)) break;
-    try {
-      if (!isTruthy(meets(collection[key], key))) continue;
-    } catch {
-      continue;
+  function* found(): Generator<Item> {
+    let count = 0;
+    for (const key of Object.keys(collection)) {
+      if (count >= Number(most)) break;
+      try {
+        if (!isTruthy(meets(collection[key], key))) continue;
+      } catch {
+        continue;
+      }
+      yield [collection[key], isList ? { index: Number(key) } : { key }];
+      count++;
     }
-    markup += block(collection[key], isList ? { index: Number(key) } : { key });
-    count++;
   }
-  return markup;
+  return repeat(found());
 }
 
 const HELPERS: Record<string, Helper> = {
@@ -120,10 +121,12 @@ const HELPERS: Record<string, Helper> = {
     );
   },
   math: (_call, a, operator, b) => calculate(real(a), operator, real(b)),
-  times: ({ block }, count) =>
-    Array.from({ length: Math.min(MOST_TIMES, Math.max(0, Math.ceil(Number(count)) || 0)) }, (_, index) =>
-      block(index),
-    ).join(''),
+  times: ({ repeat }, count) =>
+    repeat(
+      Array.from({ length: Math.min(MOST_TIMES, Math.max(0, Math.ceil(Number(count)) || 0)) }, (_, index) => [
+        index,
+      ]),
+    ),
   FirstNMeetCondition: firstThatMeet,
   StartsWith: test((text, start) => String(text ?? '').startsWith(String(start ?? ''))),
   Contains: test(
