@@ -189,19 +189,11 @@ export class UsPhone extends ValueValidator {
   }
 }
 
-/** A repetition of what repeats itself, as in "(a+)+", can take years for a text of forty letters. */
-const MAY_NEVER_END = /\)(?:[*+]|\{\d+,)/;
-
-/** Tests a text where the time is limited. */
-function limitedTest(pattern: string): (text: string) => boolean {
-  const script = `new RegExp(${JSON.stringify(pattern)}).test(text)`;
-  return (text) => evaluate(script, { text }, { form: 'expression' });
-}
-
 export class Regex extends ValueValidator {
   protected readonly title = 'Regex';
   protected override readonly passesWithoutField = true;
-  private readonly matches: (text: string) => boolean = () => true;
+  /** Tests the input "text"; without a pattern there is none. */
+  private readonly script: string | undefined;
 
   /** Fails when the pattern can't be read. */
   constructor(params?: Parameters) {
@@ -209,8 +201,8 @@ export class Regex extends ValueValidator {
     const { regex } = lowerCaseNames(params);
     if (regex == null) this.report('no regex provided. Setting regular expression to pass any value');
     else {
-      const pattern = new RegExp(regex);
-      this.matches = MAY_NEVER_END.test(regex) ? limitedTest(regex) : (text) => pattern.test(text);
+      const { source } = new RegExp(regex);
+      this.script = `new RegExp(${JSON.stringify(source)}).test(text)`;
     }
   }
 
@@ -218,9 +210,11 @@ export class Regex extends ValueValidator {
     return value == null;
   }
 
+  /** Some patterns take years for a text of forty letters, and few of them look like it. So all run where the time is limited. */
   protected test(value: unknown): Outcome {
+    if (this.script === undefined) return true;
     try {
-      return this.matches(textOf(value));
+      return evaluate(this.script, { text: textOf(value) }, { form: 'expression' });
     } catch (failure) {
       this.report(`the regular expression can't be used. ${errorMessage(failure)}`);
       return true;
