@@ -183,7 +183,11 @@ describe('where a colleague changes the same record', () => {
     record.val('_STATUS', 'Deleted');
     await save(() => notes.updateRecord(record, former));
     service.changeAsColleague(ID, { OWNER: '' });
-    expect(await undone(() => OperationManager.undo(true))).toMatchObject({ OWNER: 'Anna', TEXT: 'old', _STATUS: 'Active' });
+    expect(await undone(() => OperationManager.undo(true))).toMatchObject({
+      OWNER: 'Anna',
+      TEXT: 'old',
+      _STATUS: 'Active',
+    });
   });
 
   test('two changes of one record in one group both arrive', async () => {
