@@ -4,6 +4,7 @@ import { addOutbox } from '../../edits/queue/waiting-edits.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
+import { changedFields } from '../../records/as-read.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { QueryCommand } from './query-command.ts';
@@ -72,16 +73,59 @@ test.each([
   if (!('KeyFields' in params)) expect(asked()[1][1].keyValue).not.toBe(key.keyValue);
 });
 
-test('a record that only this device has is told from what waits to be sent', () => {
-  vi.spyOn(editQueue, 'unsent').mockReturnValue([
-    {
-      connectionId: 'MX',
-      xml: '<Request><Insert resource="Acct/Parcels"><Row _QEL_ID="17" LABEL="Gate"/></Insert></Request>',
-    },
-  ] as any);
+/** Has these edits wait, each a text such as `Insert _QEL_ID="1"`. */
+function leaveUnsent(resource: string, ...edits: string[]): void {
+  const rows = edits.map((edit) => {
+    const [action] = edit.split(' ', 1);
+    return `<${action} resource="${resource}"><Row ${edit.slice(action.length)}/></${action}>`;
+  });
+  const waiting: any = [{ connectionId: 'MX', xml: `<Request>${rows.join('')}</Request>`, media: { 7: {} } }];
+  vi.spyOn(editQueue, 'unsent').mockReturnValue(waiting);
+  vi.spyOn(editQueue, 'waitingEdits').mockReturnValue(waiting);
+}
+
+test.each([
+  ['everything', {}, ['new', 'far', 'corrected', 'same']],
+  [
+    'what a query selects',
+    { Query: "APN = '7'", Fields: 'TITLE,PHOTO,REMARK' },
+    ['new', 'corrected', 'same'],
+  ],
+  [
+    'what lies at a place',
+    { Service: 'GetByGeometry', Geo: 'POINT(-98 38)', GeoBufferDist: 100, GeoBufferUnit: 3 },
+    ['new', 'corrected', 'same'],
+  ],
+  ['not what is no longer selected', { Query: "TITLE <> 'corrected'" }, ['new', 'far', 'same']],
+])('in a list stands what waits to be sent as well: %s', async (_what, params, titles) => {
+  leaveUnsent(
+    'Acct/Parcels',
+    'Insert _QEL_ID="s_2" APN="8" TITLE="far" GEOMETRY="POINT(-97 38)"',
+    'Insert _QEL_ID="s_1" APN="7" TITLE="new" GEOMETRY="POINT(-98.0002 38)"',
+    'Update _QEL_ID="1" TITLE="corrected" PHOTO="kept:7" REMARK="kept:2 keys"',
+    'Delete _QEL_ID="3"',
+  );
+  vi.spyOn(editQueue, 'contentOf').mockImplementation(async (id) => (id === '7' ? 'data:x' : undefined));
+  const row = (_QEL_ID: string, TITLE: string) => ({ _QEL_ID, APN: '7', TITLE, PHOTO: 'old' });
+  const rows = [row('1', 'former'), row('2', 'same'), row('3', 'gone')];
+  getJson.mockImplementation((_page, _params, take) => take(answerWith(...rows)));
+  const callback = vi.fn();
+  makeCommand({ Service: 'GetQuery', ...params }).exec(undefined, callback);
+  await vi.waitFor(() => expect(callback).toHaveBeenCalled());
+  const records: Record[] = callback.mock.lastCall![0].toArray();
+  expect(records.map((record) => record.val('TITLE'))).toEqual(titles);
+  const changed = records.find((record) => record.val('TITLE') === 'corrected');
+  if (!changed) return;
+  expect([changed.val('PHOTO'), changed.val('REMARK')]).toEqual(['data:x', 'kept:2 keys']);
+  // The next save sends none of it once more.
+  expect(changedFields(changed)).toEqual([]);
+});
+
+test('a record that only this device has is told from what waits to be sent', async () => {
+  leaveUnsent('Acct/Parcels', 'Insert _QEL_ID="17" LABEL="Gate"');
   const callback = vi.fn();
   makeCommand({ Service: 'GETBYKEY' }).exec(setWith({ _QEL_ID: 17 }), callback);
-  expect(callback.mock.calls[0][0].getByIndex(0).val('LABEL')).toBe('Gate');
+  await vi.waitFor(() => expect(callback.mock.calls[0][0].getByIndex(0).val('LABEL')).toBe('Gate'));
   expect(getJson).not.toHaveBeenCalled();
   makeCommand({ Service: 'GETBYKEY' }).exec(setWith({ _QEL_ID: 18 }), callback);
   expect(getJson).toHaveBeenCalled();
@@ -89,16 +133,13 @@ test('a record that only this device has is told from what waits to be sent', ()
 
 test('linked records that were made, changed or deleted here, and not sent yet, are so in the answer of the service too', async () => {
   const links = { Notes: { To: 'Acct/Notes', FromKey: 'APN', ToKey: 'APN' } };
-  const edit = (action: string, row: string) => `<${action} resource="Acct/Notes"><Row ${row}/></${action}>`;
-  const edits = [
-    edit('Insert', '_QEL_ID="3" APN="7" TITLE="new"'),
-    edit('Insert', '_QEL_ID="4" APN="8"'),
-    edit('Update', '_QEL_ID="1" _STATUS="Deleted"'),
-    edit('Update', '_QEL_ID="2" TITLE="changed" DUE="2025-03-04T00:00:00Z"'),
-  ];
-  const xml = `<Request>${edits.join('')}</Request>`;
-  vi.spyOn(editQueue, 'unsent').mockReturnValue([{ connectionId: 'MX', xml }] as any);
-  vi.spyOn(editQueue, 'waitingEdits').mockReturnValue([{ connectionId: 'MX', xml }] as any);
+  leaveUnsent(
+    'Acct/Notes',
+    'Insert _QEL_ID="3" APN="7" TITLE="new"',
+    'Insert _QEL_ID="4" APN="8"',
+    'Update _QEL_ID="1" _STATUS="Deleted"',
+    'Update _QEL_ID="2" TITLE="changed" DUE="2025-03-04T00:00:00Z"',
+  );
   // Of what stands in the device's tables, the list of what waits has only the beginning.
   const whole = { _QEL_ID: '5', APN: '7', TITLE: 'long, and whole', BODY: '' };
   Connections.LOCAL = {

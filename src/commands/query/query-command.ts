@@ -1,4 +1,4 @@
-import { countEdits, unsentRecords } from '../../edits/queue/waiting-edits.ts';
+import { unsentRecords } from '../../edits/queue/waiting-edits.ts';
 import { errorMessage, type RequestParameters, type ServerJSON } from '../../foundation/connection/types.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getPackage } from '../../foundation/util/basics.ts';
@@ -27,7 +27,7 @@ import {
 } from '../base/question-control.ts';
 import { orderByHeading } from './heading-order.ts';
 import { queryParameters } from './query-parameters.ts';
-import { takeUnsentLinks } from './unsent-links.ts';
+import { layUnsentOver } from './unsent-records.ts';
 
 /** Gets the records of each answer. After a failure the set is empty and the reason stands beside it. */
 export type QueryCallback = (recordSet: RecordSet, failure?: unknown) => void;
@@ -115,11 +115,6 @@ export class QueryCommand extends AbstractCommand {
     if (links) run.links = typeof links === 'object' ? JSON.stringify(links) : links;
     const service = String(Service).toUpperCase();
     if (service === 'GETBYKEY' && first) Object.assign(run, this.keyOf(first));
-    const unsent = service === 'GETBYKEY' && first ? this.unsentRecord(first) : null;
-    if (unsent) {
-      answer(unsent);
-      return;
-    }
     if (service === 'GETBYGEOMETRY' && !read(this.params, 'Geo')) this.queryAround(run, passed, answer);
     else this.send(run, passed, answer);
   }
@@ -137,21 +132,14 @@ export class QueryCommand extends AbstractCommand {
     };
   }
 
-  /** A record that was made on this device and is not sent yet: nobody else can tell more of it. */
-  private unsentRecord(record: DataRecord): RecordSet | null {
+  /** Whether the record was made on this device and is not sent yet: nobody else can tell more of it. */
+  private isOnlyHere(record: DataRecord): boolean {
     const { ResourceName, ConnectionId } = this.params;
     const [keyField] = record.getCompositeKeyField();
     const key = String(record.getKey());
-    const found = unsentRecords(String(ConnectionId), String(ResourceName)).find(
+    return unsentRecords(String(ConnectionId), String(ResourceName)).some(
       ({ isNew, isDeleted, values }) => isNew && !isDeleted && values[keyField] === key,
     );
-    if (!found) return null;
-    const whole = record.clone();
-    for (const [name, value] of Object.entries(found.values))
-      if (whole.val(name) == null) whole.val(name, value);
-    const records = new RecordSet(record.getCompositeKeyField());
-    records.addRecordCollection([whole]);
-    return records;
   }
 
   private queryConnection() {
@@ -183,17 +171,25 @@ export class QueryCommand extends AbstractCommand {
       fail(new Error(`there is no connection "${this.params.ConnectionId}"`));
       return;
     }
-    const take = (json: ServerJSON) => {
-      const [result = new RecordSet()] = JSON2RecordSet(json, undefined, ResourceName) ?? [];
-      this.records = result.toArray();
-      const change = ModifyRecordSetDelegate ? getPackage(ModifyRecordSetDelegate) : undefined;
-      const hand = () => (typeof change === 'function' ? change(result, finish) : finish(result));
-      const { waiting, setAside } = countEdits();
-      if (run.links && waiting + setAside > 0) {
-        takeUnsentLinks(this.records, String(run.links)).catch(error).then(hand);
-      } else hand();
-    };
-    connection.getJson(`${Service}.aspx`, queryParameters({ ...this.params, ...run }), take, fail);
+    const page = `${Service}.aspx`;
+    const params = queryParameters({ ...this.params, ...run });
+    const take = (result: RecordSet) =>
+      layUnsentOver(result, { connection, resource: String(ResourceName), page, params }, () => {
+        this.records = result.toArray();
+        const change = ModifyRecordSetDelegate ? getPackage(ModifyRecordSetDelegate) : undefined;
+        if (typeof change === 'function') change(result, finish);
+        else finish(result);
+      });
+    const first = passed?.getByIndex(0);
+    if (first && params.keyName && this.isOnlyHere(first)) {
+      const known = new RecordSet(first.getCompositeKeyField());
+      known.setRecord(first.clone(), true);
+      take(known);
+      return;
+    }
+    const read = (json: ServerJSON) =>
+      take(JSON2RecordSet(json, undefined, ResourceName)?.[0] ?? new RecordSet());
+    connection.getJson(page, params, read, fail);
   }
 
   // Around the device.

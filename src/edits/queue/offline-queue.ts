@@ -354,6 +354,12 @@ export class OfflineQueue {
     return edits.sort((one, other) => (one.savedAt ?? 0) - (other.savedAt ?? 0));
   }
 
+  /** The content of a photo or recording that waits; undefined where none has that id. */
+  async contentOf(id: string): Promise<string | undefined> {
+    const edit = this.unsent().find(({ media }) => media && Object.hasOwn(media, id));
+    return edit && this.pictures.contentOf(edit, id);
+  }
+
   /** Whether something is tried again without being asked for. */
   hasUnsent(): boolean {
     return this.hasPendingTransactions() || this.setAside().some(({ isUnsent }) => isUnsent);

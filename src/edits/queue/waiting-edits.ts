@@ -3,6 +3,8 @@ import { QelEvent } from '../../foundation/events/event.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
 import { SEQUENCE_KEY } from '../edit-versions.ts';
+import { keptIdsIn } from '../media/media.ts';
+import { keptIdOf, replaceTexts } from '../media/media-names.ts';
 import { editQueue } from '../persistence.ts';
 import { recordIdOf, requestRoot, rowsOf } from '../request-rows.ts';
 import { EDIT_KEYS, type SetAsideEdit, type StoredEdit } from './edit-journal.ts';
@@ -80,6 +82,29 @@ export function unsentRecords(connectionId: string, resourceName: string): Unsen
     }
   }
   return [...records.values()];
+}
+
+/** The value of an unsent record's field with its photos and recordings as whole contents; undefined when one can't be read now. */
+async function withContents(value: string): Promise<string | undefined> {
+  const contents = new Map<string, string | undefined>();
+  try {
+    for (const id of keptIdsIn(value)) contents.set(id, await editQueue.contentOf(id));
+  } catch (failure) {
+    logError(failure);
+    return undefined;
+  }
+  if (contents.size === 0) return value;
+  return replaceTexts(value, (text) => contents.get(keptIdOf(text) ?? '')) ?? value;
+}
+
+/** The values of an unsent record as a record may hold them. What stands for a waiting photo means nothing outside of the queue. */
+export async function valuesWithContents(values: UnsentRecord['values']): Promise<UnsentRecord['values']> {
+  const whole: UnsentRecord['values'] = {};
+  for (const [name, value] of Object.entries(values)) {
+    const content = await withContents(value);
+    if (content !== undefined) whole[name] = content;
+  }
+  return whole;
 }
 
 /** Calls back each time that the user has thrown edits away. Gives the way to end that. */

@@ -11,6 +11,7 @@ import {
   QuestionControl,
   type StoredConfiguration,
 } from '../../commands/base/question-control.ts';
+import { layUnsentOver } from '../../commands/query/unsent-records.ts';
 import { errorMessage, type RequestParameters } from '../../foundation/connection/types.ts';
 import { initClassEvents, type QelEvent, StaticEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
@@ -234,14 +235,16 @@ export class ShowInSurfaceCommand extends AbstractCommand {
     draw: (records: RecordSet | undefined) => void,
     fail: () => void,
   ): void {
-    const { ResourceName, ModifyRecordSetDelegate } = this.params;
+    const { ResourceName = '', ModifyRecordSetDelegate } = this.params;
     const connection = Connections[this.connectionId()];
     const take = (answer: any) => {
-      const [records] = JSON2RecordSet(answer, undefined, ResourceName) ?? [];
-      if (!records?.getCount()) error(`ShowInSurfaceCommand: ${ResourceName} has no record for ${page}`);
-      const change = ModifyRecordSetDelegate ? getPackage(ModifyRecordSetDelegate) : undefined;
-      if (typeof change === 'function') change(records, () => draw(records));
-      else draw(records);
+      const records = JSON2RecordSet(answer, undefined, ResourceName)?.[0] ?? new RecordSet();
+      layUnsentOver(records, { connection, resource: ResourceName, page, params }, () => {
+        if (!records.getCount()) error(`ShowInSurfaceCommand: ${ResourceName} has no record for ${page}`);
+        const change = ModifyRecordSetDelegate ? getPackage(ModifyRecordSetDelegate) : undefined;
+        if (typeof change === 'function') change(records, () => draw(records));
+        else draw(records);
+      });
     };
     const refuse = (failure: unknown) => {
       error(`ShowInSurfaceCommand: ${errorMessage(failure)}`);
