@@ -44,6 +44,8 @@ const DEFAULTS: Record<string, string> = {
   _STATUS: 'Active',
 };
 
+const MOMENT = /^(\d{4}-\d\d-\d\d)(?:[T ](\d\d:\d\d:\d\d)|$)/;
+
 /** Rows of records as they stand now; those of an unpublished edit version are held back. */
 const CURRENT = `_RETIREDBY IS NULL AND _STATUS = 'Active' AND _HELD_BY IS NULL`;
 
@@ -90,6 +92,16 @@ export class Database {
       arity: 1,
       deterministic: true,
       xFunc: (_context: unknown, value: any) => (typeof value === 'string' ? value.toLowerCase() : value),
+    });
+    // Clients write dates in several forms: to the day, with a "T", or with a blank.
+    db.createFunction({
+      name: 'moment',
+      arity: 1,
+      deterministic: true,
+      xFunc: (_context: unknown, value: any) => {
+        const [, day, time = '00:00:00'] = MOMENT.exec(String(value)) ?? [];
+        return day ? `${day} ${time}` : value;
+      },
     });
   }
 

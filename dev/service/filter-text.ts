@@ -51,6 +51,8 @@ function tokensOf(source: string): Token[] {
 
 export const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`;
 
+const DATE = /^\d{4}-\d\d-\d\d([T ][\d:.]+)?$/;
+
 class FilterReader {
   private readonly tokens: Token[];
   private position = 0;
@@ -108,14 +110,15 @@ class FilterReader {
 
   /**
    * An operand beside others. The database passes over the case of the letters from "a" to "z" alone; where a text on the right
-   * has others, all are compared in small letters.
+   * has others, all are compared in small letters. Where one is a date, all are compared as dates.
    */
   private beside(left: string, sign: string, readRight: () => string[]): string {
     const before = this.values.length;
     const right = readRight();
-    const hasOthers = this.values.slice(before).some((value) => /[^\0-\x7f]/.test(String(value)));
-    const written = (sql: string) => (hasOthers ? `small(${sql})` : sql);
-    const list = right.map(written).join(', ');
+    const has = (pattern: RegExp) => this.values.slice(before).some((value) => pattern.test(String(value)));
+    const form = has(/[^\0-\x7f]/) ? 'small' : has(DATE) ? 'moment' : '';
+    const written = (sql: string) => (form ? `${form}(${sql})` : sql);
+    const list = right.map(written).join(sign.endsWith('BETWEEN') ? ' AND ' : ', ');
     return `(${written(left)} ${sign} ${sign.endsWith('IN') ? `(${list})` : list})`;
   }
 
@@ -132,9 +135,11 @@ class FilterReader {
     const not = this.take('word', 'not') ? 'NOT ' : '';
     if (this.take('word', 'like')) return this.beside(left, `${not}LIKE`, () => [this.sum()]);
     if (this.take('word', 'between')) {
-      const low = this.sum();
-      if (!this.take('word', 'and')) this.refuse();
-      return `(${left} ${not}BETWEEN ${low} AND ${this.sum()})`;
+      return this.beside(left, `${not}BETWEEN`, () => {
+        const low = this.sum();
+        if (!this.take('word', 'and')) this.refuse();
+        return [low, this.sum()];
+      });
     }
     if (this.take('word', 'in')) {
       this.need('(');

@@ -37,6 +37,7 @@ test.each([
   ["APN = '11' AND LAND_USE = 'Park'", true],
   ["SOLD > '2020-01-01'", false],
   ["VISITED = '2020-05-04'", false],
+  ["VISITED LIKE '2020-05-04 %'", false],
   ["ROOMS > '9'", false],
   ["LAND_USE <> 'RESIDENTIAL'", false],
   ["OWNER LIKE '[P-Z]%'", false],
@@ -63,19 +64,22 @@ test.each([
 });
 
 describe('as SQL', () => {
-  const types = { ID: 'int', NAME: 'string', ACRES: 'double', FLOORS: 'float', _CFTID: 'string' };
+  const types = {
+    ...{ ID: 'int', NAME: 'string', ACRES: 'double', FLOORS: 'float', _CFTID: 'string' },
+    VISITED: 'datetime',
+  };
   const columns = columnsOf(Object.entries(types).map(([name, type]) => ({ name, Datatype: { type } })));
   const database = openDatabase('filters');
 
   beforeAll(() => {
     database.transaction((transaction) => {
-      transaction.execute('CREATE TABLE t (ID INTEGER, NAME, ACRES REAL, FLOORS, _CFTID)');
-      transaction.executeMany('INSERT INTO t VALUES (?, ?, ?, ?, ?)', [
-        [1, "O'Neil", 0.5, '10', '0231'],
-        [2, '12', 3, '2', '02302'],
-        [3, '', null, '', '0232'],
-        [4, null, 7, null, null],
-        [6000, 'Åsa Müller-Østby', null, null, null],
+      transaction.execute('CREATE TABLE t (ID INTEGER, NAME, ACRES REAL, FLOORS, _CFTID, VISITED)');
+      transaction.executeMany('INSERT INTO t VALUES (?, ?, ?, ?, ?, ?)', [
+        [1, "O'Neil", 0.5, '10', '0231', '2026-05-04 00:00:00.0'],
+        [2, '12', 3, '2', '02302', '2026-05-04T09:30:00'],
+        [3, '', null, '', '0232', '2026-05-05'],
+        [4, null, 7, null, null, ''],
+        [6000, 'Åsa Müller-Østby', null, null, null, null],
       ]);
     });
   });
@@ -94,6 +98,14 @@ describe('as SQL', () => {
     ["NAME IN ('x', 'åsa müller-østby')", [6000]],
     ['ID / 2.0 BETWEEN 0.4 AND 1.2 and -ID < 0', [1, 2]],
     ["_CFTID LIKE '023%' AND _CFTID NOT LIKE '0231%'", [2, 3]],
+    // Dates that the service has written, and the device.
+    ["VISITED = '2026-05-04'", [1]],
+    ["VISITED >= '2026-05-04' AND VISITED < '2026-05-05 00:00:00'", [1, 2]],
+    ["VISITED BETWEEN '2026-05-04T09:30:00' AND '5/5/2026'", [2, 3]],
+    ["VISITED IN ('2026-05-05T00:00:00', '2026-05-04 09:30:00.0')", [2, 3]],
+    ["VISITED LIKE '2026-05-04 09%' AND VISITED LIKE '2026-05-04T09%'", [2]],
+    ["VISITED <> '2026-05-04'", [2, 3]],
+    ['VISITED IS NULL', [4, 6000]],
     ["len(_CFTID) = 5 OR replace(upper(NAME), 'O', '') = '''NEIL'", [1, 2]],
     ['(1=0)', []],
     [`NAME IN ('O''NEIL'${`,'x'`.repeat(40_000)}) AND ID < 2`, [1]],

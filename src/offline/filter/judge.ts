@@ -56,6 +56,8 @@ function holds(sign: string, one: unknown, other: unknown): Verdict {
 
 function resembles(value: unknown, pattern: unknown): Verdict {
   if (value === undefined || value instanceof Date || typeof pattern !== 'string') return undefined;
+  // The service may write a date in another form.
+  if (readDateText(String(value))) return undefined;
   // A list of letters is another matter.
   return pattern.includes('[') ? undefined : isLike(String(value ?? ''), pattern);
 }

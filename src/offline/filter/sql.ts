@@ -1,6 +1,7 @@
 import type { ServerAttribute } from '../../foundation/connection/types.ts';
 import type { SqlValue } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
+import { readDateText, writeDateTime } from '../../records/answers/date-texts.ts';
 import { declaredTypeOf } from '../tables/columns.ts';
 import { spellingsOf } from './letter-case.ts';
 import { type Filter, readFilter } from './tree.ts';
@@ -14,7 +15,7 @@ export interface SqlPart {
 export interface Column {
   name: string;
   /** Columns for some types of numbers are made for texts. */
-  holds: 'text' | 'numbers' | 'texts of numbers';
+  holds: 'text' | 'numbers' | 'texts of numbers' | 'dates';
 }
 
 /** Columns of a table by their names in upper case. */
@@ -26,13 +27,17 @@ const TEXT_NUMBERS = ['float', 'uint', 'byte', 'decimal'];
 /** The number that every table of the device gives its rows. */
 const ROW_NUMBER: Column = { name: '_SEQ_ID', holds: 'numbers' };
 
+function contentOf(name: string, type: string): Column['holds'] {
+  if (declaredTypeOf(type)) return 'numbers';
+  if (TEXT_NUMBERS.includes(type)) return 'texts of numbers';
+  return (type === 'date' || type === 'datetime') && !name.startsWith('_') ? 'dates' : 'text';
+}
+
 /** The columns of a resource's table on the device. Calculated fields have none. */
 export function columnsOf(attributes: readonly ServerAttribute[]): Columns {
   const columns = new Map([[ROW_NUMBER.name, ROW_NUMBER]]);
   for (const { name, Datatype } of attributes) {
-    const type = Datatype?.type.toLowerCase() ?? '';
-    const isTextNumber = TEXT_NUMBERS.includes(type);
-    const holds = declaredTypeOf(type) ? 'numbers' : isTextNumber ? 'texts of numbers' : 'text';
+    const holds = contentOf(name, Datatype?.type.toLowerCase() ?? '');
     if (!columns.has(name.toUpperCase())) columns.set(name.toUpperCase(), { name, holds });
   }
   return columns;
@@ -45,11 +50,20 @@ export function columnNamed(name: string, columns: Columns): Column {
 }
 
 /**
- * A column as it is compared, sorted and looked up by: texts without regard to letter case, as the data service does it.
- * Columns of the system hold ids and the like, which are written in one way only.
+ * A column as it is compared, sorted and looked up by: texts without regard to letter case, as the data service does it, and dates
+ * in one form, since the service writes them in another one than the device. Columns of the system hold ids and the like, which
+ * are written in one way only.
  */
 export function comparedColumn({ name, holds }: Column): string {
+  if (holds === 'dates')
+    return `substr(replace(nullif(${quoted(name)}, ''), 'T', ' ') || ' 00:00:00', 1, 19)`;
   return holds === 'text' && !name.startsWith('_') ? `${quoted(name)} COLLATE NOCASE` : quoted(name);
+}
+
+/** A text as it stands beside a compared column. */
+export function comparedText(text: string, { holds }: Column): string {
+  const date = holds === 'dates' ? readDateText(text) : null;
+  return date ? writeDateTime(date).replace('T', ' ') : text;
 }
 
 /** What a filter may call, and what that is called in the device's database. None of these reads more than it is given. */
@@ -73,7 +87,7 @@ function isText(filter: Filter, columns: Columns): boolean {
     case 'text':
       return true;
     case 'column':
-      return columnNamed(filter.name, columns).holds === 'text';
+      return ['text', 'dates'].includes(columnNamed(filter.name, columns).holds);
     case 'call':
       if (CHOOSING_FUNCTIONS.includes(filter.name)) return filter.operands.some((o) => isText(o, columns));
       return !NUMERIC_FUNCTIONS.includes(filter.name);
@@ -169,7 +183,7 @@ class SqlWriter {
         const texts = entries.flatMap((entry) => (entry.is === 'text' ? entry.text : []));
         if (texts.length === entries.length) {
           const tested = write(operand);
-          const { sql, values } = listOfTexts(texts);
+          const { sql, values } = listOfTexts(texts.map((text) => this.comparable(text, operand)));
           this.values.push(...values);
           return `(${tested} IN ${sql})`;
         }
@@ -185,8 +199,12 @@ class SqlWriter {
   }
 
   private likeness({ operand, pattern }: Extract<Filter, { is: 'like' }>): string {
+    const isDate = operand.is === 'column' && columnNamed(operand.name, this.columns).holds === 'dates';
+    const written = (text: string) => (isDate ? text.replace('T', ' ') : text);
     const patterns: Filter[] =
-      pattern.is === 'text' ? spellingsOf(pattern.text).map((text) => ({ is: 'text', text })) : [pattern];
+      pattern.is === 'text'
+        ? spellingsOf(written(pattern.text)).map((text) => ({ is: 'text', text }))
+        : [pattern];
     const tests = patterns.map((each) => `(${this.asText(operand)} LIKE ${this.asText(each)})`);
     return joined(tests, 'OR');
   }
@@ -198,8 +216,13 @@ class SqlWriter {
       : this.write(filter);
   }
 
+  private comparable(text: string, other: Filter): string {
+    return other.is === 'column' ? comparedText(text, columnNamed(other.name, this.columns)) : text;
+  }
+
   /** To the database a number never equals a text, whatever it says. */
   private beside(filter: Filter, other: Filter): string {
+    if (filter.is === 'text') return this.bind(this.comparable(filter.text, other));
     const isOdd = filter.is === 'number' && isText(other, this.columns);
     return isOdd ? this.bind(filter.digits) : this.write(filter);
   }

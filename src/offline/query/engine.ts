@@ -12,6 +12,7 @@ import {
   columnNamed,
   columnsOf,
   comparedColumn,
+  comparedText,
   listOfTexts,
   type SqlPart,
   sqlOfFilter,
@@ -111,10 +112,12 @@ function loadMetadata({ datasource, layer, connectionId }: LocalQuery): Promise<
  * between ":".
  */
 function keyCondition(keyName: string, given: unknown, columns: Columns): SqlPart {
-  const names = keyName.split(',').map((name) => comparedColumn(columnNamed(name, columns)));
+  const keyColumns = keyName.split(',').map((name) => columnNamed(name, columns));
+  const names = keyColumns.map(comparedColumn);
   const keyValue = String(given ?? '');
   if (names.length === 1) {
-    const { sql, values } = listOfTexts(Array.isArray(given) ? given.map(String) : keyValue.split(','));
+    const texts = Array.isArray(given) ? given.map(String) : keyValue.split(',');
+    const { sql, values } = listOfTexts(texts.map((text) => comparedText(text, keyColumns[0])));
     return { sql: `${names[0]} IN ${sql}`, values };
   }
   const keys = keyValue.split(',').map((entry) => entry.split(':'));
@@ -138,7 +141,10 @@ function keyCondition(keyName: string, given: unknown, columns: Columns): SqlPar
   const parts = names.map((_name, i) => `json_extract(value, '$[${i}]')`);
   return {
     sql: `${first.sql} AND (${names.join()}) IN (SELECT ${parts.join()} FROM json_each(?))`,
-    values: [...first.values, JSON.stringify(fitting)],
+    values: [
+      ...first.values,
+      JSON.stringify(fitting.map((key) => key.map((text, i) => comparedText(text, keyColumns[i])))),
+    ],
   };
 }
 
@@ -271,6 +277,14 @@ function process(
   });
 }
 
+/** The data service tells a field without a value as an empty text, which steps and readers of answers rely on. */
+function tellNothingAsText(rows: PlainRow[], names: Iterable<string>, columns: Columns): void {
+  const texts = [...names].filter((name) => {
+    return !name.startsWith('_') && columns.get(name.toUpperCase())?.holds !== 'numbers';
+  });
+  for (const row of rows) for (const name of texts) row[name] ??= '';
+}
+
 function readRows(options: ConstructorParameters<typeof WebSqlAdapter>[0]): Promise<PlainRow[]> {
   return new Promise((resolve, reject) => {
     const adapter = new WebSqlAdapter(options);
@@ -314,6 +328,7 @@ async function answer(query: LocalQuery): Promise<LocalAnswer> {
     sortDir: query.sortDir,
     maxRecords: isSpatial ? null : maxRecords,
   });
+  tellNothingAsText(rows, steps.columns, columns);
   const writer = new Writer({ datasource: query.datasource ?? query.layer, fields: fields.join() });
   return process(rows, steps.processors, writer);
 }

@@ -4,7 +4,7 @@ import { quoted } from '../../platform/database/quoted.ts';
 import { readDateText } from '../../records/answers/date-texts.ts';
 import type { LayerMetadata } from '../../resources/metadata.ts';
 import { attributesOf } from '../../resources/metadata.ts';
-import { declaredTypeOf } from '../tables/columns.ts';
+import { mayBeEmptyText } from '../tables/columns.ts';
 import { inTransaction, NOT_REFUSED, raiseRows, writeBookmarks } from './device-tables.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 
@@ -108,10 +108,9 @@ interface Column {
 
 const asReceived = (value: unknown) => value as SqlValue;
 
-/** An empty text would be greater than every number. */
-const asNumber = (value: unknown) => (value === '' ? null : (value as SqlValue));
+const orNothing = (value: unknown) => (value === '' ? null : (value as SqlValue));
 
-const asTruth = (value: unknown) => (value == null ? null : String(value).toLowerCase());
+const asTruth = (value: unknown) => (value == null ? null : orNothing(String(value).toLowerCase()));
 
 /** The columns that a row has values for. The data service may have got fields since the table was made. */
 function columnsIn(row: ServerRow, metadata: LayerMetadata | null | undefined): Column[] {
@@ -120,7 +119,7 @@ function columnsIn(row: ServerRow, metadata: LayerMetadata | null | undefined): 
     if (!Object.hasOwn(row, name) || IGNORED_FIELDS.includes(name)) continue;
     const type = Datatype?.type?.toLowerCase() ?? '';
     const isTruth = type === 'boolean' || type === 'bool';
-    columns.push({ name, write: isTruth ? asTruth : declaredTypeOf(type) ? asNumber : asReceived });
+    columns.push({ name, write: isTruth ? asTruth : mayBeEmptyText(name, type) ? asReceived : orNothing });
   }
   return columns;
 }

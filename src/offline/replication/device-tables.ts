@@ -14,6 +14,12 @@ const BOOKMARKS = 'LastSyncIdTable';
  */
 export const REFUSED = 'RefusedRows';
 
+/** Tables of which no row has an empty text any more where a field has no value. */
+const CLEARED = 'ClearedTables';
+
+/** So many rows are changed while others wait for the database. */
+const ROWS_AT_ONCE = 500;
+
 export interface Bookmarks {
   tableName: string;
   lastRowId: number;
@@ -116,6 +122,7 @@ export class DeviceTables {
       transaction.execute(
         `CREATE TABLE IF NOT EXISTS ${REFUSED} (tableName, rowNumber INTEGER, recordId, action, words)`,
       );
+      transaction.execute(`CREATE TABLE IF NOT EXISTS ${CLEARED} (tableName)`);
     });
     const rows = (await this.database.read(`SELECT * FROM ${BOOKMARKS}`)) as Bookmarks[];
     return new Map(rows.map((row) => [row.tableName, row]));
@@ -189,13 +196,47 @@ export class DeviceTables {
     );
   }
 
-  /** Takes away versions that are over, and that the data service has. */
+  /**
+   * Takes away versions that are over, and that the data service has. Where a later one waits to be sent, they tell that it has the
+   * record.
+   */
   async clearRetired({ tableName, lastRowId }: ReplicatedTable): Promise<void> {
+    const name = quoted(tableName);
     await inTransaction(this.database, (transaction) =>
       transaction.execute(
-        `DELETE FROM ${quoted(tableName)} WHERE _STATUS = 'Deleted' AND ${ROW_NUMBER} <= ? AND ${NOT_REFUSED}`,
-        [lastRowId, tableName],
+        `DELETE FROM ${name} WHERE _STATUS = 'Deleted' AND ${ROW_NUMBER} <= ? AND ${NOT_REFUSED}
+         AND _QEL_ID NOT IN (SELECT _QEL_ID FROM ${name} WHERE ${ROW_NUMBER} > ?)`,
+        [lastRowId, tableName, lastRowId],
       ),
+    );
+  }
+
+  /**
+   * Earlier versions of the app kept an empty text for each field without a value. Takes them out of the table's rows, a few at a
+   * time, since the user works meanwhile. A table is gone through once; what breaks off begins anew with the next start.
+   */
+  async clearEmptyTexts({ tableName, metadata }: ReplicatedTable): Promise<void> {
+    const [known] = await this.database.read(`SELECT 1 FROM ${CLEARED} WHERE tableName = ?`, [tableName]);
+    if (known) return;
+    const name = quoted(tableName);
+    const columns = columnsOf(metadata).flatMap((column) =>
+      column.name.startsWith('_') ? [] : quoted(column.name),
+    );
+    const values = columns.map((column) => `${column} = nullif(${column}, '')`);
+    const rows = `${ROW_NUMBER} > ? AND ${ROW_NUMBER} <= ?`;
+    for (let done = 0; columns.length > 0; done += ROWS_AT_ONCE) {
+      // Changed rows are written anew behind all others, with what they held.
+      const [{ last }] = await this.database.read(`SELECT max(${ROW_NUMBER}) AS last FROM ${name}`);
+      if (done >= (last ?? 0)) break;
+      await inTransaction(this.database, (transaction) =>
+        transaction.execute(
+          `UPDATE ${name} SET ${values.join()} WHERE ${rows} AND '' IN (${columns.join()})`,
+          [done, done + ROWS_AT_ONCE],
+        ),
+      );
+    }
+    await inTransaction(this.database, (transaction) =>
+      transaction.execute(`INSERT INTO ${CLEARED} (tableName) VALUES (?)`, [tableName]),
     );
   }
 
@@ -230,7 +271,10 @@ export class DeviceTables {
     );
   }
 
-  /** The next rows to send, in their order, up to the one with that number: as many as the limits allow, and at least one. */
+  /**
+   * The next rows to send, in their order, up to the one with that number: as many as the limits allow, and at least one. Before
+   * those with `isKnown`, the data service gets or has another version of their record.
+   */
   async readOutbox(
     { tableName, lastRowId, metadata }: ReplicatedTable,
     last: number,
@@ -238,7 +282,7 @@ export class DeviceTables {
     maxCharacters: number,
   ): Promise<Row[]> {
     const name = quoted(tableName);
-    const waiting = `FROM ${name} WHERE ${ROW_NUMBER} > ? AND ${ROW_NUMBER} <= ? ORDER BY ${ROW_NUMBER} LIMIT ?`;
+    const waiting = `FROM ${name} AS waiting WHERE ${ROW_NUMBER} > ? AND ${ROW_NUMBER} <= ? ORDER BY ${ROW_NUMBER} LIMIT ?`;
     const length = columnsOf(metadata).map((column) => `coalesce(length(${quoted(column.name)}), 0)`);
     const sizes = await this.database.read(`SELECT ${length.join(' + ') || 0} AS size ${waiting}`, [
       ...[lastRowId, last, maxRows],
@@ -249,14 +293,21 @@ export class DeviceTables {
       return characters > maxCharacters;
     });
     const count = tooMany < 0 ? sizes.length : Math.max(tooMany, 1);
-    return count === 0 ? [] : this.database.read(`SELECT * ${waiting}`, [lastRowId, last, count]);
+    if (count === 0) return [];
+    const earlier = `SELECT 1 FROM ${name} AS earlier
+      WHERE earlier._QEL_ID = waiting._QEL_ID AND earlier.${ROW_NUMBER} < waiting.${ROW_NUMBER}`;
+    return this.database.read(`SELECT *, EXISTS (${earlier}) AS isKnown ${waiting}`, [
+      lastRowId,
+      last,
+      count,
+    ]);
   }
 
   async drop(tables: ReplicatedTable[]): Promise<void> {
     for (const { tableName } of tables) this.dropped.add(tableName);
     await inTransaction(this.database, (transaction) => {
       for (const { tableName } of tables) {
-        for (const list of [BOOKMARKS, REFUSED])
+        for (const list of [BOOKMARKS, REFUSED, CLEARED])
           transaction.execute(`DELETE FROM ${list} WHERE tableName = ?`, [tableName]);
         transaction.execute(`DROP TABLE IF EXISTS ${quoted(tableName)}`);
       }

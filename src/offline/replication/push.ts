@@ -103,7 +103,10 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
   }
 }
 
-/** The request that carries the rows as they are stored: their times must come back letter for letter. */
+/**
+ * The request that carries the rows as they are stored: their times must come back letter for letter. Of a record that the data
+ * service knows, an empty text takes the former value of a field away.
+ */
 function requestFor(table: ReplicatedTable, rows: Row[], { connection }: PushTarget): TransactionRequest {
   const fields = Object.keys(columnTypesOf(table.metadata ?? null));
   const draft = new RequestDraft(connection, connection.getTransactionClient()?.getVersionId() ?? null);
@@ -111,8 +114,8 @@ function requestFor(table: ReplicatedTable, rows: Row[], { connection }: PushTar
     const toXml = (document: Document) => {
       const element = document.createElement('Row');
       for (const name of fields) {
-        const value = row[name];
-        if (value != null) element.setAttribute(name, String(value).replace(NOT_IN_XML, ''));
+        const value = row[name] ?? (row.isKnown && !name.startsWith('_') ? '' : null);
+        if (value !== null) element.setAttribute(name, String(value).replace(NOT_IN_XML, ''));
       }
       return element;
     };

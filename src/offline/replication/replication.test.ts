@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
+import { transact } from '../../../testing/device-tables.ts';
 import { holdRequests } from '../../../testing/held-requests.ts';
 import '../../records/names.ts';
 import '../../edits/names.ts';
@@ -13,6 +14,7 @@ import {
   sendEdits,
 } from '../../edits/queue/waiting-edits.ts';
 import { Connection } from '../../foundation/connection/remote-connection.ts';
+import { listOf } from '../../foundation/connection/types.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
 import { openDatabase } from '../../platform/database/database.ts';
@@ -129,6 +131,55 @@ describe('a whole table', () => {
       "EXPLAIN QUERY PLAN SELECT * FROM Addresses WHERE APN COLLATE NOCASE = 'a'",
     );
     expect(detail).toContain('IDX_Addresses_APN');
+  });
+});
+
+describe('a field without a value', () => {
+  const idsHere = async (condition: string) =>
+    (await read(`SELECT _QEL_ID FROM Notes WHERE _STATUS = 'Active' AND ${condition}`)).map(
+      (row) => row._QEL_ID,
+    );
+  const idsThere = async (query: string) => {
+    const answer = await world.ask('GetQuery.aspx', { datasource: NOTES, fields: '_QEL_ID', query });
+    return listOf<any>(answer.Response.Results.Data?.Row).map((row) => row._QEL_ID);
+  };
+
+  test('has none on the device either, also where an earlier version of the app has kept an empty text', async () => {
+    await change({ _QEL_ID: '0_2', APN: '' });
+    await sync(notes());
+    const query = "APN <> 'x'";
+    expect(await idsHere(query)).toEqual(await idsThere(query));
+    endApp();
+    const everything = 'SELECT * FROM Notes ORDER BY _SEQ_ID';
+    const [rows, bookmarks] = [await read(everything), await read('SELECT * FROM LastSyncIdTable')];
+    await transact(openDatabase(databaseName), (transaction) =>
+      transaction.execute("UPDATE Notes SET APN = ifnull(APN, ''), AUDIO_BODY = ifnull(AUDIO_BODY, '')"),
+    );
+    expect(await idsHere(query)).not.toEqual(await idsThere(query));
+
+    await startApp();
+    await sync(notes());
+    await expect.poll(() => read(everything)).toEqual(rows);
+    expect(await read('SELECT * FROM LastSyncIdTable')).toEqual(bookmarks);
+    expect((await world.state()).transactions).toEqual([]);
+  });
+
+  test('is sent as an empty one where the service knows the record, also after a start without a network', async () => {
+    await sync(notes());
+    await write('Update', { _QEL_ID: '0_2', BODY: '' });
+    await write('Insert', { ...newNote(1, 'New'), BODY: '' });
+    endApp();
+    await startApp();
+    await world.control({ fail: { page: 'transaction', cut: 'before', times: 99 } });
+    expect(await sync(notes())).toHaveLength(1);
+    await world.control({ mend: true });
+    expect(await syncAgain()).toBeUndefined();
+    const [{ xml }] = (await world.state()).transactions;
+    const [known, added] = new DOMParser().parseFromString(xml, 'text/xml').getElementsByTagName('Row');
+    // A number is emptied in the same way.
+    const emptied = ['BODY', 'DRAW_TYPE', '_RETIREDBY'];
+    expect(emptied.map((name) => known.getAttribute(name))).toEqual(['', '', null]);
+    expect(emptied.map((name) => added.getAttribute(name))).toEqual([null, null, null]);
   });
 });
 

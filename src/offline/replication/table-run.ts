@@ -150,6 +150,8 @@ export class TableRun {
       throw failure;
     });
     await this.createIndexes();
+    // Nobody has to wait for that.
+    shared.tables.clearEmptyTexts(table).catch(logError);
   }
 
   // The first load.

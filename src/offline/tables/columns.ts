@@ -28,8 +28,16 @@ export function declaredTypeOf(schemaType: string | undefined): string {
 const SYSTEM_DATES = ['_CREATEDDATE', '_RETIREDDATE'];
 
 /**
+ * Whether a column may hold an empty text, which only some fields of the system do. In all others a field without a value holds
+ * nothing, as it does at the data service: otherwise it would differ from every text that a filter names.
+ */
+export function mayBeEmptyText(name: string, schemaType: string | undefined): boolean {
+  return name.startsWith('_') && !declaredTypeOf(schemaType);
+}
+
+/**
  * A field's value as the table keeps it: texts, as the data service sends them, and numbers where the column is made for
- * them. There, an empty text would be greater than every number, so it becomes null.
+ * them.
  */
 export function storedValue(
   metadata: LayerMetadata | null,
@@ -39,7 +47,9 @@ export function storedValue(
 ): string | number | null {
   const written = SYSTEM_DATES.includes(name) ? value : getFieldValueFromMetadata(metadata, name, value);
   if (written === null || written === undefined) return null;
-  if (!declaredTypeOf(schemaType)) return String(written);
-  if (typeof written === 'number') return written;
-  return String(written).trim() === '' ? null : String(written);
+  const isForNumbers = declaredTypeOf(schemaType) !== '';
+  if (isForNumbers && typeof written === 'number') return written;
+  const text = String(written);
+  const isEmpty = (isForNumbers ? text.trim() : text) === '';
+  return isEmpty && !mayBeEmptyText(name, schemaType) ? null : text;
 }

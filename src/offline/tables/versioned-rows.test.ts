@@ -91,7 +91,7 @@ test('a field that nobody asked for keeps its value, and an empty one loses it',
   });
   await write('Update', { ...NOTE, TITLE: null, BODY: '', RANK: '', GEOMETRY: null });
   const [row] = await database.read("SELECT TITLE, BODY, RANK, GEOMETRY FROM notes WHERE _STATUS = 'Active'");
-  expect(row).toEqual({ TITLE: 'Gate', BODY: '', RANK: null, GEOMETRY: shape });
+  expect(row).toEqual({ TITLE: 'Gate', BODY: null, RANK: null, GEOMETRY: shape });
 });
 
 test.each([
