@@ -10,15 +10,10 @@ import { compile, entryOf } from './fields/compile.ts';
 import { drawField } from './fields/draw-field.ts';
 import { KeptNodes } from './fields/kept-nodes.ts';
 import { MessageText } from './fields/messages.tsx';
-import {
-  type AutoFillValues,
-  type FieldProps,
-  type FormShell,
-  HIDE_CLASS,
-  IS_COLLAPSED_CLASS,
-} from './fields/types.ts';
+import { type FieldProps, type FormShell, HIDE_CLASS, IS_COLLAPSED_CLASS } from './fields/types.ts';
 import { listensOnlyWithin } from './listeners/run-listeners.ts';
 import type { OpenForm } from './open-form.ts';
+import type { AutoFillValues } from './state/record-choices.ts';
 import { isFieldEntry, type Substore, splitFullName } from './state/types.ts';
 import { afterTap } from './taps.ts';
 import {

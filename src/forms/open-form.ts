@@ -2,6 +2,7 @@ import { StoreManager } from '../foundation/store/store-manager.ts';
 import { clone, objectsAreEqual } from '../foundation/util/copies.ts';
 import type { FormDefinitionResult, WidgetProps } from './definition/types.ts';
 import { type FormPlace, isHidden, substoreAt, valuesOf, visibleValuesOf } from './state/field-values.ts';
+import { idOfField, RecordChoices } from './state/record-choices.ts';
 import {
   addSection,
   changeField,
@@ -62,6 +63,7 @@ interface DrawnForm {
 export class OpenForm {
   readonly place: FormPlace;
   readonly validators: ValidatorTable;
+  readonly choices: RecordChoices;
   /** By field key, from the last validation. */
   warnings: Readonly<Record<string, string>> = {};
   view: DrawnForm | undefined;
@@ -73,6 +75,9 @@ export class OpenForm {
   constructor(place: FormPlace, definition: FormDefinitionResult) {
     this.place = place;
     this.validators = definition.validators ?? {};
+    const fields = fieldsOf(definition).flatMap((field) => [field, ...(field.childfield ?? [])]);
+    const searching = fields.filter(({ type }) => String(type).toLowerCase() === 'linkrecord');
+    this.choices = new RecordChoices(new Set(searching.map(({ key }) => key)));
     const keysByName = new Map<string, string>();
     const dateKeys = new Set<string>();
     for (const { name, key, type, childfield = [] } of fieldsOf(definition)) {
@@ -89,7 +94,7 @@ export class OpenForm {
   }
 
   operationsOf(address: FieldAddress): FieldOperations {
-    const id = 'key' in address ? address.key : `${address.group}[${address.section}].${address.child}`;
+    const id = idOfField(address);
     let operations = this.operations.get(id);
     if (!operations) {
       operations = this.makeOperations(address);

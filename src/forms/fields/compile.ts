@@ -1,7 +1,10 @@
 import { h, type VNode } from 'preact';
 import { error } from '../../foundation/util/log.ts';
+import type { Offer } from '../listeners/run-listeners.ts';
 import { forgetReadings } from '../state/field-values.ts';
+import { type AutoFillValues, idOfField } from '../state/record-choices.ts';
 import {
+  type FieldAddress,
   type FieldEntry,
   type FieldValues,
   isFieldEntry,
@@ -14,14 +17,7 @@ import {
 import { Required } from '../validation/validators.ts';
 import { GuardedWidget } from './guarded-widget.tsx';
 import { widgets } from './registry.ts';
-import {
-  type AutoFillValues,
-  type FieldProps,
-  type FormShell,
-  HIDE_CLASS,
-  IS_REQUIRED,
-  type ListenerHandler,
-} from './types.ts';
+import { type FieldProps, type FormShell, HIDE_CLASS, IS_REQUIRED, type ListenerHandler } from './types.ts';
 
 /** What the store holds under a key, or under the full name of a field in a section. */
 export function entryOf(data: Substore, key: string): FieldEntry | SectionList | undefined {
@@ -44,24 +40,22 @@ export function tickOf(value: unknown): boolean | undefined {
 const isSame = (one: unknown, other: unknown) =>
   Object.is(one, other) || (one instanceof Date && other instanceof Date && +one === +other);
 
+const isEmpty = (value: unknown) => value == null || value === '';
+
 /**
  * A value that a listener offers enters the form once, each time it is another one. What the user makes of it afterwards
- * stays. It is written in place, since the drawing has begun.
+ * stays; where there is none any more, only what was offered before goes. It is written in place, since the drawing has begun.
  */
-function takeOffer(
-  props: FieldProps,
-  entry: FieldEntry,
-  data: Substore,
-  earlierValues: AutoFillValues | undefined,
-): void {
-  if (!isSame(entry.autoFillValue, props.value)) {
-    entry.autoFillValue = props.value;
-    const isEntered =
-      earlierValues &&
-      !['', null, undefined].includes(entry.value) &&
-      !isSame(entry.value, earlierValues[props.valuefieldname]);
-    if (!isEntered && !isSame(entry.value, props.value)) {
-      entry.value = props.value;
+function takeOffer(props: FieldProps, entry: FieldEntry, data: Substore, offer: Offer | undefined): void {
+  const offered =
+    offer ?? (isSame(props.value, entry.value) ? undefined : { value: props.value, isLate: false });
+  if (offered && !isSame(entry.autoFillValue, offered.value)) {
+    const isOwn = isEmpty(entry.value) || isSame(entry.value, entry.autoFillValue);
+    const isTaken = isOwn || !(offered.isLate || offered.value === undefined);
+    const value = offered.value ?? '';
+    entry.autoFillValue = offered.value;
+    if (isTaken && !isSame(entry.value, value)) {
+      entry.value = value;
       forgetReadings(data);
     }
   }
@@ -104,19 +98,28 @@ export function prepare(props: FieldProps, shell: FormShell): FieldProps {
  * Makes the widget from what the listeners have left, in place. Whether the field is hidden is written into the store at
  * once: validation reads it there.
  */
-export function finish(props: FieldProps, shell: FormShell, data: Substore): VNode<FieldProps> | undefined {
+export function finish(
+  props: FieldProps,
+  shell: FormShell,
+  data: Substore,
+  offer?: Offer,
+): VNode<FieldProps> | undefined {
   const entry = entryOf(data, props.fieldKey);
-  if (props.listeners && isFieldEntry(entry)) takeOffer(props, entry, data, shell.state.earlierValues);
+  if (props.listeners && isFieldEntry(entry)) takeOffer(props, entry, data, offer);
   if (entry) {
     const isHidden = String(props.hidden).toLowerCase() === 'true';
+    // Definitions say it in words.
+    const hidesTyped = props.hidden === true;
     props.hidden = isHidden ? HIDE_CLASS : '';
-    if (entry.hidden !== isHidden) {
+    if (entry.hidden !== isHidden || (isFieldEntry(entry) && Boolean(entry.hidesTyped) !== hidesTyped)) {
       entry.hidden = isHidden;
+      if (isFieldEntry(entry)) entry.hidesTyped = hidesTyped;
       forgetReadings(data);
     }
   }
   props.blockGrid = props.block ? `small-block-grid-${props.block}` : '';
-  if (props.componentName === 'linkrecord') props.handleChange = offerValuesTo(shell);
+  if (props.componentName === 'linkrecord')
+    props.handleChange = offerValuesTo(shell, addressOf(data, props.fieldKey));
   if (props.componentName === 'group') Object.assign(props, groupOperations(props, shell, entry));
 
   // The view library would take it for the element's identity, but the fields of a section change theirs.
@@ -165,28 +168,35 @@ function groupOperations(
   };
 }
 
-type OfferValues = (values: object, isLate?: boolean) => void;
+type OfferValues = (values: AutoFillValues, isLate?: boolean) => void;
 
-const offers = new WeakMap<FormShell, OfferValues>();
+const offers = new WeakMap<FormShell, Map<string, OfferValues>>();
+
+/** The place of a field that is drawn under this key, or full name. */
+function addressOf(data: Substore, key: string): FieldAddress {
+  const place = splitFullName(key);
+  if (!place) return { key };
+  const { group, index, child } = place;
+  return { group, section: (data[group] as SectionList)[index][SECTION_ID], child };
+}
 
 /**
- * Lays the values of a chosen record over the earlier ones. The other fields get them at the next drawing, which follows
- * soon: before that the form would hand out what belongs to the last record.
+ * Takes the record that was chosen in a search field. The other fields get its values at the next drawing, which follows soon:
+ * before that the form would hand out what belongs to the last record.
  */
-function offerValuesTo(shell: FormShell): OfferValues {
-  let offer = offers.get(shell);
+function offerValuesTo(shell: FormShell, address: FieldAddress): OfferValues {
+  const known = offers.get(shell) ?? new Map<string, OfferValues>();
+  offers.set(shell, known);
+  const id = idOfField(address);
+  let offer = known.get(id);
   if (!offer) {
     offer = (values, isLate = false) => {
-      const known = shell.state.autoFillValues;
-      if (Object.entries(values).every(([name, value]) => isSame(known[name], value))) return;
-      shell.state.autoFillValues = { ...known, ...values };
-      queueMicrotask(() => {
-        shell.state.earlierValues = isLate ? known : undefined;
-        shell.form.view?.redraw();
-        shell.state.earlierValues = undefined;
-      });
+      const { choices } = shell.form;
+      if (!choices.take(id, { values, isLate })) return;
+      shell.state.autoFillValues = choices.commonValues;
+      queueMicrotask(() => shell.form.view?.redraw());
     };
-    offers.set(shell, offer);
+    known.set(id, offer);
   }
   return offer;
 }

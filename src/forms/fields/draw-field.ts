@@ -1,10 +1,11 @@
 import type { VNode } from 'preact';
 import { isShallowEqual } from '../../foundation/store/connected.tsx';
 import type { WidgetProps } from '../definition/types.ts';
-import { runListeners } from '../listeners/run-listeners.ts';
+import { offerIn, runListeners } from '../listeners/run-listeners.ts';
+import type { AutoFillValues } from '../state/record-choices.ts';
 import type { FieldAddress, FieldEntry, Substore } from '../state/types.ts';
 import { finish, prepare, tickOf } from './compile.ts';
-import type { AutoFillValues, FieldProps, FormShell } from './types.ts';
+import type { FieldProps, FormShell } from './types.ts';
 
 /** What a field was last drawn from, and as what. A value that the drawing itself has written makes it out of date. */
 interface Drawing {
@@ -76,9 +77,9 @@ export function drawField(
 ): VNode<FieldProps> | undefined {
   const drawing = drawingOf(field, place, shell);
   const { prepared, decided } = drawing;
-  const next = prepared.listeners ? runListeners(prepared, data, place.index) : prepared;
+  const next = prepared.listeners ? runListeners(prepared, data, shell.form.choices, place.index) : prepared;
   if (decided && (next === decided || isShallowEqual(next, decided))) return drawing.widget;
   drawing.decided = next;
-  drawing.widget = finish({ ...next }, shell, data);
+  drawing.widget = finish({ ...next }, shell, data, offerIn(next));
   return drawing.widget;
 }

@@ -95,3 +95,23 @@ test('a group whose linked records did not come says so, and adds them once they
   expect(submit().values.PEOPLE).toMatchObject([{ NAME: 'Jo' }, { NAME: 'Ida', _QEL_ID: '9' }]);
   delete (Connections as any).MX;
 });
+
+test('what a listener hides in a section is neither checked nor handed out as it was typed; what the definition hides stays', () => {
+  const required =
+    '<Validators><Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Required"/></Validators>';
+  const hide = `<Listeners><Listener Class="Qel.Toolkit.UI.StatorForm.Listeners.Hide"><Field Name="PEOPLE.NAME"><Validators>
+    <Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Equality"><Parameter Name="value" Value="nobody"/></Validator></Validators></Field></Listener></Listeners>`;
+  const { find, submit } = showForm(
+    `<Group Name="PEOPLE" Type="Group"><ChildField Name="NAME" Type="TextBox"/>
+       <ChildField Name="PHONE" Type="TextBox">${required}${hide}</ChildField>
+       <ChildField Name="KIND" Type="TextBox" Hidden="true"/><ChildField Name="SHOWN" Type="ReadOnly" Initial="of new ones"/></Group>`,
+    { record: recordOf({ PEOPLE: [{ NAME: 'Ida', PHONE: '1', KIND: 'k', SHOWN: 'hers' }, { NAME: 'Jo' }] }) },
+  );
+  expect(find('.colon').textContent).toBe('hers');
+  expect(submit().errors).toEqual({ 'PEOPLE[1].PHONE': '' });
+  enter(find('#PEOPLE\\[0\\]\\.PHONE'), '234', false);
+  for (const index of [0, 1]) enter(find(`#PEOPLE\\[${index}\\]\\.NAME`), 'nobody', false);
+  const [first, second] = submit().values.PEOPLE;
+  expect(first).toMatchObject({ PHONE: '1', KIND: 'k' });
+  expect(second.PHONE).toBeUndefined();
+});

@@ -26,12 +26,14 @@ function LinkRecord(field: FieldProps) {
   const text = editableText(field.value);
   const linked = search.recordOf(text);
   /** The text whose record was handed over. Two such fields would else take turns without end. */
-  const linkedText = useRef<string>(undefined);
+  const linkedText = useRef<string | null | undefined>(null);
   const isInUse = useRef(false);
-  if (!linked) linkedText.current = undefined;
+  if (!linked) linkedText.current &&= undefined;
   else if (linkedText.current !== text) {
+    // Whoever finds the name of a stored record again has chosen nothing new.
+    const isStored = linkedText.current === null && text === editableText(field.initialValue);
     linkedText.current = text;
-    field.handleChange(linked, !isInUse.current);
+    field.handleChange(linked, isStored || !isInUse.current);
   }
 
   const change = (entered: string) => {

@@ -31,6 +31,8 @@ export type ListStatus = 'LOADING OPTIONS' | 'NO DATA RETURNED' | 'ERROR IN LOAD
 export interface LoadedList {
   readonly entries: readonly ListEntry[];
   readonly status?: ListStatus;
+  /** All that can be chosen now that the user has changed what the list depends on, where it came as a whole. */
+  readonly newValues?: ReadonlySet<string>;
 }
 
 /** What the two fields that load their choices have of their own. */
@@ -64,6 +66,12 @@ const dropsDuplicates = ({ removeduplicatelabels: text }: FieldProps) =>
 
 /** As many records as a set takes. A list may have more, and is read in parts. */
 const SET_SIZE = 2000;
+
+/** Whether the answer holds all that was asked for. */
+function isWhole({ Response }: ServerJSON, count: number, most = Number.POSITIVE_INFINITY): boolean {
+  const { recordNext, totalRecords = 0 } = Response.Results ?? {};
+  return recordNext == null && Number(totalRecords) <= count && count < most;
+}
 
 function recordsOf(answer: ServerJSON): DataRecord[] {
   const results = answer.Response?.Results;
@@ -99,6 +107,7 @@ export class ListLoader {
   private lastQuestion = 0;
   private answered = 0;
   private hasBegun = false;
+  private hasChanged = false;
   private isClosed = false;
   /** Also after a refusal: a layer that the device doesn't keep is there again with the network. */
   private readonly retry = new Retry(() => this.load());
@@ -139,6 +148,7 @@ export class ListLoader {
     const isOther = (next: string | undefined, known: string | undefined) => Boolean(next) && next !== known;
     const isReloaded = isOther(query, this.query) || (this.kind.takesAll && isOther(layer, this.layer));
     if (this.hasBegun && (this.storeSource || !isReloaded)) return;
+    this.hasChanged = this.hasBegun;
     this.hasBegun = true;
     this.query = query || this.query;
     if (this.kind.takesAll) this.layer = layer || this.layer;
@@ -233,7 +243,7 @@ export class ListLoader {
           refuse(failure as RequestError);
           return;
         }
-        answer(this.listOf(records, readRecord));
+        answer(this.listOf(records, readRecord, isWhole(json, records.length, most)));
       },
       refuse,
     );
@@ -270,19 +280,25 @@ export class ListLoader {
     else if (this.kind.takesAll && Array.isArray(data)) answer(this.listOf(data, readMember));
   }
 
-  private listOf(items: readonly unknown[], read: Reader): LoadedList {
+  private listOf(items: readonly unknown[], read: Reader, isAll = true): LoadedList {
     const { field, textField = '', valueField = '' } = this;
     const entries = field.none === 'true' ? [NONE] : [];
     const isUnique = dropsDuplicates(field);
     const taken = new Set<string>();
+    const values = new Set(entries.map(({ value }) => value));
     for (const item of items) {
       const text = String(read(item, textField) ?? '');
       const value = String(read(item, valueField) ?? '');
+      values.add(value);
       if (!text || !value || (isUnique && taken.has(text))) continue;
       taken.add(text);
       entries.push({ text, value });
       this.captions.set(value, text);
     }
-    return entries.length > 0 ? { entries } : { entries, status: 'NO DATA RETURNED' };
+    return {
+      entries,
+      ...(entries.length === 0 && { status: 'NO DATA RETURNED' }),
+      ...(this.hasChanged && isAll && { newValues: values }),
+    };
   }
 }

@@ -1,4 +1,5 @@
-import { useLayoutEffect, useReducer, useState } from 'preact/hooks';
+import { useLayoutEffect, useReducer, useRef, useState } from 'preact/hooks';
+import { choose } from './choosing.ts';
 import { type ListKind, ListLoader } from './list-loader.ts';
 import type { FieldProps } from './types.ts';
 
@@ -12,6 +13,24 @@ export function useLoadedList(field: FieldProps, kind: ListKind): ListLoader {
   loader.changed = () => redraw(undefined);
   useLayoutEffect(() => () => loader.close(), [loader]);
   return loader;
+}
+
+/**
+ * Lets go of what was chosen, once the user has changed what the list depends on and the new one is there without it. It comes back
+ * with a list that has it: whoever types leads the field through many.
+ */
+export function useListedChoice(field: FieldProps, { list }: ListLoader, chosen: readonly string[]): void {
+  const dropped = useRef<readonly string[]>([]);
+  if (chosen.length > 0) dropped.current = [];
+  useLayoutEffect(() => {
+    const { newValues } = list;
+    if (!newValues) return;
+    const former = chosen.length > 0 ? chosen : dropped.current;
+    const left = former.filter((value) => newValues.has(value));
+    if (left.length === chosen.length) return;
+    dropped.current = former;
+    choose(field, left.join());
+  }, [list]);
 }
 
 /** Says that there is no list, and offers to ask again. */

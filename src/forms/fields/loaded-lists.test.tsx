@@ -93,6 +93,30 @@ test('a list follows the field that its query names, and no older answer takes i
   expect([...find<HTMLSelectElement>('select').options].map(({ value }) => value)).toEqual(['', 'b']);
 });
 
+test('a choice that the new list no longer has is missing, and one that came with the record is shown until then', () => {
+  const required =
+    '<Validators><Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Required"/></Validators>';
+  const { find, submit } = showForm(
+    `<Field Name="OWNER" Type="TextBox"/><Field Name="USE" Type="LayerPopulatedDropDown" Layer="Codes" LabelFieldName="NAME"
+       ValueFieldName="CODE" Query="OWNER='$(OWNER)'">${required}<Listeners>
+         <Listener Class="Qel.Toolkit.UI.StatorForm.Listeners.Refresh"><Field Name="OWNER"/></Listener></Listeners></Field>`,
+    { record: recordOf({ OWNER: 'a', USE: '9' }) },
+  );
+  questions[0].answer([{ CODE: '1', NAME: 'Shop' }]);
+  const shown = () => find<any>('select').selectedOptions[0].textContent;
+  expect([shown(), submit().values.USE]).toEqual(['9', '9']);
+
+  enter(find('#OWNER'), 'ab', false);
+  questions[1].fail('No network');
+  expect(submit().values.USE).toBe('9');
+  enter(find('#OWNER'), 'abc', false);
+  questions[2].answer([{ CODE: '1', NAME: 'Shop' }]);
+  expect([shown(), Object.keys(submit().errors)]).toEqual([NO_CHOICE, ['USE']]);
+  enter(find('#OWNER'), 'abcd', false);
+  questions[3].answer([{ CODE: '9', NAME: 'Barn' }]);
+  expect([shown(), submit().values.USE]).toEqual(['Barn', '9']);
+});
+
 test('several are chosen out of a searched list by touch and by keys, and stored when the field is left', async () => {
   const { find, submit, surface } = showForm(
     `${list('MultiSelect', `Query="1=1" Multi="true" CloseOnSelect="false"`)}<Field Name="NEXT" Type="TextBox"/>`,
@@ -231,7 +255,7 @@ test('a record that is found late leaves alone what was entered meanwhile; two s
   enter(find('#OTHER'), 'Neil', false);
   questions[1].answer([{ LAST: 'Neil', TEL: '2', TOWN: 'Ford' }]);
   await Promise.resolve();
-  expect(submit().values).toMatchObject({ PHONE: '2', TOWN: 'Ford' });
+  expect(submit().values).toMatchObject({ PHONE: 'typed', TOWN: 'Wren' });
 
   enter(find('#OTHER'), 'Ne', false);
   const texts = () => [...surface.querySelectorAll('#resultList_OTHER > li')].map((each) => each.textContent);

@@ -3,7 +3,7 @@ import { choiceAttributes, NO_CHOICE } from './choice-fields.tsx';
 import { choose } from './choosing.ts';
 import { announceEntry, FieldFrame } from './frame.tsx';
 import type { ListEntry, ListKind } from './list-loader.ts';
-import { ListFailure, useLoadedList } from './loaded-list.tsx';
+import { ListFailure, useListedChoice, useLoadedList } from './loaded-list.tsx';
 import { OptionBox } from './option-box.tsx';
 import { registerWidget } from './registry.ts';
 import type { FieldProps } from './types.ts';
@@ -26,8 +26,9 @@ function LayerPopulatedDropDown(field: FieldProps) {
   const { entries, status } = loader.list;
   const current = valueText(field.value);
   const isKnown = entries.some(({ value }) => value === current);
-  // Without the list nobody knows its text, but it is there.
-  const isKept = current !== '' && status !== undefined && status !== 'NO DATA RETURNED';
+  // Also without the list, or beside it, what the form holds can be seen.
+  const isKept = current !== '' && !isKnown;
+  useListedChoice(field, loader, current === '' ? [] : [current]);
   const options = useMemo(
     () =>
       entries.map(({ text, value }, index) => (
@@ -45,12 +46,12 @@ function LayerPopulatedDropDown(field: FieldProps) {
     <FieldFrame field={field} after={<ListFailure loader={loader} />}>
       <select
         {...choiceAttributes(field)}
-        value={isKnown || isKept ? current : ''}
+        value={current}
         onChange={({ currentTarget }) => choose(field, currentTarget.value)}
         onBlur={leave}
       >
         <option value="">{NO_CHOICE}</option>
-        {isKept && <option value={current}>{current}</option>}
+        {isKept && <option value={current}>{loader.captions.get(current) ?? current}</option>}
         {options}
         {status && <option disabled>{status}</option>}
       </select>
@@ -99,6 +100,7 @@ function MultiSelect(field: FieldProps) {
     return isMultiple ? valuesIn(stored, entries) : [stored].filter(Boolean);
   };
   const chosen = draft.current ?? storedValues();
+  useListedChoice(field, loader, storedValues());
 
   const offered = useMemo(() => {
     const text = searched?.trim().toLowerCase();

@@ -1,4 +1,5 @@
 import { createElement } from 'preact';
+import { splitFullName } from '../state/types.ts';
 import { controlAttributes, FieldFrame, frameClasses } from './frame.tsx';
 import { registerWidget } from './registry.ts';
 import type { FieldProps } from './types.ts';
@@ -37,13 +38,17 @@ function TextArea(field: FieldProps) {
   );
 }
 
+/** What the field held at first. For one in a section, `initial` is what the definition gives to new ones. */
+const firstValueOf = ({ fieldKey, initial, initialValue }: FieldProps): unknown =>
+  splitFullName(fieldKey) ? initialValue : initial;
+
 /** Shows what the field held at first, and takes nothing. */
 function ReadOnly(field: FieldProps) {
   return (
     <div class={frameClasses(field)}>
       <h6>
         {field.label}
-        <span class="colon">{valueText(field.initial)}</span>
+        <span class="colon">{valueText(firstValueOf(field))}</span>
       </h6>
     </div>
   );
@@ -55,7 +60,7 @@ const TEXT_ELEMENTS = new Set(
 );
 
 function DisplayOnly(field: FieldProps) {
-  const text = [field.text, field.initial].find((each) => typeof each === 'string' && each !== '');
+  const text = [field.text, firstValueOf(field)].find((each) => typeof each === 'string' && each !== '');
   if (!text) return null;
   const tag = String(field.tag ?? '').toLowerCase();
   return (

@@ -3,6 +3,7 @@ import type { ObjectRegistry } from '../../foundation/registries/application-obj
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { WidgetProps } from '../definition/types.ts';
 import type { FieldOperations, OpenForm } from '../open-form.ts';
+import type { AutoFillValues } from '../state/record-choices.ts';
 
 /** Class of a hidden field, and the value of `hidden` once a field is compiled. */
 export const HIDE_CLASS = 'hide';
@@ -10,9 +11,6 @@ export const HIDE_CLASS = 'hide';
 export const IS_COLLAPSED_CLASS = 'is-collapsed';
 /** Class of the label of a field that has to be filled in. */
 export const IS_REQUIRED = 'is-required';
-
-/** Values of the record that was last chosen in a field that searches records. */
-export type AutoFillValues = Readonly<Record<string, any>>;
 
 /** What field compilation needs of the form around a field. */
 export interface FormShell {
@@ -23,11 +21,8 @@ export interface FormShell {
     record?: DataRecord | null;
     applicationObjects?: ObjectRegistry | null;
   };
-  state: {
-    autoFillValues: AutoFillValues;
-    /** The values before, while a record is drawn that came late: what the user entered meanwhile stays. */
-    earlierValues?: AutoFillValues;
-  };
+  /** The values of all records that were chosen in search fields. */
+  state: { autoFillValues: AutoFillValues };
 }
 
 /** What a widget is drawn with: the members of its definition in lower case, and over them what the form knows of it. */

@@ -71,6 +71,48 @@ test('values of a chosen record enter the form once, and what is typed over them
   expect([find('#OWNER').value, formsState().InputValidator.OWNER.value]).toEqual(['Sam', 'Sam']);
 });
 
+test('a field takes the record that was chosen in the field it listens to, in its own section', async () => {
+  const choose: Record<string, (values: object, isLate?: boolean) => void> = {};
+  registerWidget('linkrecord', (field) => {
+    choose[field.name] = field.handleChange;
+    return null;
+  });
+  const address = (name: string, from: string, tag = 'Field') =>
+    `<${tag} Name="${name}" Type="TextBox" ValueFieldName="ADDR"><Listeners>${listener('SetValue', listened(from))}</Listeners></${tag}>`;
+  const { find, submit } = showForm(
+    `<Field Name="FIRST" Type="LinkRecord"/><Field Name="SECOND" Type="LinkRecord"/>${address('FIRST_ADDR', 'FIRST')}${address('SECOND_ADDR', 'SECOND')}
+     <Group Name="PEOPLE" Type="Group"><ChildField Name="WHO" Type="LinkRecord"/>
+       ${address('HOME', 'PEOPLE.WHO', 'ChildField')}${address('OFFICE', 'FIRST', 'ChildField')}</Group>`,
+    {
+      record: recordOf({
+        ...{ FIRST: 'Ida', FIRST_ADDR: 'Mill Lane', SECOND: '' },
+        PEOPLE: [{ WHO: 'Jo' }, { WHO: 'Sam' }],
+      }),
+    },
+  );
+  const values = () => {
+    const { FIRST_ADDR, SECOND_ADDR, PEOPLE } = submit().values;
+    return [FIRST_ADDR, SECOND_ADDR, PEOPLE.map(({ HOME, OFFICE }: any) => `${HOME} ${OFFICE}`).join()];
+  };
+  const chosen = async (name: string, values_: object, isLate?: boolean) => {
+    choose[name](values_, isLate);
+    await Promise.resolve();
+  };
+  await chosen('SECOND', { ADDR: 'Brook Road' });
+  await chosen('PEOPLE[1].WHO', { ADDR: 'Hill' });
+  expect(values()).toEqual(['Mill Lane', 'Brook Road', 'undefined undefined,Hill undefined']);
+  // What was found late, or has no address, leaves what nobody has filled in.
+  await chosen('FIRST', { ADDR: 'Elsewhere' }, true);
+  await chosen('FIRST', { ADDR: null });
+  expect(values()[0]).toBe('Mill Lane');
+  await chosen('FIRST', { ADDR: 'Station' });
+  await chosen('SECOND', { NAME: 'without' });
+  expect(values()).toEqual(['Station', '', 'undefined Station,Hill Station']);
+  // A correction outlives that the listener pauses.
+  enter(find('#FIRST_ADDR'), 'Station Yard');
+  expect(values()[0]).toBe('Station Yard');
+});
+
 test('Refresh fills captions and queries, for a field of a section from that section', () => {
   let query = '';
   registerWidget('asking', (field) => {

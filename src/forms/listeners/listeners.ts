@@ -15,13 +15,17 @@ export const Hide: Listener = (props, isValid) => ({ ...props, hidden: isValid }
 
 export const Show: Listener = (props, isValid) => ({ ...props, hidden: !isValid });
 
-/** Offers the value that the record last chosen in a search field has under `valuefieldname`. */
+/** What a chosen record has under the field's `valuefieldname`; nothing for null, false and zero. */
+export function offeredValue({ autoFillValues, valuefieldname }: FieldProps): unknown {
+  const has = valuefieldname && autoFillValues && Object.hasOwn(autoFillValues, valuefieldname);
+  const value = has ? autoFillValues[valuefieldname] : undefined;
+  return value || value === '' ? value : undefined;
+}
+
+/** Offers the value that the chosen record has under `valuefieldname`. */
 export const SetValue: Listener = (props, isValid) => {
-  const { autoFillValues, valuefieldname } = props;
-  const isOffered =
-    isValid && valuefieldname && autoFillValues && Object.hasOwn(autoFillValues, valuefieldname);
-  const value = isOffered ? autoFillValues[valuefieldname] : undefined;
-  return value || value === '' ? { ...props, value } : { ...props };
+  const value = isValid ? offeredValue(props) : undefined;
+  return value === undefined ? { ...props } : { ...props, value };
 };
 
 const SECTION_NAME = /^(\w+)\[\d+\]\./;

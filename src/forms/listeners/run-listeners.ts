@@ -3,13 +3,23 @@ import { error } from '../../foundation/util/log.ts';
 import type { ListenedField, ListenerEntry, WidgetProps } from '../definition/types.ts';
 import type { FieldProps } from '../fields/types.ts';
 import { isHidden, valuesOf, visibleValuesOf } from '../state/field-values.ts';
-import { type FieldValues, isSectionList, KEYS_BY_NAME, type Substore } from '../state/types.ts';
+import type { RecordChoice, RecordChoices } from '../state/record-choices.ts';
+import {
+  type FieldAddress,
+  type FieldValues,
+  isSectionList,
+  KEYS_BY_NAME,
+  SECTION_ID,
+  type SectionList,
+  type Substore,
+} from '../state/types.ts';
 import { Script } from '../validation/script-validator.ts';
 import { runValidators } from '../validation/validation-run.ts';
-import { Hide, type Listener, SetValue, Show } from './listeners.ts';
+import { Hide, type Listener, offeredValue, SetValue, Show } from './listeners.ts';
 
 /** Where a listened field has its value. */
 interface Found {
+  address: FieldAddress;
   key: string;
   values: Readonly<FieldValues>;
   visible: Readonly<FieldValues>;
@@ -26,15 +36,18 @@ function findListened(data: Substore, name: string, index: number | undefined): 
   const values = valuesOf(data);
   if (Object.hasOwn(values, key)) {
     if (values[key] === undefined) return undefined;
-    return { key, values, visible: visibleValuesOf(data), isHidden: (each) => isHidden(data, each) };
+    const visible = visibleValuesOf(data);
+    return { address: { key }, key, values, visible, isHidden: (each) => isHidden(data, each) };
   }
   const point = name.lastIndexOf('.');
   if (index === undefined || point < 0) return undefined;
   const group = keyOf(data, name.slice(0, point));
   const child = name.slice(point + 1);
-  const section = isSectionList(data[group]) ? values[group][index] : undefined;
+  const sections = data[group];
+  const section = isSectionList(sections) ? values[group][index] : undefined;
   if (!section || !Object.hasOwn(section, child) || section[child] === undefined) return undefined;
-  return { key: child, values: section, visible: section, isHidden: never };
+  const address = { group, section: (sections as SectionList)[index][SECTION_ID], child };
+  return { address, key: child, values: section, visible: section, isHidden: never };
 }
 
 /** Only what is answered at once counts. */
@@ -94,25 +107,53 @@ export function listensOnlyWithin({ name, childfield }: WidgetProps): boolean {
 interface Result {
   listener: Listener;
   isValid: boolean;
+  choice: RecordChoice | undefined;
   props: FieldProps;
 }
 
 const results = new WeakMap<FieldProps, Result>();
 
-function decide(listener: Listener, props: FieldProps, isValid: boolean, index?: number): FieldProps {
+/** What a chosen record has for a field; undefined where it has nothing. */
+export interface Offer extends Pick<RecordChoice, 'isLate'> {
+  value: unknown;
+}
+
+const offers = new WeakMap<FieldProps, Offer>();
+
+/** What a field is offered by the listener that made these properties, if that looks at a chosen record. */
+export const offerIn = (props: FieldProps): Offer | undefined => offers.get(props);
+
+function setValue(props: FieldProps, isValid: boolean, choice: RecordChoice | undefined): FieldProps {
+  const result = SetValue({ ...props, autoFillValues: choice?.values ?? {} }, isValid);
+  if (choice && isValid) offers.set(result, { value: offeredValue(result), isLate: choice.isLate });
+  return result;
+}
+
+function decide(
+  listener: Listener,
+  props: FieldProps,
+  isValid: boolean,
+  choice: RecordChoice | undefined,
+  index?: number,
+): FieldProps {
   if (!PLAIN.has(listener)) return listener(props, isValid, index) ?? props;
   const last = results.get(props);
-  if (last?.listener === listener && last.isValid === isValid) return last.props;
-  const result = { listener, isValid, props: listener(props, isValid) };
-  results.set(props, result);
-  return result.props;
+  if (last?.listener === listener && last.isValid === isValid && last.choice === choice) return last.props;
+  const decided = listener === SetValue ? setValue(props, isValid, choice) : listener(props, isValid);
+  results.set(props, { listener, isValid, choice, props: decided });
+  return decided;
 }
 
 /**
  * Calls the first listener whose fields all have a value, and gives the properties that it makes; without one they stay
  * as they are. `index` is the place of the field's section.
  */
-export function runListeners(props: FieldProps, data: Substore, index?: number): FieldProps {
+export function runListeners(
+  props: FieldProps,
+  data: Substore,
+  choices: RecordChoices,
+  index?: number,
+): FieldProps {
   for (const entry of props.listeners as ListenerEntry[]) {
     const { fields } = entry;
     const found = fields.map((field) => findListened(data, field.name, index));
@@ -121,7 +162,9 @@ export function runListeners(props: FieldProps, data: Substore, index?: number):
     if (!listener) continue;
     const isValid = fields.every((field, position) => isValidFor(field, found[position] as Found));
     try {
-      return decide(listener, props, isValid, index);
+      const choice =
+        listener === SetValue ? choices.for((found as Found[]).map(({ address }) => address)) : undefined;
+      return decide(listener, props, isValid, choice, index);
     } catch (failure) {
       error(failure);
       return props;

@@ -116,9 +116,20 @@ export function forgetReadings(substore: Substore): void {
   readings.delete(substore);
 }
 
+/** Also for a field in a section, by its full name. */
 export function isHidden(substore: Substore | null | undefined, key: string): boolean {
-  if (!substore || !Object.hasOwn(substore, key)) return false;
-  return (substore[key] as { hidden?: boolean }).hidden === true;
+  if (!substore) return false;
+  const place = key.includes('].') ? splitFullName(key) : undefined;
+  const sections = place && substore[place.group];
+  if (isSectionList(sections)) return sections[place!.index]?.[place!.child]?.hidden === true;
+  return Object.hasOwn(substore, key) && (substore[key] as { hidden?: boolean }).hidden === true;
+}
+
+/** What was typed into a field that a listener has hidden since gives way to the value that the field came with. */
+function withoutHiddenEntries(values: FieldValues, section: Section | undefined): FieldValues {
+  const dropped = Object.entries(section ?? {}).filter(([, { hidden, hidesTyped }]) => hidden && hidesTyped);
+  if (dropped.length === 0) return values;
+  return { ...values, ...Object.fromEntries(dropped.map(([name, { initial }]) => [name, initial])) };
 }
 
 export function withoutHidden(
@@ -126,7 +137,14 @@ export function withoutHidden(
   substore: Substore | null | undefined,
 ): FieldValues {
   const visible: FieldValues = {};
-  for (const key of Object.keys(values)) if (!isHidden(substore, key)) visible[key] = values[key];
+  for (const key of Object.keys(values)) {
+    if (isHidden(substore, key)) continue;
+    const sections = substore?.[key];
+    visible[key] =
+      isSectionList(sections) && Array.isArray(values[key])
+        ? values[key].map((section, index) => withoutHiddenEntries(section, sections[index]))
+        : values[key];
+  }
   return visible;
 }
 

@@ -19,6 +19,8 @@ export interface FieldEntry {
   readonly error?: string;
   /** Written in place at each drawing: a hidden field is neither validated nor handed out. */
   hidden?: boolean;
+  /** Written in place: it is a listener that hides the field, so what was typed before doesn't count. */
+  hidesTyped?: boolean;
   /** Written in place: the last value that the field was offered by a listener. */
   autoFillValue?: any;
 }

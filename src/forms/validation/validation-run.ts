@@ -14,7 +14,7 @@ interface RunInput {
   /** The values without the hidden fields. */
   visible: Readonly<FieldValues>;
   validators: ValidatorTable;
-  /** Whether the field of that key is hidden, so that only validators made for that are run. */
+  /** Whether the field of that key, or full name, is hidden, so that only validators made for that are run. */
   isHidden: (key: string) => boolean;
 }
 
@@ -85,7 +85,8 @@ export function runValidators({ values, visible, validators, isHidden }: RunInpu
         continue;
       }
       sectionsAt(dictionary, path).forEach((section, index) => {
-        validate(entry, section, name, fullName(path.join('.'), index, name));
+        const key = fullName(path.join('.'), index, name);
+        if (entry.useHidden || !isHidden(key)) validate(entry, section, name, key);
       });
     }
   }
@@ -120,7 +121,7 @@ export function validateData(
     values: formValues,
     visible,
     validators: formValidators ?? {},
-    isHidden: (key) => Object.hasOwn(formValues, key) && isHidden(substore, key),
+    isHidden: (key) => (Object.hasOwn(formValues, key) || key.includes('].')) && isHidden(substore, key),
   };
   runValidators(input, (allValid, messages) => {
     if (rejectCB && messages.errors) rejectCB(messages);

@@ -103,7 +103,7 @@ export class Range extends BoundedValidator {
   }
 }
 
-/** Counts the characters of a text, those beyond the basic plane twice. */
+/** Counts the characters of a text or a stored number, those beyond the basic plane twice. */
 export class Length extends BoundedValidator {
   protected get title() {
     return 'Length';
@@ -118,7 +118,7 @@ export class Length extends BoundedValidator {
   }
 
   protected test(value: unknown): Outcome {
-    if (typeof value === 'string') return this.within(value.length);
+    if (typeof value === 'string' || typeof value === 'number') return this.within(textOf(value).length);
     this.report('form value is not a string');
     return false;
   }
