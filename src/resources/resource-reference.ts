@@ -133,6 +133,8 @@ export class ResourceReference {
 
   declare defaultFilter: string | undefined;
   declare filter: string | null;
+  /** Its records are drawn as tiles, for which only the user's filter counts. */
+  declare isTiled: boolean | undefined;
   declare viewInTime: string | undefined;
   declare cacheFilter: string | null;
   declare inclusionGeometrySource: string | undefined;
@@ -642,6 +644,11 @@ export class ResourceReference {
     return this.getResource(this.getDataResourceName(), this.connectionId)?.isIdentifiable() ?? false;
   }
 
+  /** The filter under which the records are drawn. What isn't drawn isn't found either. */
+  _drawnFilter(): string | null | undefined {
+    return this.attr(this.isTiled ? 'filter' : 'query');
+  }
+
   // References that know their records answer `search`, as `HitSource` describes it.
 
   search?<Question extends HitQuestion>(question: Question, callback: HitCallback<Question>): void;
@@ -668,7 +675,7 @@ export class ResourceReference {
   ): void {
     this.getResource()?.locate(position, map, fields, callback, {
       time: this.viewInTime,
-      filter: this.filter,
+      filter: this._drawnFilter(),
       cacheFilter: this.cacheFilter,
       inclusionGeoSource: this.inclusionGeometrySource,
       exclusionGeoSource: this.exclusionGeometrySource,

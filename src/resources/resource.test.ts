@@ -293,6 +293,28 @@ describe('an edited record', () => {
   });
 });
 
+test('an edit on the device is heard by those who listen to the layer of the data service, and the other way round', () => {
+  const ofService = new Resource(PARCELS, 'MX');
+  Connections.LOCAL = { getTransactionClient: () => Connections.MX.getTransactionClient() } as never;
+  const ofDevice = new Resource('Wrenford/Public/Property/Parcels', 'LOCAL');
+  const heard: string[] = [];
+  for (const [name, resource] of Object.entries({ ofService, ofDevice })) {
+    resource.addCallback('recordChanged', (_records, action) => heard.push(`${name} ${action}`));
+  }
+  new Resource('Wrenford.Public.Property/Owners', 'MX').addCallback('recordChanged', () =>
+    heard.push('none'),
+  );
+  for (const resource of [ofDevice, ofService]) resource.removeRecord(resource.getNewRecord());
+  expect(heard.sort()).toEqual([
+    'ofDevice Delete',
+    'ofDevice Delete',
+    'ofService Delete',
+    'ofService Delete',
+  ]);
+  OperationManager.undo(true);
+  delete Connections.LOCAL;
+});
+
 test('a layer that is gone already counts as deleted', async () => {
   const [gone, kept] = [new Resource('Wrenford.ida/Gone', 'MX'), new Resource(PARCELS, 'MX')];
   await world.control({ fail: { page: 'managelayers', message: 'Not now', times: 1 } });

@@ -87,8 +87,10 @@ export class Resource implements IStateful {
   private observers = new IndexedCallbacks<ResourceEvents>();
   private readonly edits = new EditedRecords(this, (records, written) => {
     const action = seenAs(records, written);
-    this.recordChanged._notify({ records, action });
-    this.observers.notify('recordChanged', records, action);
+    for (const resource of [this, ...this.namesakes()]) {
+      resource.recordChanged._notify({ records, action });
+      resource.observers.notify('recordChanged', records, action);
+    }
   });
 
   /** With a connection address, requests go there. Without a known connection the object is of no use. */
@@ -130,6 +132,20 @@ export class Resource implements IStateful {
       Resources[resourceKey(name, connectionId)] ??
       Resources[resourceKey(standardResourceName(name), connectionId)] ??
       new Resource(name, connectionId, connectionUrl)
+    );
+  }
+
+  /**
+   * The other objects of the same records: what the device holds belongs to a layer of the data service, and whoever edits
+   * there mustn't know which of the two the map listens to.
+   */
+  private namesakes(): Resource[] {
+    const nameOf = ({ resourceName }: Resource) => standardResourceName(resourceName).toLowerCase();
+    const isOfDevice = ({ connectionObj }: Resource) => connectionObj === Connections.LOCAL;
+    const others = new Set(Object.values(Resources));
+    others.delete(this);
+    return [...others].filter(
+      (other) => nameOf(other) === nameOf(this) && (isOfDevice(this) || isOfDevice(other)),
     );
   }
 

@@ -1,7 +1,8 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld } from '../../dev/service/test-world.ts';
-import { copyToDevice } from '../../testing/device-copy.ts';
+import { ask, copyToDevice } from '../../testing/device-copy.ts';
 import { openSession } from '../../testing/session.ts';
+import { listOf } from '../foundation/connection/types.ts';
 import { publishGlobal } from '../foundation/names/names.ts';
 import { ApplicationObjects } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
@@ -97,6 +98,13 @@ test('addresses are suggested, and a chosen one leads to its parcel', async () =
   const source = new ProximityAddressAutocomplete('m', null, locates, outcome);
   const suggest = (text: string) =>
     new Promise<Suggestion[]>((resolve) => source.getSource(text, resolve as never));
+  // Three thousand match.
+  const near = await suggest('wrenford');
+  const all = { datasource: ADDRESSES, query: "FULL_ADDR LIKE '% Wrenford%'", fields: '_X_COORD,_Y_COORD' };
+  const rows = listOf<any>((await ask(Connections.LOCAL, 'GetQuery.aspx', all)).Response.Results.Data.Row);
+  const away = (row: any) => Math.hypot(row._X_COORD + 98.12, row._Y_COORD - 38.42);
+  const nearest = rows.map(away).sort((one, other) => one - other);
+  expect(near.map(({ row }) => away(row))).toEqual(nearest.slice(0, 10));
   const [first] = await suggest('street');
   const [number, name] = first.value.split(' ');
   const found = await suggest(`${name.slice(0, 4)}, ${number}`.toLowerCase());

@@ -57,11 +57,11 @@ export class BucketCache {
   }
 
   /**
-   * Takes the first row with that value out of the catch-all, or else out of the bucket of the quadkey; out of any bucket
-   * when the quadkey isn't known. Gives the row.
+   * Takes the first row with that value out of the catch-all, or else out of a bucket: that of the quadkey, or any other
+   * when the shape has been moved since. Gives the row.
    */
   removeRow(fieldName: string, value: unknown, cftid?: string | null): BucketRow | null {
-    for (const bucket of [this.catchAll, ...(cftid ? [this.bucketOf(cftid)] : Object.values(this.buckets))]) {
+    for (const bucket of [this.catchAll, this.bucketOf(cftid), ...Object.values(this.buckets)]) {
       const rows = rowsOf(bucket);
       const index = rows.findIndex((row) => isSame(row[fieldName], value));
       if (!bucket || index < 0) continue;

@@ -114,6 +114,7 @@ export class TileLayer extends ServerLayer {
     }
     this._resourceReferences.push(added);
     this._reference = added;
+    added.isTiled = true;
     this.connectionObj = added.connectionObj ?? null;
     this._defaultSource = new DefaultTileSource(added);
   }

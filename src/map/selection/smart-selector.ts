@@ -13,6 +13,7 @@ import type { ResourceReference } from '../../resources/resource-reference.ts';
 import type { IMapLayer } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
 import type { PointerEventRecord } from '../pointer/event-manager.ts';
+import { drawnRows } from './drawn-rows.ts';
 import type { Hit } from './hits.ts';
 
 /** Where the pointer was, as the map's pointer events tell it. */
@@ -387,7 +388,7 @@ export class SmartSelector {
       const [rows = []] = reference.isIdentifiable() ? Object.values(getJSONRow(answer)) : [];
       const isDrawn = !reference.disableRendering;
       take(
-        rows.map((row) => ({
+        drawnRows(reference, rows).map((row) => ({
           record: { ...row, _qel_visible: isDrawn },
           resourceReference: reference,
           sfi: reference,

@@ -65,6 +65,10 @@ test.each<[string, RequestParameters]>([
   ['getbykey.aspx', { keyName: 'APN', keyValue: '11-100-01,11-100-02,none', orderBy: 'APN' }],
   ['getbykey.aspx', { keyName: 'APN', keyValue: '' }],
   ['getquery.aspx', { inclusionGeometries: 'POINT(-98.12 38.42)', bufferDist: 150, orderBy: 'APN' }],
+  [
+    'GetByGeometry.aspx',
+    { geo: 'POINT(-98.12 38.42)', geoBufferDist: 0.1, geoBufferUnit: 1, orderBy: 'APN' },
+  ],
   ['getquery.aspx', { query: "APN LIKE '11-10%'", orderBy: 'APN', ...link({}) }],
   ['getquery.aspx', { query: "APN LIKE '11-10%'", orderBy: 'APN', ...link({ Query: 'SHARE < 60' }) }],
   ['getquery.aspx', { query: "APN = 'none'", ...link({}) }],

@@ -54,6 +54,7 @@ type SharedOperation = 'query' | 'getFile' | 'browse' | 'getDD';
 const PAGES: readonly [name: string, operation: Operation][] = [
   ['getquery', 'query'],
   ['getbykey', 'query'],
+  ['getbygeometry', 'query'],
   ['identify', 'query'],
   ['getdd', 'getDD'],
   ['getldr', 'getLDR'],
@@ -235,7 +236,8 @@ export class LocalConnection implements IConnection, OwningConnection {
 
   private ask(service: string, given: RequestParameters, isAlone: boolean): Promise<any> {
     const [page, operation] = PAGES.find(([name]) => service.includes(name)) ?? [];
-    if (!operation) {
+    const isNowhere = page === 'getbygeometry' && !given.geo && !given.inGeo;
+    if (!operation || isNowhere) {
       const failure = new LocalError(`LocalConnection - Unsupported query: ${service}`);
       logError(failure);
       throw failure;
@@ -243,6 +245,9 @@ export class LocalConnection implements IConnection, OwningConnection {
     const request = { ...given };
     if (page === 'identify') {
       request.inGeo = String(new Point(Number(request.long), Number(request.lat)));
+    } else if (page === 'getbygeometry') {
+      request.bufferDist ??= request.geobufferdist;
+      request.bufferUnit ??= request.geobufferunit;
     } else if (page === 'getfile') request.outputFormat ??= 'XML';
     else if (page === 'getbykey') {
       if (!request.keyName) throw new LocalError("Missing required parameter 'keyName'.");

@@ -121,15 +121,19 @@ function judge(filter: Filter, row: ServerRow): Verdict {
   }
 }
 
-/**
- * Whether a filter of the data service certainly leaves a row out. What can't be judged on the device counts as let
- * through: the row lacks a field, or the filter calculates.
- */
-export function isLeftOut(row: ServerRow, filter: string | null | undefined): boolean {
-  if (!filter?.trim()) return false;
+/** What a filter of the data service says of a row; undefined when only the service can tell. */
+export function judgeRow(row: ServerRow, filter: string | null | undefined): Verdict {
+  if (!filter?.trim()) return true;
   try {
-    return judge(readFilter(filter), row) === false;
+    return judge(readFilter(filter), row);
   } catch {
-    return false;
+    return undefined;
   }
 }
+
+/**
+ * Whether a filter certainly leaves a row out. What can't be judged on the device counts as let through: the row lacks a
+ * field, or the filter calculates.
+ */
+export const isLeftOut = (row: ServerRow, filter: string | null | undefined): boolean =>
+  judgeRow(row, filter) === false;

@@ -178,7 +178,7 @@ export class SpatialFilter implements RecordProcessor {
   }
 
   /** A record that can't be tested passes. */
-  private passes(record: PipelineRecord): boolean {
+  passes(record: PipelineRecord): boolean {
     if (this.filterType === ReturnGeoType.NONE) return true;
     try {
       return this.test(record);

@@ -20,7 +20,6 @@ import { debug, error } from '../../foundation/util/log.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { distanceBetweenLatLongs } from '../../geometry/earth/sphere.ts';
-import type { PlanePoint } from '../../geometry/types.ts';
 import { getBounds } from '../../map/facade/view.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
@@ -28,6 +27,7 @@ import type { Record as DataRecord } from '../../records/record.ts';
 import { connectionOf, isOnDevice } from '../../resources/connection-of.ts';
 import { ResourceReference } from '../../resources/resource-reference.ts';
 import type { CommandContext } from '../../state/application-context.ts';
+import { findNearest } from '../nearest-on-device.ts';
 import { askNewest } from '../newest-question.ts';
 import { tellFailure } from '../notices.ts';
 import type { LocateEvents, LocateOutcome, LocateResult } from '../types.ts';
@@ -58,6 +58,11 @@ const DEFAULTS: OwnerParameters = {
   Label: '',
   MinZoomLevel: 11,
 };
+
+/** A list from the device goes no further: nobody looks through more. */
+const MOST_LISTED = 500;
+
+const isList = ({ DisplayMode }: OwnerParameters) => DisplayMode === 'CARD_LIST';
 
 /** Finds the properties of an owner near the centre of the map. A new one is made for each search. */
 export class OwnerLocate extends AbstractCommand<OwnerParameters> {
@@ -117,12 +122,14 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
     const fail = (cause: unknown) => this.report('Error: Query for records failed.', cause as RequestError);
     const connectionId = params.ConnectionId || 'MX';
     if (isOnDevice(params.ResourceName, connectionId)) {
-      connectionOf(params.ResourceName, connectionId).getJson(
-        'GetQuery.aspx',
-        { datasource: params.ResourceName, ...question },
-        (answer: ServerJSON) => this.takeFound(answer, getBounds(map).getCenter()),
-        fail,
-      );
+      const centre = getBounds(map).getCenter();
+      const connection = connectionOf(params.ResourceName, connectionId);
+      const wanted = isList(params)
+        ? MOST_LISTED
+        : Number.parseInt(String(params.MaxDisambiguationRecords), 10);
+      findNearest(connection, { datasource: params.ResourceName, ...question }, wanted, (row) =>
+        distanceBetweenLatLongs(centre, { x: Number(row._X_COORD), y: Number(row._Y_COORD) }),
+      ).then((answer) => this.takeFound(answer), fail);
       return;
     }
     contextQuery(
@@ -135,26 +142,16 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
   }
 
   /** The device gives the records themselves, and not a result that is kept with their distances. */
-  private takeFound(answer: ServerJSON, place: PlanePoint): void {
-    const { ResourceName = '', DisplayMode, MaxDisambiguationRecords } = this.params;
-    const distanceOf = (record: DataRecord) => {
-      const centre = record.val('GEOMETRY')?.getBounds().getCenter();
-      return centre ? distanceBetweenLatLongs(place, centre) : Number.POSITIVE_INFINITY;
-    };
-    const found = (JSON2RecordSet(answer, '_QEL_ID', ResourceName)[0]?.toArray() ?? [])
-      .map((record) => ({ record, distance: distanceOf(record) }))
-      .sort((one, other) => one.distance - other.distance)
-      .map(({ record }) => record);
+  private takeFound(answer: ServerJSON): void {
+    const { ResourceName = '' } = this.params;
+    const found = JSON2RecordSet(answer, '_QEL_ID', ResourceName)[0]?.toArray() ?? [];
     if (!this.isNewest()) this.end('locateCancelled', {});
     else if (found.length === 0) this.report('No results were found');
-    else if (DisplayMode === 'CARD_LIST') {
+    else if (isList(this.params)) {
       this.end('locateCancelled', {});
       const list = this.context.applicationObjects.getObjectByName(ApplicationObjectNames.LIST_OBJECT);
       list?.showRecords(found, ResourceName);
-    } else {
-      const most = Number.parseInt(String(MaxDisambiguationRecords), 10);
-      this.end('locateCompleted', { results: found.slice(0, most).map((record) => this.toResult(record)) });
-    }
+    } else this.end('locateCompleted', { results: found.map((record) => this.toResult(record)) });
   }
 
   private takeAnswer(answer: ServerJSON | undefined): void {
@@ -175,7 +172,7 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
       this.report('No results were found');
       return;
     }
-    if (this.params.DisplayMode === 'CARD_LIST') this.showList(cachedName);
+    if (isList(this.params)) this.showList(cachedName);
     else this.findNearest(cachedName, answer);
   }
 

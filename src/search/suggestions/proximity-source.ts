@@ -1,9 +1,4 @@
-import {
-  type IRemoteConnection,
-  listOf,
-  type ServerJSON,
-  type ServerRow,
-} from '../../foundation/connection/types.ts';
+import { type IRemoteConnection, listOf, type ServerRow } from '../../foundation/connection/types.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import {
   ApplicationObjectNames,
@@ -11,10 +6,12 @@ import {
 } from '../../foundation/registries/application-objects.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
+import type { Bounds } from '../../geometry/bounds.ts';
 import { getBounds } from '../../map/facade/view.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { connectionOf, isOnDevice } from '../../resources/connection-of.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
+import { findNearest } from '../nearest-on-device.ts';
 import { askNewest } from '../newest-question.ts';
 import { tellFailure, tellNothingFound } from '../notices.ts';
 import {
@@ -33,8 +30,6 @@ import { showWaiting } from '../waiting.ts';
 
 const MINIMUM_INPUT_LENGTH = 4;
 const MOST_SUGGESTIONS = 10;
-/** So many addresses of the device are looked through for the nearest. */
-const MOST_CANDIDATES = 2000;
 
 /** The connection that the map's data come from. */
 export function connectionOfMap(mapName: string): IRemoteConnection {
@@ -78,7 +73,8 @@ export class ProximityAddressAutocomplete implements SuggestionSource {
     const { signal } = this.asking;
     const addr = text.trim();
     if (addr.length < MINIMUM_INPUT_LENGTH) return;
-    const { xMin, xMax, yMin, yMax } = getBounds(resolveName('map')!);
+    const view = getBounds(resolveName('map')!);
+    const { xMin, xMax, yMin, yMax } = view;
     const x = (xMin + xMax) / 2;
     const y = (yMin + yMax) / 2;
     const distance = (row: ServerRow) => Math.hypot(row._X_COORD - x, row._Y_COORD - y);
@@ -93,7 +89,7 @@ export class ProximityAddressAutocomplete implements SuggestionSource {
         if (number === this.queryNumber) listCallback(null);
       };
       if (isOnDevice(datasource, this.connectionId)) {
-        this.askDevice(datasource, addr, take, fail);
+        this.askDevice(datasource, addr, view, distance).then(take, fail);
         continue;
       }
       this.connection.getJson(
@@ -118,29 +114,34 @@ export class ProximityAddressAutocomplete implements SuggestionSource {
     return ApplicationObjects[this.mapName].getObjectByName(ApplicationObjectNames.CONNECTION_ID);
   }
 
-  /** Finds the addresses in which every typed word begins one. */
-  private askDevice(
+  /** Finds the nearest addresses in which every typed word begins one: in the view, or else anywhere. */
+  private async askDevice(
     datasource: string,
     typed: string,
-    take: (rows: ServerRow[]) => void,
-    fail: () => void,
-  ): void {
+    { xMin, xMax, yMin, yMax }: Bounds,
+    distance: (row: ServerRow) => number,
+  ): Promise<ServerRow[]> {
     const names = [...this.setting.displayField.matchAll(/\$\((\w+)\)/g)].map(([, name]) => name);
     const text = names.map((name) => `' ' + coalesce(${name}, '')`).join(' + ');
     const words = typed
       .replaceAll('%', '')
       .split(/[\s,]+/)
       .filter(Boolean);
-    connectionOf(datasource, this.connectionId).getJson(
-      'GetQuery.aspx',
-      {
-        datasource,
-        query: words.map((word) => `${text} LIKE ${textLiteral(`% ${word}%`)}`).join(' AND '),
-        maxRecords: MOST_CANDIDATES,
-      },
-      (answer: ServerJSON) => take(listOf(answer.Response.Results?.Data?.Row)),
-      fail,
-    );
+    if (words.length === 0) return [];
+    const query = words.map((word) => `${text} LIKE ${textLiteral(`% ${word}%`)}`).join(' AND ');
+    const isInView = `_X_COORD BETWEEN ${xMin} AND ${xMax} AND _Y_COORD BETWEEN ${yMin} AND ${yMax}`;
+    const connection = connectionOf(datasource, this.connectionId);
+    const find = async (condition: string) => {
+      const answer = await findNearest(
+        connection,
+        { datasource, query: condition },
+        MOST_SUGGESTIONS,
+        distance,
+      );
+      return listOf<ServerRow>(answer.Response.Results?.Data?.Row);
+    };
+    const inView = await find(`${isInView} AND ${query}`);
+    return inView.length < MOST_SUGGESTIONS ? find(query) : inView;
   }
 
   private suggestionsFor(rows: ServerRow[], resource: string): Suggestion[] {

@@ -3,28 +3,38 @@ import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
 import type { EditClient } from '../../edits/edit-client.ts';
 import type { ActionEntry } from '../../edits/edit-versions.ts';
 import type { RecordAction } from '../../edits/edited-records.ts';
-import { type UnsentRecord, unsentRecords, watchDiscards } from '../../edits/queue/waiting-edits.ts';
-import type { ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
+import {
+  type UnsentRecord,
+  unsentRecords,
+  watchDiscards,
+  watchSending,
+} from '../../edits/queue/waiting-edits.ts';
+import type { IConnection, ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
 import type { EventCallback } from '../../foundation/events/event.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
+import { textLiteral } from '../../foundation/util/query-text.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry } from '../../geometry/types.ts';
-import { isLeftOut } from '../../offline/filter/judge.ts';
+import { isLeftOut, judgeRow } from '../../offline/filter/judge.ts';
 import { Retry } from '../../platform/shell/retry.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { FieldTypes } from '../../records/answers/field-types.ts';
 import { drawnGeometry } from '../../records/answers/row-reader.ts';
+import { parserOf } from '../../records/answers/value-parsers.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { IRowAction } from '../../records/row-actions.ts';
+import { attributesOf } from '../../resources/metadata.ts';
 import type { Resource } from '../../resources/resource.ts';
 import { DrawType } from '../../styles/symbolizers/draw-type.ts';
 import type { KnownEdits } from '../bucket-records.ts';
+import { bucketParameters } from '../bucket-requests.ts';
 import type { Bucket, BucketRow } from '../bucket-row.ts';
 import type { SFLResourceReference } from '../reference/sfl-resource-reference.ts';
+import { viewRequestOf } from '../reference/view-request.ts';
 import type { StreamingFeatureLayer } from './streaming-feature-layer.ts';
 
 /** Stands between the values of a key that has several, inside and towards the service. */
@@ -48,10 +58,15 @@ interface Edit {
    * way by then may still bring the former row.
    */
   isQueued: boolean;
+  /** Whether the layer's filter lets the record through is no question, or the service has been asked. */
+  isSettled: boolean;
 }
 
 /** Often null only because nobody asked the service for them. */
 const DRAWING_FIELDS = ['GEOMETRY', 'SIDX', 'DRAW_TYPE'];
+
+/** The types whose values the service tells as such, and forms as texts. */
+const READ_TYPES = new Set(['int', 'double', 'float', 'bool', 'date', 'datetime']);
 
 /** What the renderer has written on a row. */
 const DRAWN_MARKS = /^(_qel_|RENDERING_PROPS$)/;
@@ -84,7 +99,10 @@ export class RecordEdits implements KnownEdits {
   private readonly incomplete = new Set<string>();
   /** Keys of committed records whose values the service fills in. */
   private awaited = '';
-  private readonly retry = new Retry(() => this.askForCommitted());
+  private readonly retry = new Retry(() => {
+    this.askForCommitted();
+    this.askForUnsure();
+  });
 
   constructor(private readonly layer: StreamingFeatureLayer) {}
 
@@ -92,10 +110,14 @@ export class RecordEdits implements KnownEdits {
     return this.layer._resourceReferences[0];
   }
 
-  private get client(): EditClient | null {
+  /** Where the records are by now: those of a layer of the data service may have come to the device. */
+  private get connection(): IConnection | null {
     const { reference } = this;
-    const connection = reference?.getResource()?.connectionObj ?? reference?.connectionObj;
-    return connection?.getTransactionClient?.() ?? null;
+    return reference?.getResource()?.connectionObj ?? reference?.connectionObj ?? null;
+  }
+
+  private get client(): EditClient | null {
+    return this.connection?.getTransactionClient?.() ?? null;
   }
 
   /** Listens as long as the layer is drawn. */
@@ -110,13 +132,19 @@ export class RecordEdits implements KnownEdits {
           return;
         }
         // With the user's own edit comes the record as it was before.
-        for (const record of isPulled ? records : records.slice(0, 1)) {
-          if (this.isShownHere(record)) this.take(record, action, isPulled);
+        const [edited, former] = records;
+        for (const record of isPulled ? records : [edited]) {
+          if (this.isShownHere(record)) this.take(record, action, isPulled, isPulled ? undefined : former);
         }
       };
       this.changeHandle = this.resource?.addCallback('recordChanged', change) ?? null;
       reference.getDataManager().edits = this;
-      if (!reference.disableServerCalls) this.stopWatching ??= watchDiscards(() => this.forget());
+      if (!reference.disableServerCalls && !this.stopWatching) {
+        const ends = [watchDiscards(() => this.forget()), watchSending(() => this.askForUnsure())];
+        this.stopWatching = () => {
+          for (const end of ends) end();
+        };
+      }
     }
     this.fill(reference);
     if (this.editCommand) return;
@@ -216,7 +244,7 @@ export class RecordEdits implements KnownEdits {
   private takeUnsent(reference: SFLResourceReference, unsent: UnsentRecord[]): void {
     const resourceName = reference.getDataResourceName();
     const field = reference.getKeyField();
-    for (const { values, isDeleted, isIncomplete } of unsent) {
+    for (const { values, isNew, isDeleted, isIncomplete } of unsent) {
       const key = values[field];
       if (!key || this.edits.has(key) || this.deleted.has(key)) continue;
       if (isDeleted) {
@@ -227,7 +255,7 @@ export class RecordEdits implements KnownEdits {
       for (const [name, value] of Object.entries(values)) record.val(name, value);
       if (values.GEOMETRY) record.val('GEOMETRY', drawnGeometry(readWkt(values.GEOMETRY), values.DRAW_TYPE));
       writePlace(record);
-      this.edits.set(key, { record, isQueued: true });
+      this.edits.set(key, { record: this.typed(record), isQueued: true, isSettled: isNew });
       if (!isIncomplete) continue;
       this.incomplete.add(key);
       this.listenToCommits();
@@ -302,8 +330,11 @@ export class RecordEdits implements KnownEdits {
     return reference.getDataManager().takeOut(field, record.val(field), record.val('_CFTID'));
   }
 
-  /** @param isSent the service has told the record as it is */
-  take(record: Record, action: RecordAction, isSent = false): void {
+  /**
+   * @param isSent the service has told the record as it is
+   * @param before the record without the edit, as whoever made it knew it
+   */
+  take(record: Record, action: RecordAction, isSent = false, before?: Record): void {
     const { reference } = this;
     if (!reference || !record) return;
     if (record.val(IRowAction.QEL_ROW_ACTION_FIELD)) {
@@ -312,10 +343,14 @@ export class RecordEdits implements KnownEdits {
       return;
     }
     const key = this.keyOf(record);
-    if (this.lent?.key === key) this.lent = null;
+    const lent = this.lent?.key === key ? this.lent.row : null;
+    if (lent) this.lent = null;
     const dropped = action === 'Insert' ? null : this.drop(record);
     const earlier = this.edits.get(key)?.record.toJSON().record;
-    const former = dropped ?? this.deleted.get(key) ?? earlier ?? null;
+    const shown = dropped ?? lent ?? this.deleted.get(key);
+    const filter = reference.attr('query');
+    const isFoundByFilter = Boolean(filter) && action === 'Update' && !isSent && !shown;
+    const former = shown ?? earlier ?? (isFoundByFilter ? before?.toJSON().record : null) ?? null;
     let isChanged = dropped !== null;
     this.edits.delete(key);
     if (action === 'Delete') {
@@ -324,14 +359,27 @@ export class RecordEdits implements KnownEdits {
     } else {
       this.deleted.delete(key);
       writePlace(record);
-      const edited = completed(record, former);
+      const edited = this.typed(completed(record, former));
+      // Unless it surely comes under the filter by the edit, only the service can tell whether the layer shows it.
+      if (isFoundByFilter && judgeRow(edited.toJSON().record, filter) !== true)
+        edited.val('GEOMETRY', null, false);
       if (!isSent && !reference.disableServerCalls) {
-        this.edits.set(key, { record: edited, isQueued: false });
+        this.edits.set(key, { record: edited, isQueued: false, isSettled: action === 'Insert' });
         this.listenToCommits();
       }
       isChanged = this.show(reference, edited, action === 'Update') || isChanged;
     }
     if (isChanged && this.layer.deleteOnEditRefresh) this.layer.redraw();
+  }
+
+  /** Forms and the queue tell numbers and dates as texts, for which a style has other colours or none. */
+  private typed(record: Record): Record {
+    for (const { name, Datatype } of attributesOf(this.reference?.getResource()?.getMetadata() ?? null)) {
+      const value = record.val(name);
+      if (typeof value !== 'string' || !value.trim() || !Datatype || !READ_TYPES.has(Datatype.type)) continue;
+      record.val(name, parserOf(Datatype.type)?.(value) ?? value, false);
+    }
+    return record;
   }
 
   /** Puts the record among those of the device, if it is one that the layer shows. */
@@ -381,6 +429,7 @@ export class RecordEdits implements KnownEdits {
       const origin = `${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`;
       edit.isQueued ||= [origin, String(record.getKey()), NAMELESS].some((name) => keys.includes(name));
     }
+    this.askForUnsure();
     const isAwaiting = this.incomplete.size > 0;
     const named = keys.flatMap((key) => (key === NAMELESS ? [...this.incomplete] : key));
     // Others may still wait to be sent.
@@ -393,8 +442,7 @@ export class RecordEdits implements KnownEdits {
   }
 
   private askForCommitted(): void {
-    const { reference, awaited } = this;
-    const connection = reference?.connectionObj;
+    const { reference, awaited, connection } = this;
     if (!reference || !connection || !awaited) return;
     const dataSource = reference.getDataResourceName();
     const parameters = Object.entries({
@@ -418,15 +466,58 @@ export class RecordEdits implements KnownEdits {
     );
   }
 
+  /**
+   * Once the service has an edit, it tells whether the layer's filter lets the record through, where nobody here knows its
+   * shape or can judge it.
+   */
+  private askForUnsure(): void {
+    const { reference, connection } = this;
+    const filter = reference?.attr('query');
+    if (!reference || !connection || !filter) return;
+    const name = reference.getDataResourceName();
+    const field = reference.getKeyField();
+    const unsent = new Set(unsentRecords(reference.connectionId, name).map(({ values }) => values[field]));
+    const unsure = [...this.edits].filter(([key, { record, isQueued, isSettled }]) => {
+      if (!isQueued || isSettled || unsent.has(key)) return false;
+      const verdict = judgeRow(record.toJSON().record, filter);
+      return verdict === undefined || (verdict && !record.val('GEOMETRY'));
+    });
+    if (unsure.length === 0) return;
+    const settle = (isSettled: boolean) => {
+      for (const [, edit] of unsure) edit.isSettled = isSettled;
+    };
+    settle(true);
+    const fail = () => {
+      settle(false);
+      this.retry.failed();
+    };
+    const keys = unsure.map(([key]) => textLiteral(key)).join();
+    const question = bucketParameters(viewRequestOf(reference), `${field} IN (${keys})`, null, false);
+    connection.getJson(
+      `${connection.getBaseUrl(name)}GetQuery.aspx`,
+      { ...question, output: 'json', showSchema: true },
+      (answer: ServerJSON) => {
+        if (!answer?.Response?.Results) {
+          fail();
+          return;
+        }
+        this.retry.succeeded();
+        // What doesn't come back is left out.
+        for (const [key, edit] of unsure) if (this.edits.get(key) === edit) this.drop(edit.record);
+        this.takeFetched(reference, answer);
+      },
+      fail,
+    );
+  }
+
   private takeFetched(reference: SFLResourceReference, answer: ServerJSON): void {
-    const results = answer?.Response?.Results;
-    const resource = reference.getResource();
-    if (!resource || !(results?.Data || results?.RecordSet)) return;
     const [records] = JSON2RecordSet(answer, reference.getKeyFields(), reference.getDataResourceName());
     this.layer.deleteOnEditRefresh = false;
     try {
-      for (const record of records?.toArray() ?? []) this.take(record, 'Update', true);
-      resource.clearEdit();
+      for (const record of records?.toArray() ?? []) {
+        const hasChangedAgain = this.edits.get(this.keyOf(record))?.isQueued === false;
+        if (!hasChangedAgain) this.take(record, 'Update', true);
+      }
     } catch (failure) {
       error(failure);
     } finally {

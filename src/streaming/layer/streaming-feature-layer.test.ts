@@ -8,6 +8,7 @@ import { discardEdits, sendEdits } from '../../edits/queue/waiting-edits.ts';
 import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
+import { loadPlanarLibrary } from '../../geometry/planar/planar.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import type { Hit } from '../../map/selection/hits.ts';
@@ -21,6 +22,7 @@ import '../../drawing/names.ts';
 import '../../edits/names.ts';
 import '../../styles/names.ts';
 import '../names.ts';
+import { BucketCache } from '../bucket-cache.ts';
 import { type BucketRow, rowsOf } from '../bucket-row.ts';
 import type { SFLResourceReference } from '../reference/sfl-resource-reference.ts';
 import { SFLHiLiteLayer } from './hilite-layer.ts';
@@ -420,6 +422,66 @@ test('once the service has an edit, it tells the record, and what it filled in i
   layer.clearCache();
   layer.refresh();
   await vi.waitFor(() => expect(labels().sort()).toEqual(['New 1', 'New 2', 'Theirs']));
+});
+
+test.each([
+  ['known here', "YEAR_BUILT >= 3000 AND LAND_USE <> ''"],
+  ['that only the service can judge', 'ABS(YEAR_BUILT) >= 3000'],
+])('an edit brings a record under a filter %s, and numbers stay numbers', async (_kind, filter) => {
+  const whole = parcels();
+  map.addEntity(whole.layer);
+  await vi.waitFor(() => expect(whole.endings).toHaveLength(1));
+  const hit = anyHit(whole.layer);
+  const place = middleOf(hit);
+  map.removeEntity(whole.layer);
+
+  const { layer, endings } = parcels();
+  layer._resourceReferences[0].attr('filter', filter);
+  layer._resourceReferences[0].attr('fields', '_QEL_ID,_CFTID,GEOMETRY,_GEO_TYPE,YEAR_BUILT,LAND_USE');
+  map.addEntity(layer);
+  await vi.waitFor(() => expect(endings).toHaveLength(1));
+  const years = () => hitsAt(layer, ...place).map(({ record }) => record.YEAR_BUILT);
+  expect(years()).toEqual([]);
+  const resource = layer._resourceReferences[0].getResource()!;
+  const change = (year: string) => {
+    const known = { ...hit.record, LAND_USE: 'Residential', YEAR_BUILT: 1900 };
+    const edited = recordWith({ _QEL_ID: hit.record._QEL_ID, YEAR_BUILT: year });
+    inOperationGroup('Edit', () => resource.updateRecord(edited, recordWith(known)));
+  };
+  const kept = layer._resourceReferences[0].getDataManager().getCatchAll();
+  change('3001');
+  await vi.waitFor(() => expect(years()).toEqual([3001]));
+  change('1950');
+  await vi.waitFor(() => expect(years()).toEqual([]));
+  // What had been loaded is there still.
+  expect(layer._resourceReferences[0].getDataManager().getCatchAll()).toBe(kept);
+});
+
+test('a shape that goes back to its former place leaves none behind, whatever bucket it has come to', () => {
+  const cache = new BucketCache();
+  const bucket = (row: object) =>
+    ({ Response: { Results: { Data: { Row: row }, totalRecords: 1 } } }) as never;
+  Object.assign(cache.buckets, { '01': bucket({ _QEL_ID: '1' }), '02': bucket({ _QEL_ID: '7' }) });
+  cache.tree.updateTree('01', 'LD');
+  expect(cache.removeRow('_QEL_ID', '7', '01')).toEqual({ _QEL_ID: '7' });
+});
+
+test('ground that is left out hides what lies there, and nothing else', async () => {
+  await loadPlanarLibrary();
+  const whole = parcels();
+  map.addEntity(whole.layer);
+  await vi.waitFor(() => expect(whole.endings).toHaveLength(1));
+  const hits = [30, 90, 150, 210, 270].flatMap((x) =>
+    [30, 80, 130].flatMap((y) => hitsAt(whole.layer, x, y)),
+  );
+  const [excluded, other] = [...new Set(hits.map(({ record }) => record as BucketRow))];
+  map.removeEntity(whole.layer);
+  const { layer, endings } = parcels();
+  layer._resourceReferences[0].exclusionGeometries = String(excluded.GEOMETRY!.getBounds().getCenter());
+  map.addEntity(layer);
+  await vi.waitFor(() => expect(endings).toEqual([{ success: true, error: null }]));
+  const found = [excluded, other].map((record) => hitsAt(layer, ...middleOf({ record } as never)).length);
+  expect(found).toEqual([0, 1]);
 });
 
 test('records of a heat style become a coloured density', async () => {

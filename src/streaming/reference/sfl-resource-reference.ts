@@ -17,6 +17,7 @@ import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
 import type { Record } from '../../records/record.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import type { LocatePosition } from '../../resources/locate-request.ts';
+import { type OwnGround, readGround } from '../../resources/own-ground.ts';
 import { latLngToPixel, PixelReference, pixelToLatLng } from '../../resources/pixels.ts';
 import { addProcessorClass, type ProcessorDescriptor } from '../../resources/processors.ts';
 import type { Resource } from '../../resources/resource.ts';
@@ -28,7 +29,7 @@ import { groundPictures } from '../renderer/canvas-renderer.ts';
 import { type BucketCallback, CATCH_ALL, type ViewBox } from '../types.ts';
 import { ManagedReference } from './managed-reference.ts';
 import { copyOf, recordsInView, recordsTouching } from './records-in-view.ts';
-import { geometriesOf, viewRequestOf } from './view-request.ts';
+import { viewRequestOf } from './view-request.ts';
 
 const TILE_SIZE = 256;
 /** A style path may end in the name of the field that its labels show, and then these letters. */
@@ -76,8 +77,8 @@ export class SFLResourceReference extends ManagedReference {
   /** The bucket of the record that `locate` found. */
   declare cftidField: string | undefined;
   declare minScore: number | undefined;
-  /** The list that stands for the texts of inclusion geometries, so that equal texts are one list. */
-  declare _inclusion: { text: unknown; geometries: Geometry[] | null } | undefined;
+  declare _inclusion: OwnGround | undefined;
+  declare _exclusion: OwnGround | undefined;
 
   override _setDefaults(): void {
     super._setDefaults();
@@ -285,12 +286,16 @@ export class SFLResourceReference extends ManagedReference {
     );
   }
 
+  /** The geometries of which a record must meet one to be shown; null when there are none. */
   _inclusionGeometries(): Geometry[] | null {
-    const text: unknown = this.inclusionGeometries;
-    if (!this._inclusion || this._inclusion.text !== text) {
-      this._inclusion = { text, geometries: geometriesOf(text) };
-    }
+    this._inclusion = readGround(this.inclusionGeometries, this._inclusion);
     return this._inclusion.geometries;
+  }
+
+  /** The geometries of which a record must meet none. */
+  _exclusionGeometries(): Geometry[] | null {
+    this._exclusion = readGround(this.exclusionGeometries, this._exclusion);
+    return this._exclusion.geometries;
   }
 
   // Processors and filters.

@@ -1,5 +1,3 @@
-import { readWkt } from '../../geometry/texts/wkt.ts';
-import type { Geometry } from '../../geometry/types.ts';
 import type { ViewRequest } from '../types.ts';
 import type { SFLResourceReference } from './sfl-resource-reference.ts';
 
@@ -26,7 +24,6 @@ const REQUEST_SETTINGS = [
   'minQueryLevel',
   'maxQueryLevel',
   'minBucketSize',
-  'exclusionGeometries',
   'id',
   'disableServerCalls',
   'recordsInView',
@@ -35,13 +32,6 @@ const REQUEST_SETTINGS = [
   'returnFullWkt',
   'queryLevel',
 ] as const;
-
-/** Geometries that a composition gives as a text. */
-export function geometriesOf(value: unknown): Geometry[] | null {
-  if (Array.isArray(value)) return value.length ? value : null;
-  const geometry = typeof value === 'string' ? readWkt(value) : null;
-  return geometry && [geometry];
-}
 
 /** What the data manager has to know of a reference for each view. */
 export function viewRequestOf(reference: SFLResourceReference): ViewRequest {
@@ -57,6 +47,7 @@ export function viewRequestOf(reference: SFLResourceReference): ViewRequest {
     inclusionGeometrySource: reference.inclusionGeoSource,
     exclusionGeometrySource: reference.exclusionGeoSource,
     inclusionGeometries: reference._inclusionGeometries(),
+    exclusionGeometries: reference._exclusionGeometries(),
     FOLDER_LOCATION: isStaging ? 'STAGING' : reference.FOLDER_LOCATION,
   });
   const { bbox } = reference as { bbox?: string };

@@ -74,8 +74,8 @@ export class Ramp {
   readonly method: string;
   readonly entries: RampEntry[];
   readonly isAscending: boolean;
-  /** Serves records without a value. */
-  private readonly nullEntry: RampEntry | undefined;
+  /** Serves records without a value, which the data service tells as an empty text and the device as null. */
+  private readonly emptyEntry: RampEntry | undefined;
   /** The entries that serve records with a value. */
   private readonly valued: readonly RampEntry[];
   private readonly distinct = new Map<unknown, RampEntry>();
@@ -95,8 +95,8 @@ export class Ramp {
     this.entries = entryElements.map((entry) => this.readEntry(entry, readData));
 
     const last = this.entries[this.entries.length - 1];
-    this.nullEntry = last.dataValue === null ? last : undefined;
-    this.valued = this.nullEntry ? this.entries.slice(0, -1) : this.entries;
+    const nullEntry = last.dataValue === null ? last : undefined;
+    this.valued = nullEntry ? this.entries.slice(0, -1) : this.entries;
     this.isAscending =
       method === 'distinct' ||
       (this.valued.length > 0 && this.valued[0].dataValue! < this.valued[this.valued.length - 1].dataValue!);
@@ -104,6 +104,7 @@ export class Ramp {
       const key = distinctKey(entry.dataValue);
       if (!this.distinct.has(key)) this.distinct.set(key, entry);
     }
+    this.emptyEntry = this.distinct.get('') ?? nullEntry;
   }
 
   private readEntry(element: Element, readData: (text: string | null) => DataValue): RampEntry {
@@ -124,7 +125,7 @@ export class Ramp {
   /** Hot: every ramp for every record that is drawn. */
   choose(recordValue: any): Choice {
     const value = this.hasDates && typeof recordValue === 'string' ? readDateText(recordValue) : recordValue;
-    if (value == null) return this.nullEntry;
+    if (value == null || value === '') return this.emptyEntry;
     if (this.method === 'distinct') return this.distinct.get(distinctKey(value));
     if (this.method === 'smooth_linear') return this.interpolate(value);
     const next = this.findBeyond(value, 1);

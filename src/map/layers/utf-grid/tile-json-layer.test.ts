@@ -94,6 +94,22 @@ test('what lies at a place is answered without a request, from the deeper level 
   expect(search.mock.calls[2][1]).toHaveLength(1);
 });
 
+test.each([
+  ['leaves out', "USE <> 'Park'", 0, true],
+  ['lets through', "USE = 'Park'", 1, true],
+  ['can only be judged by the service for', "OWNER = 'Ella'", 0, false],
+])('what the user’s filter %s is found only if it is drawn', async (_what, filter, count, isLoaded) => {
+  const [layer, reference] = await layerWith({
+    [gridKey(17, COLUMN, ROW)]: halves({ APN: '7', PART: '1', USE: 'Park' }, null),
+  });
+  // Tiles are drawn without it.
+  reference.attr('defaultFilter', "USE = 'None'");
+  reference.attr('filter', filter);
+  const found = vi.fn();
+  layer.search(lookAt(40, 100), found);
+  expect([found.mock.lastCall![1].length, layer.isLoadedAt(lookAt(40, 100))]).toEqual([count, isLoaded]);
+});
+
 /** Whether the highlight covers a pixel of the map. */
 function isLit(x: number, y: number): boolean {
   const canvas = [...map.getRootElement().querySelectorAll('canvas')].find(({ width }) => width === 300)!;

@@ -2,6 +2,7 @@ import type { DrawingSurface } from '../../../drawing/surface/drawing-surface.ts
 import type { ServerJSON, ServerRow } from '../../../foundation/connection/types.ts';
 import { resolveName } from '../../../foundation/names/names.ts';
 import { error } from '../../../foundation/util/log.ts';
+import { judgeRow } from '../../../offline/filter/judge.ts';
 import type {
   TileLayer as ControlTileLayer,
   HandlerId,
@@ -141,10 +142,16 @@ export class TileJsonLayer extends TileLayer {
     callback(question, [{ record, sfi: asked, resourceReference: this._reference! }]);
   }
 
-  /** Whether there is a grid for the place. */
+  /** Whether there is a grid for the place, and it says enough for the layer's filter. */
   isLoadedAt(question: HitQuestion): boolean {
     const location = locationOf(question);
-    return location !== null && this._cellAt(question.map, location) !== undefined;
+    const cell = location && this._cellAt(question.map, location);
+    return cell != null && this._isDrawn(cell) !== undefined;
+  }
+
+  /** The grids hold all records, and the tiles only those that the filter lets through. Undefined when the service must tell. */
+  _isDrawn({ entry }: GridCell): boolean | undefined {
+    return entry ? judgeRow(entry, this._reference?._drawnFilter()) : false;
   }
 
   /** What an identify request would answer, for the place in degrees. */
@@ -163,8 +170,9 @@ export class TileJsonLayer extends TileLayer {
   _rowAt(map: QelMap, location: Location): ServerRow | undefined {
     const reference = this._reference;
     if (!reference?.isVisible(map)) return undefined;
-    const entry = this._cellAt(map, location)?.entry;
-    if (!entry) return undefined;
+    const cell = this._cellAt(map, location);
+    if (!cell?.entry || !this._isDrawn(cell)) return undefined;
+    const { entry } = cell;
     const calculated = reference.tooltipCalcFields ?? reference.defaultTooltipCalcFields;
     return calculated ? evaluateCalculatedFields(entry, calculated as any, this._keyFields()) : entry;
   }
