@@ -12,10 +12,10 @@ beforeEach(() => {
   vi.spyOn(performance, 'now').mockImplementation(() => now);
   vi.spyOn(console, 'error').mockImplementation(() => {});
   requests = [];
-  const getJson = (service: string, params: any, answer: any, fail: any) => {
+  const request = (service: string, params: any, answer: any, fail: any) => {
     requests.push({ service, params, answer, fail });
   };
-  check = new SpeedCheck({ getJson } as any, 0);
+  check = new SpeedCheck({ request } as any, 0);
 });
 afterEach(() => vi.restoreAllMocks());
 

@@ -2,8 +2,11 @@ import { isOnline } from '../../platform/shell/network.ts';
 import { callSafely } from '../util/call-safely.ts';
 import { error as logError } from '../util/log.ts';
 import { resolveFolderAliases } from '../util/texts.ts';
+import type { ProxiedConnection } from './query-proxy.ts';
 import type { ConnectionSpeed, IConnection, RequestError, RequestParameters } from './types.ts';
 import { isOffline, isTimeout } from './types.ts';
+
+type MeasuredConnection = IConnection & Pick<ProxiedConnection, 'request'>;
 
 export type SpeedCallback = (result: ConnectionSpeed | null, error?: RequestError) => void;
 
@@ -22,7 +25,7 @@ function speedOf(answer: unknown, milliseconds: number): ConnectionSpeed {
  * for a while, and callers that ask during a measurement share it.
  */
 export class SpeedCheck {
-  private readonly connection: IConnection;
+  private readonly connection: MeasuredConnection;
   private readonly interval: number;
   private lastResult: ConnectionSpeed | null = null;
   private lastTime = -1;
@@ -30,7 +33,7 @@ export class SpeedCheck {
   private waiting: SpeedCallback[] = [];
 
   /** `interval`: the least time between two measurements, in milliseconds. */
-  constructor(connection: IConnection, interval?: number | null) {
+  constructor(connection: MeasuredConnection, interval?: number | null) {
     this.connection = connection;
     this.interval = interval || DEFAULT_INTERVAL;
   }
@@ -66,7 +69,8 @@ export class SpeedCheck {
     request.file = resolveFolderAliases(request.file, this.connection);
     const start = performance.now();
     this.isRunning = true;
-    this.connection.getJson(
+    // Otherwise the device could answer, which keeps this file too.
+    this.connection.request(
       service,
       request,
       (answer) => {

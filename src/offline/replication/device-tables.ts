@@ -94,6 +94,7 @@ export class DeviceTables {
   constructor(database: Database) {
     this.database = {
       read: (sql, values) => database.read(sql, values),
+      overwriteDeleted: () => database.overwriteDeleted(),
       transaction: (work, error, success) => {
         const workUnlessEnded = (transaction: Transaction) => {
           if (this.hasEnded) throw new Error('These tables are exchanged by somebody else now.');

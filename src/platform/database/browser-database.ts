@@ -1,4 +1,11 @@
-import type { Database, Row, SqlValue, StatementResult, Transaction } from './database.ts';
+import {
+  type Database,
+  OVERWRITE_DELETED,
+  type Row,
+  type SqlValue,
+  type StatementResult,
+  type Transaction,
+} from './database.ts';
 import type {
   RunReply,
   RunRequest,
@@ -116,6 +123,10 @@ export class BrowserDatabase implements Database {
       }
       this.reads.push({ request, resolve, reject });
     });
+  }
+
+  async overwriteDeleted(): Promise<void> {
+    for (const sql of OVERWRITE_DELETED) await this.read(sql);
   }
 
   private async sendReads(reads: Read[]): Promise<void> {

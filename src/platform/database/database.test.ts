@@ -1,6 +1,6 @@
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm';
 import engineAddress from '@sqlite.org/sqlite-wasm/sqlite3.wasm?url';
-import { afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { BrowserDatabase, closeDatabases } from './browser-database.ts';
 import { type Database, openDatabase, type Transaction } from './database.ts';
 import { POOL } from './messages.ts';
@@ -70,6 +70,9 @@ async function makePlugin() {
       const database = {
         transaction(work: (transaction: unknown) => void, error: () => void, success: () => void) {
           last = last.then(() => run(work)).then(success, error);
+        },
+        executeSql(sql: string, _values: unknown[], success: () => void, error: () => void) {
+          last = last.then(() => void memory.exec(sql)).then(success, error);
         },
       };
       setTimeout(() => opened(database));
@@ -221,6 +224,33 @@ describe('in the browser', () => {
       const [row] = await read(database, `SELECT ${columns}`, texts);
       expect(Object.values(row)).toEqual(texts);
     }
+  });
+
+  test('what was deleted can be made unreadable', async () => {
+    const database = openDatabase('contacts');
+    const secret = 'Peña, behind the blue gate';
+    await transact(database, (transaction) => {
+      transaction.execute('CREATE TABLE kept (text)');
+      transaction.execute('CREATE TABLE contacts (text)');
+      transaction.execute('INSERT INTO contacts VALUES (?)', [secret.repeat(5000)]);
+    });
+    const isReadable = async () => {
+      closeDatabases();
+      const texts: string[] = [];
+      const collect = async (folder: any) => {
+        for await (const entry of folder.values()) {
+          if (entry.kind === 'directory') await collect(entry);
+          else texts.push(await (await entry.getFile()).text());
+        }
+      };
+      await vi.waitFor(async () => collect(await navigator.storage.getDirectory()));
+      return texts.some((text) => text.includes(secret));
+    };
+    await transact(database, (transaction) => transaction.execute('DROP TABLE contacts'));
+    expect(await isReadable()).toBe(true);
+    await database.overwriteDeleted();
+    expect(await isReadable()).toBe(false);
+    expect(await read(database, 'SELECT * FROM kept')).toEqual([]);
   });
 
   test('a transaction that breaks off half-way leaves nothing of it', async () => {

@@ -58,7 +58,13 @@ export interface Database {
    * single look-ups: those asked for together travel together, and each fails alone.
    */
   read(sql: string, values?: readonly SqlValue[]): Promise<Row[]>;
+
+  /** Makes unreadable what was deleted, which stays in the file's free pages otherwise. All that is left is written anew. */
+  overwriteDeleted(): Promise<void>;
 }
+
+/** What that takes. None of it may run within a transaction: the first leaves no free pages, the second no log. */
+export const OVERWRITE_DELETED = ['VACUUM', 'PRAGMA wal_checkpoint(TRUNCATE)'];
 
 export interface DatabaseOptions {
   /** What it holds can be fetched again, so a phone needs no backup of it. */
@@ -115,5 +121,9 @@ class DeviceDatabase implements Database {
 
   async read(sql: string, values?: readonly SqlValue[]): Promise<Row[]> {
     return (await this.chosen).read(sql, values);
+  }
+
+  async overwriteDeleted(): Promise<void> {
+    return (await this.chosen).overwriteDeleted();
   }
 }

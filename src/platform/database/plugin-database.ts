@@ -1,4 +1,11 @@
-import type { Database, Row, SqlValue, StatementResult, Transaction } from './database.ts';
+import {
+  type Database,
+  OVERWRITE_DELETED,
+  type Row,
+  type SqlValue,
+  type StatementResult,
+  type Transaction,
+} from './database.ts';
 import { toStoredValue } from './values.ts';
 
 /** A database of the phone shell's SQLite plugin, which has transactions and statements of the same kind. */
@@ -34,6 +41,12 @@ export class PluginDatabase implements Database {
         () => resolve(rows),
       );
     });
+  }
+
+  async overwriteDeleted(): Promise<void> {
+    const database = await this.opened;
+    for (const sql of OVERWRITE_DELETED)
+      await new Promise((resolve, reject) => database.executeSql(sql, [], resolve, reject));
   }
 }
 
