@@ -1,14 +1,17 @@
 import { render } from 'preact';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { fakeService, SESSION } from '../../testing/fake-service.ts';
+import { type FakeService, fakeService, SESSION } from '../../testing/fake-service.ts';
+import { clearCaches } from '../commands/toolbar/clear-caches.ts';
 import { RWKLogout } from '../commands/toolbar/full-logout.ts';
 import '../edits/names.ts';
 import { editQueue } from '../edits/persistence.ts';
 import { countEdits } from '../edits/queue/waiting-edits.ts';
 import { Connection } from '../foundation/connection/remote-connection.ts';
 import { publish, resolveName } from '../foundation/names/names.ts';
+import { ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
+import { deviceCache } from '../offline/kept-files/device-cache.ts';
 import { Desktop } from '../panels/containers.tsx';
 import '../panels/names.ts';
 import { setupQelStore } from '../start/store-tree.ts';
@@ -21,6 +24,11 @@ import { Logout } from './commands/panel-commands.ts';
 
 const page = document.body.appendChild(document.createElement('main'));
 let reloads = 0;
+let service: FakeService;
+
+const cut = () => {
+  throw new TypeError('Failed to fetch');
+};
 
 /** The page would end with the test in it. */
 function holdReload(event: any): void {
@@ -46,10 +54,12 @@ beforeEach(async () => {
   reloads = 0;
   localStorage.clear();
   (globalThis as any).navigation.addEventListener('navigate', holdReload);
-  const cut = () => {
-    throw new TypeError('Failed to fetch');
-  };
-  fakeService({ 'version.aspx': cut, 'transaction.aspx': cut, 'getversioninfo.aspx': cut });
+  service = fakeService({
+    'getfile.aspx': () => ({ speed: 'test' }),
+    'version.aspx': cut,
+    'transaction.aspx': cut,
+    'getversioninfo.aspx': cut,
+  });
   const connection = new Connection('https://page.data.test/InitSession.aspx', null, { ID: 'MX' });
   Connections.MX = connection;
   await new Promise<void>((done, fail) => connection.init('key', done, undefined, fail));
@@ -113,6 +123,23 @@ test.each([
   panel.remove();
 });
 
+test.each([
+  ['log-out', () => new Logout().exec(), 'nobody can use the app'],
+  ['full log-out', () => new RWKLogout().exec(), 'nobody can use the app'],
+  ['clearing of kept files', () => clearCaches(), 'can not be started again'],
+])('on a line that is dead, though the phone has a network, a %s asks first', async (_name, leave, words) => {
+  service.answers['getfile.aspx'] = cut;
+  editQueue.discardAll();
+  deviceCache.init(Connections.MX, new ObjectRegistry());
+  deviceCache.set('getfile', 'Conf/list.xml', '<a/>');
+  leave();
+  await vi.waitFor(() => expect(document.querySelector('dialog[open]')?.textContent).toContain(words));
+  await press('Cancel');
+  await vi.waitFor(() => expect(document.querySelector('dialog[open], .logout-notice')).toBeNull());
+  const file = await new Promise((heard) => deviceCache.get('getfile', 'Conf/list.xml', null, heard));
+  expect([reloads, await loginToken.read(), file]).toEqual([0, 'token', '<a/>']);
+});
+
 test('a full log-out loses edits only when the user goes on without saving, and never those of others', async () => {
   const dropTable = vi.fn((_tables: object[], done: (failure?: unknown) => void) => done(new Error('busy')));
   publish('Qel.Core.LocalCache', {
@@ -123,6 +150,8 @@ test('a full log-out loses edits only when the user goes on without saving, and 
     dropTable,
     clearSyncCycleTimeout: vi.fn(),
   });
+  deviceCache.init(Connections.MX, new ObjectRegistry());
+  deviceCache.set('getfile', 'Conf/list.xml', '<a/>');
   const logout = new RWKLogout({ maxTries: '2' });
   logout.exec();
   await vi.waitFor(() =>
@@ -138,6 +167,7 @@ test('a full log-out loses edits only when the user goes on without saving, and 
   await press('Continue Without Saving');
   await vi.waitFor(() => expect(reloads).toBe(1));
   expect(dropTable).toHaveBeenCalledTimes(2);
+  expect(await deviceCache.hasFiles()).toBe(false);
   expect([countEdits('ida').waiting, countEdits('noor').waiting]).toEqual([0, 1]);
   expect([localStorage.getItem('lastFields'), await loginToken.read()]).toEqual([null, null]);
   expect(Object.keys(localStorage).filter((key) => key.endsWith('_RECSEQ'))).toEqual([

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { makeDeviceTable, NOTES_METADATA, transact } from '../../../testing/device-tables.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
 import { openDatabase } from '../../platform/database/database.ts';
 import { clearCaches } from './clear-caches.ts';
 
@@ -14,7 +15,11 @@ test.each([
       transaction.execute("INSERT INTO notes (TITLE) VALUES ('Gate')"),
     );
   }
-  clearCaches();
+  Connections.MX = {
+    checkConnectionStatus: (_params: object, take: (speed: object) => void) => take({ online: true }),
+  } as any;
+  await clearCaches();
+  delete Connections.MX;
   const tables = "SELECT name FROM sqlite_master WHERE name = 'LastSyncIdTable'";
   expect(await database.read(tables)).toHaveLength(left);
 });

@@ -1,7 +1,6 @@
 import '../../platform/look/pulse.css';
 import './full-logout.css';
 import { belongsToEdits, countEdits, discardEdits, sendEdits } from '../../edits/queue/waiting-edits.ts';
-import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import { appRegistry } from '../../foundation/registries/application-objects.ts';
@@ -10,6 +9,7 @@ import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
 import { within } from '../../foundation/util/within.ts';
+import { deviceCache, KEPT_FILES } from '../../offline/kept-files/device-cache.ts';
 import type { LocalCacheEngine } from '../../offline/replication/local-cache.ts';
 import type { ReplicatedTable } from '../../offline/replication/replicated-table.ts';
 import { openDatabase } from '../../platform/database/database.ts';
@@ -20,6 +20,7 @@ import { discardAllDrafts } from '../../state/drafts/drafts.ts';
 import { mayLeaveForms } from '../../state/open-entries.ts';
 import type { SurfaceContainer } from '../../surfaces/container.ts';
 import { editsAre, forgetUser, NO_WAY_BACK, restart } from './log-out.ts';
+import { isServiceThere } from './service-there.ts';
 
 /** What the data service doesn't have: edits on their way, and tables whose rows were not pushed or can't be checked. */
 interface Unsaved {
@@ -30,6 +31,7 @@ interface Unsaved {
 /** Milliseconds. The engine does not answer at all while its database is not open. */
 const CHECK_PATIENCE = 10_000;
 const SAVE_PATIENCE = 120_000;
+const WIPE_PATIENCE = 30_000;
 
 const OFFLINE =
   'You are currently offline. If you log out now, you will lose all data. Would you like to continue?';
@@ -189,6 +191,15 @@ async function dropTables(maxTries: unknown): Promise<void> {
   found.engine.clearSyncCycleTimeout();
 }
 
+/** Takes away the kept files, and overwrites what was deleted. Whoever finds the phone could read it otherwise. */
+async function wipeDatabases(): Promise<void> {
+  await deviceCache.clearAll().catch(logError);
+  const userDatabase = appRegistry()?.getObjectByName('appDB');
+  const databases = [openDatabase(KEPT_FILES.database, { isCache: true })];
+  if (userDatabase) databases.push(openDatabase(userDatabase));
+  await Promise.all(databases.map((database) => database.overwriteDeleted()));
+}
+
 /** Where other users' tables go on with their edit versions and the numbers of their records. */
 const isOfOthers = (key: string): boolean =>
   /_(RECSEQ|VERSIONID)$/.test(key) && !key.startsWith(`${appRegistry()?.getObjectByName('appDB')}_`);
@@ -225,9 +236,9 @@ export class RWKLogout {
         showAlert(ELSEWHERE);
         return;
       }
+      const canSave = await isServiceThere();
       let unsaved: Unsaved = { edits: countUnsavedEdits(), tables: await countUnsavedTables() };
       if (unsaved.edits + unsaved.tables > 0) {
-        const canSave = isDeviceOnline();
         if (canSave) unsaved = await save(unsaved);
         if (unsaved.edits + unsaved.tables > 0) {
           progress?.hide();
@@ -236,13 +247,14 @@ export class RWKLogout {
           progress = openProgress();
           discardEdits();
         }
-      } else if (!isDeviceOnline()) {
+      } else if (!canSave) {
         progress?.hide();
         if ((await showConfirm(NO_WAY_BACK, { buttons: ['Log out', 'Cancel'] })) !== 1) return;
         progress?.remove();
         progress = openProgress();
       }
       await dropTables(this.params?.maxTries);
+      await within(WIPE_PATIENCE, wipeDatabases()).catch(logError);
       clearStorage(storage);
       await within(CHECK_PATIENCE, discardAllDrafts()).catch(logError);
       await forgetUser();

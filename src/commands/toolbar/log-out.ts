@@ -4,7 +4,6 @@ import {
   sendEdits,
   whenEditsAreKept,
 } from '../../edits/queue/waiting-edits.ts';
-import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import { forgetSession } from '../../foundation/connection/saved-session.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import { within } from '../../foundation/util/within.ts';
@@ -15,6 +14,7 @@ import { currentUser } from '../../state/application-context.ts';
 import { discardOpenDrafts } from '../../state/drafts/drafts.ts';
 import { loginToken } from '../../state/login-token.ts';
 import { mayLeaveForms } from '../../state/open-entries.ts';
+import { isServiceThere } from './service-there.ts';
 
 /** Milliseconds that a last try to send edits may take. */
 const PATIENCE = 5000;
@@ -61,7 +61,7 @@ async function isSureToLeave(): Promise<boolean> {
   const { waiting, setAside } = countEdits(currentUser());
   const count = waiting + setAside;
   const warnings = [
-    !isDeviceOnline() && NO_WAY_BACK,
+    !(await isServiceThere()) && NO_WAY_BACK,
     count > 0 &&
       `${editsAre(count)} not saved on the data service yet, and ${count === 1 ? 'stays' : 'stay'} on this device ` +
         'until you log in here again.',

@@ -49,6 +49,16 @@ const LONG_TEXT = 100_000;
 /** Behind every text that begins with the one before it. */
 const LAST = '\u{10ffff}';
 
+const TABLES = [KEPT_FILES.files, KEPT_FILES.listings];
+
+/** What earlier versions kept beside them. */
+const OUTDATED_TABLES = ['QUERYTABLE', 'RECORDTABLE'];
+
+function makeTables(transaction: Transaction): void {
+  for (const table of TABLES)
+    transaction.execute(`CREATE TABLE IF NOT EXISTS ${table} (id UNIQUE, data, params)`);
+}
+
 const isJson = (id: string) => id.endsWith(JSON_FORM);
 
 /** Only in XML the blanks between elements mean nothing. */
@@ -85,15 +95,30 @@ export class DeviceCache implements IResponseCache {
     this.isInitialised = true;
     this.connection = connection;
     this.registry = registry;
-    this.transact((transaction) => {
-      for (const table of [KEPT_FILES.files, KEPT_FILES.listings])
-        transaction.execute(`CREATE TABLE IF NOT EXISTS ${table} (id UNIQUE, data, params)`);
-    });
+    this.transact(makeTables);
     return this;
   }
 
+  /** Forgets all files. The tables are made anew. */
+  clearAll(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.transact(
+        (transaction) => {
+          for (const table of [...TABLES, ...OUTDATED_TABLES])
+            transaction.execute(`DROP TABLE IF EXISTS ${table}`);
+          makeTables(transaction);
+        },
+        (failure) => {
+          this.tablesChanged();
+          if (failure) reject(failure);
+          else resolve();
+        },
+      );
+    });
+  }
+
   private transact(work: (transaction: Transaction) => void, done?: (failure?: Error) => void): void {
-    this.tablesChanged();
+    this.recent.clear();
     this.database.transaction(
       work,
       (failure) => {
@@ -101,7 +126,7 @@ export class DeviceCache implements IResponseCache {
         done?.(failure);
       },
       () => {
-        this.tablesChanged();
+        this.recent.clear();
         done?.();
       },
     );
@@ -189,6 +214,7 @@ export class DeviceCache implements IResponseCache {
   /** Whoever has changed the tables himself calls this afterwards. */
   tablesChanged(): void {
     this.recent.clear();
+    this.wholeFolders.clear();
   }
 
   set(

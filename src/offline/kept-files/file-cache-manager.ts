@@ -46,6 +46,32 @@ class CacheManager {
     updating: 'WAITING',
   };
 
+  private lastRun: Promise<unknown> = Promise.resolve();
+  private lastList: Parameters<CacheManager['run']> | null = null;
+
+  /** Brings all files that the configuration names, after whatever is on its way. */
+  run(mapCompFilePath: string, knownFolderLocs: Folders, connectionObj: IConnection): Promise<void> {
+    this.lastList = [mapCompFilePath, knownFolderLocs, connectionObj];
+    const run = this.lastRun.then(async () => {
+      await new Promise<void>((resolve, reject) =>
+        this.getMapComposition(mapCompFilePath, knownFolderLocs, connectionObj, resolve, reject),
+      );
+      await new Promise<void>((resolve, reject) =>
+        this.cacheMapConfigurations(knownFolderLocs, connectionObj, resolve, reject),
+      );
+      this.dispose();
+    });
+    this.lastRun = run.catch(() => {});
+    return run;
+  }
+
+  /** Does the last run again. Tells whether the server has answered for each file. */
+  async runAgain(): Promise<boolean> {
+    if (!this.lastList) return true;
+    await this.run(...this.lastList);
+    return this._fileManager.unanswered === 0;
+  }
+
   /** Fetches the configuration, and reads what is on the device then: without a network, the copy of an earlier start. */
   getMapComposition(
     mapCompFilePath: string,

@@ -39,6 +39,9 @@ export class IOFileManager {
   /** Nothing is left to do; notified once for each list. */
   readonly completeEvent = new QelEvent<void>();
 
+  /** Files for which no answer came, as on a line that has broken. */
+  unanswered = 0;
+
   private readonly logFile: string;
   private readonly bucketSize: number;
   private rows: CacheEntry[] = [];
@@ -91,8 +94,10 @@ export class IOFileManager {
     );
     const isArchive = /^zip$/i.test(file.type);
     if (result.code === 304 && isArchive && !result.isRefused) deviceCache.confirmArchive(file.key);
+    if (result.code === 0 || result.code >= 500) this.unanswered++;
     if (!result.data) return;
     if (isForeignPage(file, result.data)) {
+      this.unanswered++;
       logError(`In place of the file ${file.key} came a page of somebody on the way.`);
       return;
     }

@@ -120,12 +120,7 @@ test('what is kept on the device is what the data service answers', async () => 
   FileCacheManager._domainName = world.address('UserData/').replace(/\?.*/, '');
   const stages: string[] = [];
   FileCacheManager.executed.addCallback((state) => stages.push(Object.values(state).join(' ')));
-  await new Promise<void>((done, fail) =>
-    FileCacheManager.getMapComposition('$(APP).CacheConfig/OVVCacheConfig.xml', folders, service, done, fail),
-  );
-  await new Promise<void>((done, fail) =>
-    FileCacheManager.cacheMapConfigurations(folders, service, done, fail),
-  );
+  await FileCacheManager.run('$(APP).CacheConfig/OVVCacheConfig.xml', folders, service);
   expect([stages[0], stages.at(-1)]).toEqual(['RUNNING WAITING WAITING', 'DONE DONE DONE']);
 
   const kept = (await ids()).filter((id) => /\/.*_(json|string)$/.test(id));
@@ -155,6 +150,13 @@ test('what is kept on the device is what the data service answers', async () => 
   expect(await isMissing(own)).toBe(false);
   await deviceCache.trustArchives();
   expect(await isMissing(own)).toBe(true);
+
+  // Once it is cleared, the device knows nothing of the data service until the files are back.
+  const tools = 'Wrenford.Public.Vantu/AppConfig.json';
+  await deviceCache.clearAll();
+  expect([await isMissing(own), await read('browsepath', tools)]).toEqual([false, undefined]);
+  expect(await FileCacheManager.runAgain()).toBe(true);
+  expect([await isMissing(own), await read('browsepath', tools)]).toEqual([true, expect.anything()]);
 });
 
 /** The phone's file system with one file, and a file server that counts what it sends. */

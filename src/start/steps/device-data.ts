@@ -39,13 +39,7 @@ export async function setupFileCacheManager(
   manager._domainName = cacheDomainName;
   manager.executed.addCallback((state: object) => debug(JSON.stringify(state)));
   try {
-    await new Promise<void>((resolve, reject) => {
-      manager.getMapComposition(cacheConfigPath, folders, connection, resolve, reject);
-    });
-    await new Promise<void>((resolve, reject) => {
-      manager.cacheMapConfigurations(folders, connection, resolve, reject);
-    });
-    manager.dispose();
+    await manager.run(cacheConfigPath, folders, connection);
   } catch (failure) {
     logError(failure);
     throw failure;
