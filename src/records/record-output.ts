@@ -1,6 +1,6 @@
 import type { ServerAttribute, ServerJSON, ServerRow } from '../foundation/connection/types.ts';
 import { NOT_IN_XML } from '../foundation/util/xml.ts';
-import { readDateText, writeDateTime, writeShortDate } from './answers/date-texts.ts';
+import { isWholeDay, readDateText, writeDateTime, writeShortDate } from './answers/date-texts.ts';
 import { ValueMap } from './field-table.ts';
 import type { Record } from './record.ts';
 import type { RecordSet } from './record-set.ts';
@@ -52,8 +52,7 @@ function isPlainData(value: any): boolean {
 /** A whole day as services have always had it in their text fields, and a moment with its time of day. */
 function dateText(date: Date): string | null {
   if (Number.isNaN(date.getTime())) return null;
-  const isWholeDay = date.getHours() + date.getMinutes() + date.getSeconds() === 0;
-  return isWholeDay ? writeShortDate(date) : writeDateTime(date);
+  return isWholeDay(date) ? writeShortDate(date) : writeDateTime(date);
 }
 
 /** The local time of a date in a structure, as of all other dates. By itself it would be written in UTC. */

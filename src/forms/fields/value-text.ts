@@ -1,11 +1,13 @@
 import { isPlainObject } from '../../commands/base/parameters.ts';
-import { writeDateTime } from '../../records/answers/date-texts.ts';
+import { isWholeDay, writeDateTime } from '../../records/answers/date-texts.ts';
 
-/** A date by itself stands for midnight, which nobody needs to read. */
+/** Nobody needs to read the midnight of a whole day. */
 function dateText(date: Date): string {
   if (Number.isNaN(date.getTime())) return '';
-  const isWholeDay = date.getHours() + date.getMinutes() + date.getSeconds() === 0;
-  return date.toLocaleString(undefined, { dateStyle: 'long', ...(!isWholeDay && { timeStyle: 'short' }) });
+  return date.toLocaleString(undefined, {
+    dateStyle: 'long',
+    ...(!isWholeDay(date) && { timeStyle: 'short' }),
+  });
 }
 
 /** A value as a form shows it in words. Nothing, and what is no number, is the empty text. */

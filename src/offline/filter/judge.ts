@@ -1,5 +1,5 @@
 import type { ServerRow } from '../../foundation/connection/types.ts';
-import { readDateText } from '../../records/answers/date-texts.ts';
+import { isWholeDay, readDateText, writeDateTime } from '../../records/answers/date-texts.ts';
 import { isLike } from './like.ts';
 import { type Filter, readFilter } from './tree.ts';
 
@@ -17,20 +17,31 @@ function anyOf(verdicts: Verdict[]): Verdict {
 const isEmpty = (value: unknown) => value === null || value === '';
 const numberOf = (value: unknown) => (String(value).trim() ? Number(value) : Number.NaN);
 
+/** A day is the same one everywhere. What time it is at the service, nobody here knows. */
+const dayAsText = (value: unknown) =>
+  value instanceof Date && isWholeDay(value) ? writeDateTime(value) : value;
+
 /**
- * How two values may differ, each below 0, 0 or above 0: the service may heed letter case or not, and texts that are numbers
- * may stand in a field of either kind. None for what can't be compared here, such as dates.
+ * How two values may differ, each below 0, 0 or above 0: the service may heed letter case or not, and texts that are numbers or
+ * dates may stand in a field of either kind. None for what can't be compared here.
  */
-function differencesOf(one: unknown, other: unknown): number[] {
+function differencesOf(given: unknown, otherGiven: unknown): number[] {
+  const [one, other] = [given, otherGiven].map(dayAsText);
   const types = [typeof one, typeof other];
   if (types.includes('object') || types.includes('boolean')) return [];
   const difference = numberOf(one) - numberOf(other);
   const asNumbers = Number.isNaN(difference) ? [] : [difference];
   if (types.includes('number')) return asNumbers;
-  if (readDateText(String(one)) && readDateText(String(other))) return [];
+  const [date, otherDate] = [readDateText(String(one)), readDateText(String(other))];
+  const asDates = date && otherDate ? [date.getTime() - otherDate.getTime()] : [];
   const order = (text: string, otherText: string) => (text === otherText ? 0 : text < otherText ? -1 : 1);
   const [text, otherText] = [String(one), String(other)];
-  return [order(text, otherText), order(text.toLowerCase(), otherText.toLowerCase()), ...asNumbers];
+  return [
+    order(text, otherText),
+    order(text.toLowerCase(), otherText.toLowerCase()),
+    ...asNumbers,
+    ...asDates,
+  ];
 }
 
 const SIGNS: { [sign: string]: (difference: number) => boolean } = {
@@ -77,7 +88,9 @@ function valueOf(operand: Filter, row: ServerRow): unknown {
     }
     case 'column': {
       const name = operand.name.toUpperCase();
-      return row[name] ?? Object.entries(row).find(([other]) => other.toUpperCase() === name)?.[1];
+      const value = row[name] ?? Object.entries(row).find(([other]) => other.toUpperCase() === name)?.[1];
+      // The system's own dates are universal time.
+      return name.startsWith('_') && (value as unknown) instanceof Date ? undefined : value;
     }
     case 'call': {
       // Letter case makes no difference anyway.

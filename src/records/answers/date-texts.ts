@@ -60,6 +60,11 @@ export function readConfiguredDate(text: string): Date | null {
   return readDateText(year ? `${year}-${month}-01` : text);
 }
 
+/** Whether a date is one by itself, which stands for its midnight. */
+export function isWholeDay(date: Date): boolean {
+  return date.getHours() + date.getMinutes() + date.getSeconds() === 0;
+}
+
 function twoDigits(part: number): string {
   return String(part).padStart(2, '0');
 }
