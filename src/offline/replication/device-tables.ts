@@ -18,7 +18,7 @@ export const REFUSED = 'RefusedRows';
 const CLEARED = 'ClearedTables';
 
 /** So many rows are changed while others wait for the database. */
-const ROWS_AT_ONCE = 500;
+const ROWS_AT_ONCE = 200;
 
 export interface Bookmarks {
   tableName: string;
