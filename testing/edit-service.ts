@@ -142,11 +142,10 @@ export class EditService {
 
   /** Writes a record as it now is, or takes it away. */
   private keep(id: string, values: Record<string, string> | null, version: string): void {
-    const record = { ...this.records.get(id), ...values };
+    const record = { ...this.records.get(id), ...values, _CREATEDBY: version };
     this.versions.push({
       ...record,
       _QEL_ID: id,
-      _CREATEDBY: version,
       _STATUS: values ? 'Active' : 'Deleted',
     });
     if (values) this.records.set(id, record);

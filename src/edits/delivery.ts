@@ -26,6 +26,7 @@ import {
   sendRequest,
 } from './queue/service-questions.ts';
 import {
+  keyOf,
   type RequestRow,
   requestRoot,
   requestWith,
@@ -71,6 +72,8 @@ type Sent = { answer: unknown; outcomes: RowOutcome[] } | { answer: unknown; ref
 export interface DeliveredRequest extends TransactionRequest {
   /** Photos and recordings for which ids stand in the text. */
   media?: MediaSources;
+  /** It went out before, and no answer came: the service may have it. */
+  wasSent?: boolean;
 }
 
 /** Why the data service takes nothing though it can be reached; null when it can't, or wants a login. */
@@ -195,7 +198,10 @@ async function sendRows(
     const refusal = 'refusal' in sent ? sent.refusal : (outcomes.shift() ?? null);
     fates[index] = { refusal };
     if (refusal === null) continue;
-    const isThere = await hasArrived(row, connection, request.temporaryResourceName);
+    const isThere = await hasArrived(row, connection, request.temporaryResourceName, {
+      wasSent: request.wasSent || request.takenIn?.includes(keyOf(row) ?? '') === true,
+      versionId: client.getVersionId(),
+    });
     if (isThere === null) return { failure: new Error(NO_ANSWER), isOnlyThis: true };
     if (isThere) fates[index] = { refusal: null, wasThere: true };
   }

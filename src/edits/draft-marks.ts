@@ -37,6 +37,28 @@ export function passMark(record: Record, row: Record): void {
   if (mark) row.getProperties()[MARK] = mark;
 }
 
+/** Parts of drafts that a store has had before this page began. */
+const storedParts = new Set<string>();
+
+const nameOf = ({ draft, part }: DraftMark) => `${draft} ${part}`;
+
+export function noteStoredParts(marks: readonly DraftMark[]): void {
+  for (const mark of marks) storedParts.add(nameOf(mark));
+}
+
+/** The property of a new record that has been stored before, as it was then. It stays with the draft. */
+const STORED = 'wasStored';
+
+/** A record comes back out of a draft: the app may have ended when only a part of that was stored. */
+export function noteReturn(record: Record): void {
+  const mark = markOf(record);
+  if (mark && storedParts.has(nameOf(mark))) record.getProperties()[STORED] = true;
+}
+
+/** Whether the stores may refuse the new record only because they have it: then it is one that changes. */
+export const wasStored = (record: Partial<Pick<Record, 'getProperty'>>): boolean =>
+  record.getProperty?.(STORED) === true;
+
 /** Marks of edits that have left the device. */
 const arrived = new BrowserPictureStore('arrived-drafts');
 
@@ -50,6 +72,10 @@ export async function readArrivals(): Promise<DraftMark[]> {
   return texts.flatMap((text) => (text ? JSON.parse(text) : []));
 }
 
-export async function forgetArrivals(): Promise<void> {
-  for (const id of await arrived.ids()) await arrived.remove(id);
+/** `isOpen` tells of a draft whether somebody may still go on with it. */
+export async function forgetArrivals(isOpen: (draft: string) => boolean): Promise<void> {
+  for (const [id, text] of await arrived.all()) {
+    const marks: DraftMark[] = JSON.parse(text);
+    if (!marks.some(({ draft }) => isOpen(draft))) await arrived.remove(id);
+  }
 }

@@ -76,7 +76,7 @@ export interface EditClient {
 
   /** The marks of the edits that it has written since they were last forgotten. */
   readDraftMarks?(): Promise<DraftMark[]>;
-  forgetDraftMarks?(): Promise<void>;
+  forgetDraftMarks?(isOpen: (draft: string) => boolean): Promise<void>;
 
   /** Hears of commits that have ended. The id that this gives ends it. */
   addCallback(

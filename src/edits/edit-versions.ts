@@ -3,6 +3,7 @@ import { getGuid } from '../foundation/util/basics.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import { pageStorage } from '../foundation/util/page-storage.ts';
+import { NUMBER_LIMIT, needsNumbers, reserveNumbers } from './record-numbers.ts';
 
 /** Texts that describe a version. */
 export const TransactionDescriptions = { USESLOCALSTORAGE: 'UsesLocalStorage' } as const;
@@ -22,22 +23,6 @@ export type TransactionEvent = 'transactionComplete' | 'transactionFailed';
  */
 export const SEQUENCE_KEY = 'recordSequence';
 
-/**
- * Numbers of records are counted in seconds from here on wherever a start can't know the last one. Long ago, so that a device whose
- * clock is some years behind gets high numbers too. Milliseconds since 1970.
- */
-const FIRST_DAY = Date.UTC(2020, 0, 1);
-
-/** More than anybody makes until local storage is on the disk. */
-const MAY_BE_LOST = 100;
-
-/**
- * A number above all that earlier pages have given to new records. The kept one may be old: browsers write local storage to the
- * disk late, and a phone may end the app before. The clock may have been put back. A number used twice would cost a record.
- */
-export const unusedRecordNumber = (kept = 0): number =>
-  Math.max(kept + MAY_BE_LOST, Math.floor((Date.now() - FIRST_DAY) / 1000));
-
 function query(values: Record<string, unknown>): string {
   return Object.entries(values)
     .map(([name, value]) => `${name}=${encodeURIComponent(String(value ?? null))}`)
@@ -52,6 +37,8 @@ export class EditVersions {
   protected versionId: string | null = null;
   protected instantActive = false;
   protected sequence = 1;
+  /** The numbers that follow belong to this page alone. */
+  private hasOwnNumbers = false;
   protected versionSequence = 1;
   private readonly observers = new Map<string, Map<string, (actions: ActionEntry[]) => void>>();
 
@@ -95,26 +82,40 @@ export class EditVersions {
   }
 
   getSequenceId(): number {
-    const kept = Number(pageStorage()?.getItem(SEQUENCE_KEY)?.split(' ').at(-1));
-    this.sequence = Math.max(this.sequence, kept || 1);
+    if (!this.hasOwnNumbers) this.sequence = Math.max(this.sequence, this.keptSequence());
     return this.sequence;
+  }
+
+  /** What local storage knows of the pages so far. */
+  private keptSequence(): number {
+    const kept = Number(pageStorage()?.getItem(SEQUENCE_KEY)?.split(' ').at(-1));
+    return kept < NUMBER_LIMIT ? kept : 1;
   }
 
   getNextSequenceId(): number {
     const sequence = this.getSequenceId();
     this.setSequenceId(sequence + 1);
+    if (this.hasOwnNumbers && needsNumbers(sequence)) this.reserveNumbers();
     return sequence;
   }
 
   /** A number below that of the device is none to go on with. */
   setSequenceId(sequence: number): void {
     this.sequence = Math.max(sequence, this.getSequenceId());
+    const kept = Math.max(this.sequence, this.keptSequence());
     try {
-      // A text that never grows finds room in a full storage too. A number used twice would cost a record.
-      pageStorage()?.setItem(SEQUENCE_KEY, String(this.sequence).padStart(9, '0'));
+      // A text that never grows finds room in a full storage too.
+      pageStorage()?.setItem(SEQUENCE_KEY, String(kept).padStart(9, '0'));
     } catch (failure) {
       logError(failure);
     }
+  }
+
+  /** From now on, new records get numbers that no other page gives. `used` are numbers of records that the device knows. */
+  async reserveNumbers(...used: number[]): Promise<void> {
+    const first = await reserveNumbers(this.getSequenceId() - 1, ...used);
+    this.hasOwnNumbers = true;
+    this.setSequenceId(first);
   }
 
   createVersion(

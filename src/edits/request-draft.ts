@@ -3,9 +3,8 @@ import { Resources, resourceKey } from '../foundation/registries/resources.ts';
 import { getConnectionId } from '../foundation/util/basics.ts';
 import { getNodeXml, getXmlDom } from '../foundation/util/xml.ts';
 import type { Record } from '../records/record.ts';
-import { type DraftMark, markOf } from './draft-marks.ts';
-import { mayBeOld } from './former-records.ts';
-import type { TransactionRequest } from './request-rows.ts';
+import { type DraftMark, markOf, wasStored } from './draft-marks.ts';
+import { keyOf, type TransactionRequest } from './request-rows.ts';
 
 /** One change of a record, on its way into a request. */
 export interface RecordChange {
@@ -30,7 +29,7 @@ export class RequestDraft {
   temporaryResourceName = '';
   useStagingFolder = false;
   private isUndescribed = false;
-  private hasTakenIn = false;
+  private readonly takenIn: string[] = [];
   private readonly marks: DraftMark[] = [];
 
   constructor(
@@ -48,10 +47,11 @@ export class RequestDraft {
     const resource = findResource(resourceName, getConnectionId(this.connection) ?? '');
     const metadata = resource?.getMetadata();
     if (!metadata) this.isUndescribed = true;
-    if (action === 'Insert' && mayBeOld(record)) this.hasTakenIn = true;
     const mark = markOf(record);
     if (mark) this.marks.push(mark);
     const row = record.toXml(document, false, this.connection, metadata);
+    const key = action === 'Insert' && wasStored(record) ? keyOf({ resource: resourceName, row }) : null;
+    if (key) this.takenIn.push(key);
     const element = document.createElement(action);
     element.setAttribute('resource', resourceName);
     element.appendChild(row);
@@ -61,13 +61,13 @@ export class RequestDraft {
   }
 
   toRequest(): TransactionRequest {
-    const { temporaryResourceName, useStagingFolder, isUndescribed, hasTakenIn, marks } = this;
+    const { temporaryResourceName, useStagingFolder, isUndescribed, takenIn, marks } = this;
     return {
       xml: getNodeXml(this.root),
       temporaryResourceName,
       ...(useStagingFolder && { useStagingFolder }),
       ...(isUndescribed && { isUndescribed }),
-      ...(hasTakenIn && { hasTakenIn }),
+      ...(takenIn.length > 0 && { takenIn }),
       ...(marks.length > 0 && { marks }),
     };
   }

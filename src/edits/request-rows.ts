@@ -16,8 +16,8 @@ export interface TransactionRequest {
   useStagingFolder?: boolean;
   /** It was written before its layers were described, and may hold what they have no field for. */
   isUndescribed?: boolean;
-  /** Some of its rows hold an earlier edit, which may have reached the service as it was then. */
-  hasTakenIn?: boolean;
+  /** Its new records of which an earlier edit may have reached the service, as they were then; by the keys of `keyOf`. */
+  takenIn?: string[];
   /** Of the drafts that it stores, one for each of their edits. */
   marks?: DraftMark[];
   /** Photos and recordings for which ids stand in the text. */
@@ -69,7 +69,7 @@ export function requestWith(
 }
 
 /** Names a row's record among those of all layers. Null for one that the service will name. */
-export function keyOf({ resource, row }: RequestRow): string | null {
+export function keyOf({ resource, row }: Omit<RequestRow, 'action'>): string | null {
   const id = recordIdOf(row);
   return id && `${resource} ${id}`.toUpperCase();
 }

@@ -1,11 +1,11 @@
 /** What the stores say of the drafts that were given to them. */
 import { Connections } from '../foundation/registries/connections.ts';
 import { error as logError } from '../foundation/util/log.ts';
-import { within } from '../foundation/util/within.ts';
-import { type DraftMark, forgetArrivals, readArrivals } from './draft-marks.ts';
+import { type DraftMark, forgetArrivals, noteStoredParts, readArrivals } from './draft-marks.ts';
 import type { EditClient } from './edit-client.ts';
 import { editQueue } from './persistence.ts';
 import type { StoredEdit } from './queue/edit-journal.ts';
+import { whenEditsAreKnown } from './queue/waiting-edits.ts';
 
 const marksIn = (edits: readonly StoredEdit[]): DraftMark[] => edits.flatMap(({ marks }) => marks ?? []);
 
@@ -23,21 +23,18 @@ export const isOnlyInPage = (draft: string): boolean =>
 export const isSetAside = (draft: string): boolean =>
   marksIn(editQueue.allSetAside()).some((mark) => mark.draft === draft);
 
-/** Milliseconds until a page that doesn't send takes the word of local storage for what waits. */
-const PATIENCE = 1000;
-
 /** The drafts of which every record waits to be sent, stands in a table of the device, or has arrived. */
 export async function findStoredDrafts(): Promise<Set<string>> {
-  // Local storage may have lost some, which come back from their copies.
-  await within(PATIENCE, editQueue.owned);
+  await whenEditsAreKnown();
   const onDevice = deviceClient()?.readDraftMarks?.() ?? [];
   const marks = [...marksIn(editQueue.waitingEdits()), ...(await readArrivals()), ...(await onDevice)];
+  noteStoredParts(marks);
   const isWhole = ({ draft, total }: DraftMark) =>
     new Set(marks.filter((mark) => mark.draft === draft).map(({ part }) => part)).size >= total;
   return new Set(marks.filter(isWhole).map(({ draft }) => draft));
 }
 
-/** Nobody will ask for the drafts stored so far any more. */
-export async function forgetStoredDrafts(): Promise<void> {
-  await Promise.all([forgetArrivals(), deviceClient()?.forgetDraftMarks?.()]).catch(logError);
+/** Nobody will ask for the drafts stored so far any more, but for those that `isOpen` tells of. */
+export async function forgetStoredDrafts(isOpen: (draft: string) => boolean): Promise<void> {
+  await Promise.all([forgetArrivals(isOpen), deviceClient()?.forgetDraftMarks?.(isOpen)]).catch(logError);
 }

@@ -23,6 +23,12 @@ import {
   UNCLEAR_ANSWER,
 } from './request-rows.ts';
 
+/** Milliseconds until a request without photos counts as lost, beside the time that it takes on its way. */
+const SILENCE = 20_000;
+
+/** Characters in a millisecond on a line that is barely one. */
+const SLOWEST = 2;
+
 /** Hears the service's answer, the number of rows sent and the number of rows written. */
 export type CommitSuccess = (answer: any, attempted: number, written: number) => void;
 export type CommitError = (error: Parameters<ErrorCallback>[0], written: 0) => void;
@@ -157,6 +163,7 @@ export class TransactionClient extends EditVersions implements EditClient {
     debug(withoutContents(text));
     const xml = request.contents ? attachMedia(text, request.contents) : text;
     const params: RequestParameters = { xml, _qel_debug: 'true', method: 'POST' };
+    if (!request.contents?.size) params.timeout = SILENCE + xml.length / SLOWEST;
     if (request.useStagingFolder || this.writesToStaging(actions)) params.Folder_Location = 'STAGING';
     this.commitsUnderWay += 1;
     const finish = (report: CommitReport) => {

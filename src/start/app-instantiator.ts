@@ -34,6 +34,7 @@ import { isServiceInReach } from './reach.ts';
 import { StartReads } from './start-reads.ts';
 import { getConfig, searchCompositionEarly, setupMapComposition } from './steps/configuration.ts';
 import {
+  reserveRecordNumbers,
   returnToService,
   setupLocalConnection,
   setupRemoteConnection,
@@ -173,7 +174,8 @@ async function loadMap(start: Start): Promise<void> {
     loader.describeAhead();
     await needed("The app's settings could not be read.", config);
   });
-  await Promise.all([settings, version, engines]);
+  const numbers = device.then(() => reserveRecordNumbers(applicationObjects));
+  await Promise.all([settings, version, engines, numbers]);
   start.layers = answerOf((done) => setupOnDemandLayers(applicationObjects, done));
 }
 

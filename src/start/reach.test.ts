@@ -9,7 +9,7 @@ const fails = () => Promise.reject(new TypeError('Failed to fetch'));
 
 test.each<[string, (options: RequestInit) => Promise<Response>, boolean, boolean, boolean?]>([
   ['the service refuses the question', async () => new Response('{"Response":{"Error":{}}}'), true, true],
-  ['the service breaks down over it', async () => new Response(page, { status: 500 }), true, true],
+  ['the service breaks down over it', async () => new Response(page, { status: 500 }), true, false],
   ['a gateway stands in for it', async () => new Response(page, { status: 503 }), false, false],
   ['a wireless network wants a login', async () => new Response(page), false, false],
   [

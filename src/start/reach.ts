@@ -8,7 +8,7 @@ export const SILENCE = 5000;
 /** Milliseconds before the second try: whoever has just changed from one network to another is not offline. */
 const PAUSE = 100;
 
-type Answer = 'the service' | 'somebody else' | 'no such page' | 'unreadable';
+type Answer = 'the service' | 'somebody else' | 'no such page' | 'unclear';
 
 /** What a gateway says in the place of a service that is down. */
 const GATEWAY = [502, 503, 504];
@@ -23,11 +23,13 @@ async function knock(signal: AbortSignal): Promise<Answer> {
     const isAppItself = text.includes(`<title>${document.title}</title>`);
     if (isAppItself || (answer.status === 404 && !/^\s*\{/.test(text))) return 'no such page';
     const isPage = /^\s*<(!doctype html|html)/i.test(text);
-    return GATEWAY.includes(answer.status) || (answer.ok && isPage) ? 'somebody else' : 'the service';
+    if (GATEWAY.includes(answer.status) || (answer.ok && isPage)) return 'somebody else';
+    // A healthy service may break down over this question; one that is out of order breaks down over every one.
+    return answer.status >= 500 ? 'unclear' : 'the service';
   }
   // Whoever lets nobody read his answer is there all the same.
   await fetch(address, { mode: 'no-cors', cache: 'no-store', signal });
-  return 'unreadable';
+  return 'unclear';
 }
 
 /** Whether the data service answers anything at all. */
@@ -35,7 +37,7 @@ export async function isServiceInReach(patience = SILENCE): Promise<boolean> {
   const signal = AbortSignal.timeout(patience);
   const isThere = () =>
     knock(signal).then(
-      (answer) => answer === 'the service' || answer === 'unreadable',
+      (answer) => answer === 'the service' || answer === 'unclear',
       () => false,
     );
   if (!isOnline()) return false;
@@ -50,7 +52,7 @@ const isAnswer = (wanted: Answer): Promise<boolean> =>
     () => false,
   );
 
-/** For a login that has failed: whether the data service itself was there to refuse it. */
+/** For a login that has failed: whether the data service itself was there, and in order, to refuse it. */
 export const isServiceItself = () => isAnswer('the service');
 
 /** Whether the product was built without the address of its service, or with a wrong one. A phone's shell has none on its own host. */

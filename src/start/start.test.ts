@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import { BrowserPictureStore } from '../edits/media/picture-store.ts';
 import { editQueue } from '../edits/persistence.ts';
 import { belongsToEdits, findLogin } from '../edits/queue/waiting-edits.ts';
 import { isSwitchedOnline, switchOnline } from '../foundation/connection/connectivity.ts';
@@ -205,6 +206,7 @@ test('somebody else who logs in is told of edits that the device had no room for
     if (belongsToEdits(key)) throw new DOMException('full', 'QuotaExceededError');
     setItem.call(this, key, value);
   });
+  vi.spyOn(BrowserPictureStore.prototype, 'put').mockRejectedValue(new Error('Full'));
   const xml = '<Request><Insert resource="Wrenford.ida/Notes"><Row TITLE="big"/></Insert></Request>';
   editQueue.add({ connectionId: 'MX', xml, temporaryResourceName: '' });
   await vi.waitFor(() => press('Yes'));

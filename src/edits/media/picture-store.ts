@@ -45,6 +45,16 @@ export class BrowserPictureStore implements PictureStore {
     await isWritten;
   }
 
+  /** Puts a text in the place of the one that is there. Nobody else writes in between, also no other window. */
+  async change(id: string, next: (former: string | undefined) => string): Promise<string> {
+    const store = await this.store('readwrite');
+    const isWritten = whenWritten(store.transaction);
+    const content = next(await answerOf(store.get(id)));
+    store.put(content, id);
+    await isWritten;
+    return content;
+  }
+
   async get(id: string): Promise<string | undefined> {
     return answerOf((await this.store('readonly')).get(id));
   }

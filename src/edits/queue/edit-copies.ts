@@ -16,10 +16,10 @@ const DAY = 86_400_000;
  * there again. A copy is on the disk as soon as it is written, and so is the mark that takes its place.
  */
 export class EditCopies {
-  /** What this page has written last for each edit. */
+  /** What this page wants to stand there for each edit. */
   private readonly texts = new Map<string, string>();
-  /** What was there before. */
-  private readonly former = new Map<string, string>();
+  /** What stands there. */
+  private readonly written = new Map<string, string>();
   /** Edits for whose latest text there was no room. */
   private readonly unwritten = new Set<string>();
   /** Edits that are done with, and since when. */
@@ -31,14 +31,22 @@ export class EditCopies {
   /** Writes down what isn't written yet. */
   keep(edit: StoredEdit): void {
     const text = JSON.stringify(edit);
-    const written = this.texts.get(edit.id) ?? this.former.get(edit.id);
+    const former = this.gone.has(edit.id)
+      ? undefined
+      : (this.texts.get(edit.id) ?? this.written.get(edit.id));
     this.texts.set(edit.id, text);
-    if (written === text && !this.unwritten.has(edit.id)) return;
+    if (former === text && !this.unwritten.has(edit.id)) return;
     this.then(async () => {
       this.unwritten.add(edit.id);
       await this.store.put(edit.id, text);
       this.unwritten.delete(edit.id);
+      this.written.set(edit.id, text);
     });
+  }
+
+  /** Whether the edit is there as it is now. */
+  holds(id: string): boolean {
+    return this.texts.has(id) && this.texts.get(id) === this.written.get(id);
   }
 
   /** The edit was sent or thrown away: whatever local storage says later, it must not go out. */
@@ -48,6 +56,7 @@ export class EditCopies {
     this.gone.set(id, mark.goneAt);
     this.then(async () => {
       this.unwritten.delete(id);
+      this.written.delete(id);
       // What is unwritten may have taken this one in, and would be lost with it. A full device still lets go of something.
       if (this.unwritten.size > 0) await this.store.remove(id);
       else await this.store.put(id, JSON.stringify(mark)).catch(() => this.store.remove(id));
@@ -79,7 +88,7 @@ export class EditCopies {
       const kept: StoredEdit | Mark = JSON.parse(text);
       if ('goneAt' in kept) this.gone.set(id, kept.goneAt);
       else {
-        this.former.set(id, text);
+        this.written.set(id, text);
         edits.push({ ...kept, id });
       }
     }

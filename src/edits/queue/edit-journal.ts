@@ -17,6 +17,8 @@ export interface StoredEdit extends TransactionRequest {
   savedAt?: number;
   /** It went out, and no answer has come. */
   openTry?: OpenTry;
+  /** The same of a former try. */
+  wasSent?: boolean;
   /** How often the service was there and did not take it. */
   tries?: number;
   /** The user has been told that it was not accepted. */

@@ -534,16 +534,53 @@ function storageRefusing(isRefused: (key: string, text: string) => boolean): Sto
   });
 }
 
-test('where a large edit finds no room, a small one does, and whoever saved the large one knows', async () => {
+test.each([
+  ['the device', 'not yet safe', 1],
+  ['local storage alone', 'offline', 0],
+])('where %s has no room for a large edit, its owner hears what that means', async (place, words, alerts) => {
+  if (place === 'the device') {
+    const write = BrowserPictureStore.prototype.put;
+    vi.spyOn(BrowserPictureStore.prototype, 'put').mockImplementation(function (this: any, id, text) {
+      return text.length > 5000 ? Promise.reject(new Error('Full')) : write.call(this, id, text);
+    });
+  }
   app = await app.restart({ storage: storageRefusing((_key, text) => text.length > 5000) });
   service.trouble = () => 'cut before';
   const [large, small] = [app.addNote(1, 'x'.repeat(6000)), app.addNote(2)];
-  expect([await large, await small]).toEqual(['not yet safe', 'offline']);
-  expect(document.querySelectorAll('[role=alertdialog]')).toHaveLength(1);
+  expect([await large, await small]).toEqual([words, 'offline']);
+  expect([document.querySelectorAll('[role=alertdialog]').length, app.queue.notKept().length]).toEqual([
+    alerts,
+    alerts,
+  ]);
   mend();
   await app.send();
   expect(service.written).toEqual(['Insert s_1', 'Insert s_2']);
 });
+
+test('a new record whose name another one has is no repetition of that one', async () => {
+  await app.addNote(1, 'theirs');
+  expect(await app.addNote(1, 'mine')).toBe('The record exists already');
+  expect([texts(), app.queue.setAside().length]).toEqual([['theirs'], 1]);
+  fail('transaction', 'doubled', 1);
+  expect(await app.addNote(2)).toBe('1 of 1 written');
+});
+
+test.each<[string, Trouble]>([
+  ['can not be read', 'cut before'],
+  ['is a failure', new Response('', { status: 500 })],
+])(
+  'an edit of which the answer %s holds up its own record only, and not for ever',
+  async (_what, trouble) => {
+    await app.addNote(1);
+    fail('transaction', 'cut before', 1);
+    await app.save('update', note);
+    fail('sync', trouble);
+    await app.addNote(2);
+    await vi.waitFor(() => expect(texts()).toEqual(['note 1', 'note 2']));
+    for (let run = 0; run < 3; run++) await app.send();
+    expect(texts()).toEqual(['mine', 'note 2']);
+  },
+);
 
 test('what is refused while the storage is full is still there after a new start', async () => {
   app = await app.restart({ storage: storageRefusing((key) => key.startsWith('tqSetAside')) });

@@ -1,4 +1,11 @@
-import { errorMessage, type IRemoteConnection, isTooLarge } from '../../foundation/connection/types.ts';
+import {
+  errorMessage,
+  type IRemoteConnection,
+  isOffline,
+  isSessionExpired,
+  isTimeout,
+  isTooLarge,
+} from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import type { PersistError, PersistSuccess } from '../../foundation/undo/operation-manager.ts';
@@ -82,7 +89,9 @@ interface Entry {
   refusals: string[];
   /** How often it failed on its way, though the service was there. */
   faults: number;
-  /** It failed too often: the others go first. */
+  /** How often nobody could say what has become of its last try. */
+  unclear: number;
+  /** It holds up the queue: the others go first. */
   isPassedOver?: boolean;
 }
 
@@ -96,6 +105,7 @@ function entryOf(edit: StoredEdit, key?: string): Entry {
     complaints: [],
     refusals: [],
     faults: 0,
+    unclear: 0,
   };
 }
 
@@ -436,6 +446,15 @@ export class OfflineQueue {
     setTimeout(() => this.entries.includes(entry) && this.tellThatItWaits(entry), this.patience);
   }
 
+  private isInStorage({ key, edit }: Entry): boolean {
+    return this.isOwner ? this.journal.holdsAll(key, edit) : key !== undefined;
+  }
+
+  /** Whether it outlives the app: one of the two places is enough. */
+  private isKept(entry: Entry): boolean {
+    return this.isInStorage(entry) || this.copies.holds(entry.edit.id);
+  }
+
   private async tellThatItWaits(entry: Entry): Promise<void> {
     if (entry.isTold) return;
     entry.isTold = true;
@@ -443,9 +462,9 @@ export class OfflineQueue {
     entry.onSuccess = undefined;
     entry.onError = undefined;
     if (entry.keeping) await entry.keeping;
-    const isKept = this.isOwner ? this.journal.holdsAll(entry.key, entry.edit) : entry.key !== undefined;
+    if (!this.isInStorage(entry)) await this.fromDatabase(this.copies.whenWritten());
     // Meanwhile it may have been sent, or set aside.
-    const isSafe = isKept || !this.entries.includes(entry);
+    const isSafe = this.isKept(entry) || !this.entries.includes(entry);
     if (isSafe) this.isWarned = false;
     else if (!this.isWarned) {
       this.isWarned = true;
@@ -537,8 +556,14 @@ export class OfflineQueue {
       return false;
     }
     if (entry.keeping) await this.fromDatabase(entry.keeping);
-    if (entry.edit.openTry && entry.faults < TRIES && !(await this.closeTry(entry, connection!)))
-      return false;
+    if (entry.edit.openTry) {
+      const state = await this.closeTry(entry, connection!);
+      if (state === 'out of reach') return false;
+      if (state === 'unclear' && entry.unclear < TRIES) {
+        entry.isPassedOver = true;
+        return this.next() !== entry;
+      }
+    }
     if (!this.entries.includes(entry)) return true;
     // It takes in an earlier edit of the same record.
     if (this.doubtful.some(({ edit }) => shareRecords(edit, entry.edit))) this.putDoubtfulAside();
@@ -551,6 +576,7 @@ export class OfflineQueue {
       return this.giveUp(entry, new Error(`The edit can not be read: ${entry.edit.xml.slice(0, 60)}`));
     }
     if (client.params.resolveLocalFileURIs) this.detachPictures(entry);
+    if (entry.edit.openTry) entry.edit.wasSent = true;
     const delivery = await deliver(entry.edit, connection!, {
       contentOf: (id) => this.pictures.contentOf(entry.edit, id),
       beforeSending: (versionId) => this.openTry(entry, versionId),
@@ -571,31 +597,39 @@ export class OfflineQueue {
 
   /**
    * Asks what has become of a try without an answer, and takes out of the edit what has arrived: others may have changed it
-   * since. False when that can't be found out now.
+   * since. The service may never answer this question. Then the edit has to go out without.
    */
-  private async closeTry(entry: Entry, connection: IRemoteConnection): Promise<boolean> {
+  private async closeTry(
+    entry: Entry,
+    connection: IRemoteConnection,
+  ): Promise<'clear' | 'unclear' | 'out of reach'> {
     const { edit } = entry;
     let arrived: boolean[];
     try {
       arrived = await findArrived(edit, connection);
     } catch (failure) {
       this.trouble = troubleOf(failure);
-      // The service may never answer this question. Then the edit has to go out without.
-      if (await isTakingEdits(connection.getTransactionClient()!)) entry.faults += 1;
-      return false;
+      if (isSessionExpired(failure)) return 'out of reach';
+      // An answer that the page may not read looks like no network.
+      const isThere =
+        !isOffline(failure) || this.hasWritten || (await isTakingEdits(connection.getTransactionClient()!));
+      if (!isThere) return 'out of reach';
+      entry.unclear += 1;
+      return 'unclear';
     }
     const there = requestWith(edit.xml, (_row, index) => arrived[index]);
-    if (there === null || !this.entries.includes(entry)) return true;
+    if (there === null || !this.entries.includes(entry)) return 'clear';
     connection.getTransactionClient()!.announceWritten(there);
     entry.written += arrived.filter((isThere) => isThere).length;
     entry.refusals = [];
     const open = requestWith(edit.xml, (_row, index) => !arrived[index]);
     if (open !== null) {
       this.change(entry, open);
-      return true;
+      return 'clear';
     }
     if (edit.marks) await noteArrival(edit.marks).catch(logError);
-    return this.complete(entry, null);
+    this.complete(entry, null);
+    return 'clear';
   }
 
   /**
@@ -617,6 +651,8 @@ export class OfflineQueue {
     if (!isOnlyThis) return false;
     this.letAllWait();
     entry.faults += 1;
+    // Nobody waits for the next silence.
+    if (isTimeout(failure)) entry.isPassedOver = true;
     if (entry.faults < TRIES) {
       await this.rest(entry.faults);
       return true;
@@ -641,9 +677,9 @@ export class OfflineQueue {
       this.trouble = null;
       this.putDoubtfulAside();
     }
-    if (edit.hasTakenIn && fates.some(({ wasThere }) => wasThere)) {
+    if (edit.takenIn && fates.some(({ wasThere }) => wasThere)) {
       // The earlier edit had arrived after all, but not what was corrected since.
-      edit.hasTakenIn = false;
+      edit.takenIn = undefined;
       const isWritten = ({ refusal, wasThere }: RowFate) => refusal === null && !wasThere;
       const open = requestWith(edit.xml, (_row, index) => !isWritten(fates[index]))!;
       const areThere = fates.filter((fate) => !isWritten(fate)).map(({ wasThere }) => wasThere === true);
@@ -794,9 +830,7 @@ export class OfflineQueue {
 
   /** Edits that only this page has: they are lost when it goes. */
   notKept(): StoredEdit[] {
-    const lost = this.entries.filter(({ key, edit }) =>
-      this.isOwner ? !this.journal.holdsAll(key, edit) : key === undefined,
-    );
+    const lost = this.entries.filter((entry) => !this.isKept(entry));
     return [...lost.map(({ edit }) => edit), ...this.aside.ofPageAlone()];
   }
 

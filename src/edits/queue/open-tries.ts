@@ -1,8 +1,7 @@
 import type { IConnection, ServerRow } from '../../foundation/connection/types.ts';
-import { keptIdsIn } from '../media/media.ts';
-import { keyOf, type RequestRow, recordIdOf, recordsOf, requestRoot, rowsOf } from '../request-rows.ts';
+import { keyOf, recordIdOf, recordsOf, requestRoot, rowsOf } from '../request-rows.ts';
 import type { StoredEdit } from './edit-journal.ts';
-import { versionsIn } from './service-questions.ts';
+import { isMadeBy, versionsIn } from './service-questions.ts';
 
 /** A try to send an edit of which nobody knows whether it has arrived. */
 export interface OpenTry {
@@ -28,24 +27,6 @@ export class OpenTries {
     return { versionId, earlier };
   }
 }
-
-/** Times and numbers may come back in a longer form. */
-const plain = (text: unknown) =>
-  String(text ?? '')
-    .replace(/^([\d-]{10})T/, '$1 ')
-    .replace(/\.0+$/, '');
-
-/** Whether a version of a record is what a row makes of it. The service writes shapes and photos in its own way. */
-const isMadeBy = ({ action, row }: RequestRow, version: ServerRow): boolean =>
-  action === 'Delete'
-    ? version._STATUS === 'Deleted'
-    : [...row.attributes].every(
-        ({ name, value }) =>
-          name.startsWith('_') ||
-          name === 'GEOMETRY' ||
-          keptIdsIn(value).length > 0 ||
-          plain(version[name]) === plain(value),
-      );
 
 /** Tells of each row whether the service has it from the open try. Fails when that can't be found out now. */
 export async function findArrived(

@@ -1,6 +1,5 @@
 /** What the queue asks of the data service, as promises. An answer that doesn't come is never taken for a "no". */
 import {
-  type ErrorCallback,
   type IConnection,
   isRefusal,
   isSessionExpired,
@@ -12,6 +11,7 @@ import { getConnectionId } from '../../foundation/util/basics.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
 import type { ResourceMetadata } from '../../records/record-output.ts';
 import type { CommitReport } from '../edit-client.ts';
+import { keptIdsIn } from '../media/media.ts';
 import { findResource } from '../request-draft.ts';
 import { type RequestRow, recordIdOf, type TransactionRequest } from '../request-rows.ts';
 import type { TransactionClient } from '../transaction-client.ts';
@@ -48,28 +48,63 @@ export function describeLayer(
   });
 }
 
+/** Times and numbers may come back in a longer form. */
+const plain = (text: unknown) =>
+  String(text ?? '')
+    .replace(/^([\d-]{10})T/, '$1 ')
+    .replace(/\.0+$/, '');
+
+/** The values that come back from the service as they were sent. It writes shapes and photos in its own way. */
+const comparedIn = (row: Element): Attr[] =>
+  [...row.attributes].filter(
+    ({ name, value }) => !name.startsWith('_') && name !== 'GEOMETRY' && keptIdsIn(value).length === 0,
+  );
+
+/** Whether a version of a record is what a row makes of it. */
+export const isMadeBy = ({ action, row }: RequestRow, version: ServerRow): boolean =>
+  action === 'Delete'
+    ? version._STATUS === 'Deleted'
+    : comparedIn(row).every(({ name, value }) => plain(version[name]) === plain(value));
+
 /**
- * Whether the service refuses a row because an earlier try has arrived whose answer was lost: the record to insert is there,
- * or the one to delete is gone. Null when that can't be found out now.
+ * Whether the service refuses a row because it has arrived before: the record to insert is there, or the one to delete is gone.
+ * Null when that can't be found out now. Where nobody knows of an earlier try (`wasSent`), the line may have doubled this one, which
+ * has gone into the edit version `versionId`; but the record may also be another one of the same name.
  */
 export function hasArrived(
-  { action, resource, row }: RequestRow,
+  entry: RequestRow,
   connection: IConnection,
   temporaryResourceName: string,
+  { wasSent, versionId }: { wasSent: boolean; versionId: string | null },
 ): Promise<boolean | null> {
+  const { action, resource, row } = entry;
   const id = recordIdOf(row);
   // Only of these two the record itself tells. A version from a device that has arrived is not refused.
   if (!id || (action !== 'Insert' && action !== 'Delete')) return Promise.resolve(false);
+  // What the service fills in can't be compared.
+  const compared = row.childElementCount > 0 ? [] : comparedIn(row).map(({ name }) => name);
+  const isSame = (found: ServerRow) =>
+    compared.length > 0 ? isMadeBy(entry, found) : String(found._CREATEDBY) === versionId;
+  const isEnough = wasSent || action === 'Delete';
+  const fields = isEnough ? '_QEL_ID' : ['_QEL_ID', '_CREATEDBY', ...compared].join();
   return new Promise((done) => {
-    askForRecord(
-      { resource, id },
-      connection,
-      (isThere) => done(isThere === null ? null : isThere === (action === 'Insert')),
+    connection.getJson(
+      `${connection.getBaseUrl(temporaryResourceName)}GetByKey.aspx`,
+      { datasource: resource, fields, keyName: '_QEL_ID', keyValue: id },
+      (answer: any) => {
+        const results = answer?.Response?.Results;
+        const [found] = listOf<ServerRow>(results?.Data?.Row);
+        if (!results) done(null);
+        else if (action === 'Delete') done(!found);
+        else done(found !== undefined && (isEnough || isSame(found)));
+      },
       (failure) => done(isRefusal(failure) ? false : null),
-      temporaryResourceName,
     );
   });
 }
+
+/** Milliseconds to wait for what has become of an edit. It and all later ones of its records wait for that. */
+const PATIENCE = 10_000;
 
 /** What differs between two versions of a record that hold the same. */
 const isMark = (field: string) => field.startsWith('_');
@@ -95,6 +130,7 @@ export function versionsIn(
         maxRecords: 500,
         showSchema: false,
         method: 'POST',
+        timeout: PATIENCE,
       },
       (answer: any) => {
         const results = answer?.Response?.Results;
@@ -112,23 +148,4 @@ export function versionsIn(
       (failure) => (isUnanswered(failure) || isSessionExpired(failure) ? fail(failure) : done(new Map())),
     );
   });
-}
-
-/** Asks a connection whether it has a record. It hears null for an answer that doesn't say so. */
-export function askForRecord(
-  { resource, id }: { resource: string; id: string },
-  connection: IConnection,
-  onAnswer: (isThere: boolean | null) => void,
-  onError: ErrorCallback,
-  temporaryResourceName = '',
-): void {
-  connection.getJson(
-    `${connection.getBaseUrl(temporaryResourceName)}GetByKey.aspx`,
-    { datasource: resource, fields: '_QEL_ID', keyName: '_QEL_ID', keyValue: id },
-    (answer: any) => {
-      const results = answer?.Response?.Results;
-      onAnswer(results ? Boolean(results.Data?.Row) : null);
-    },
-    onError,
-  );
 }

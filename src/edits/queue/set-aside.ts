@@ -1,6 +1,6 @@
 import { error as logError } from '../../foundation/util/log.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
-import { joinRequests, shareRecords } from '../request-rows.ts';
+import { joinRequests, recordsOf, shareRecords } from '../request-rows.ts';
 import type { EditCopies } from './edit-copies.ts';
 import type { EditJournal, SetAsideEdit, StoredEdit } from './edit-journal.ts';
 
@@ -56,7 +56,9 @@ export class SetAsideEdits {
 
   /** Edits that are on no storage: they are lost when the page goes. */
   ofPageAlone(): SetAsideEdit[] {
-    return this.edits.filter((edit) => this.unkept.has(edit) && this.unkept.get(edit) === undefined);
+    const isLost = (edit: SetAsideEdit) =>
+      this.unkept.has(edit) && this.unkept.get(edit) === undefined && !this.copies.holds(edit.id);
+    return this.edits.filter(isLost);
   }
 
   forget(edit: SetAsideEdit): void {
@@ -78,7 +80,9 @@ export class SetAsideEdits {
       const joined = joinRequests(edit.xml, older.xml);
       if (!joined) continue;
       edit.xml = joined.xml;
-      edit.hasTakenIn = true;
+      // Without an answer, it may have arrived.
+      const takenIn = older.openTry || older.wasSent ? recordsOf(older) : older.takenIn;
+      if (takenIn) edit.takenIn = [...(edit.takenIn ?? []), ...takenIn];
       if (older.media) edit.media = { ...older.media, ...edit.media };
       if (older.unkept) edit.unkept = { ...older.unkept, ...edit.unkept };
       if (older.useStagingFolder) edit.useStagingFolder = true;

@@ -1,6 +1,7 @@
 /** What the rest of the app asks of the edits that have not reached the data service. */
 import { QelEvent } from '../../foundation/events/event.ts';
 import { error as logError } from '../../foundation/util/log.ts';
+import { within } from '../../foundation/util/within.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
 import { SEQUENCE_KEY } from '../edit-versions.ts';
 import { keptIdsIn } from '../media/media.ts';
@@ -35,6 +36,25 @@ export function countEdits(user?: string | null): { waiting: number; setAside: n
 /** How many edits the device could not keep: they are lost when the page is closed or loaded again. */
 export function countEditsOfPage(): number {
   return editQueue.notKept().length;
+}
+
+/** Milliseconds until a page that doesn't send takes the word of local storage for what waits. */
+const OWNER_PATIENCE = 1000;
+
+/** Resolves when it is known what waits. Local storage may have lost some edits, which come back from their copies. */
+export async function whenEditsAreKnown(): Promise<void> {
+  await within(OWNER_PATIENCE, editQueue.owned);
+}
+
+/** The highest number among the new records that the data service doesn't have yet. */
+export async function highestQueuedNumber(): Promise<number> {
+  await whenEditsAreKnown();
+  const numbers = [...editQueue.waitingEdits(), ...editQueue.allSetAside()].flatMap(({ xml }) => {
+    const root = requestRoot(xml);
+    const inserts = (root ? rowsOf(root) : []).filter(({ action }) => action === 'Insert');
+    return inserts.map(({ row }) => Number(row.getAttribute('_RECSEQ')) || 0);
+  });
+  return Math.max(0, ...numbers);
 }
 
 /** Resolves when all that was saved or thrown away so far is so on the disk too: the page may end. */

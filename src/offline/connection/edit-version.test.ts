@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { TransactionClient } from '../../edits/transaction-client.ts';
 import { protectedStorage } from '../../platform/shell/protected-storage.ts';
 import { LocalConnection } from './local-connection.ts';
 
@@ -32,18 +33,18 @@ afterEach(() => {
   for (const dialog of document.querySelectorAll('dialog')) dialog.remove();
 });
 
-test.each<[string, [string, string] | null, string[], string, number]>([
-  ['a new device begins one', null, ['create', 'checkIn'], '77_1', 1],
-  ['a known device goes on with its own', ['12', '5_3'], [], '5_4', 12],
-  ['too many records begin another', ['1000000000', '5_3'], ['create', 'checkIn'], '77_1', 1],
-  ['a lost one is replaced', ['12', ''], ['create', 'checkIn'], '77_1', 1],
-])('%s', async (_case, kept, actions, version, sequence) => {
+test.each<[string, [string, string] | null, string[], string, boolean]>([
+  ['a new device begins one', null, ['create', 'checkIn'], '77_1', true],
+  ['a known device goes on with its own', ['12', '5_3'], [], '5_4', false],
+  ['too many records begin another', ['1000000000', '5_3'], ['create', 'checkIn'], '77_1', true],
+  ['a lost one is replaced', ['12', ''], ['create', 'checkIn'], '77_1', true],
+])('%s', async (_case, kept, actions, version, isNew) => {
   if (kept) keep(...kept);
   const connection = open();
   await vi.waitFor(() => expect(connection.isReady()).toBe(true));
   expect(asked).toEqual(actions);
   const client = connection.getTransactionClient();
-  expect([client.getVersionId(), client.getSequenceId()]).toEqual([version, sequence]);
+  expect([client.getVersionId(), client.getSequenceId() === 1]).toEqual([version, isNew]);
   expect(connection.sessionId).toBe(version.split('_')[0]);
   expect(localStorage.getItem('versions_VERSIONID')).toBe(version);
 });
@@ -65,7 +66,8 @@ test('without a network a new device is told so, reads all the same, and gets it
 });
 
 test('a version that local storage has lost with the end of the app serves on without a network', async () => {
-  await vi.waitFor(() => expect(open().isReady()).toBe(true));
+  const first = open();
+  await vi.waitFor(() => expect(first.isReady()).toBe(true));
   localStorage.clear();
   isOnline = false;
   const connection = open();
@@ -74,6 +76,25 @@ test('a version that local storage has lost with the end of the app serves on wi
   expect(client.getVersionId()).toBe('77_2');
   // Nobody knows the last number that was given to a record.
   expect(client.getSequenceId()).toBeGreaterThan(1_000_000);
+});
+
+test('no number is given twice, however often a phone ends the app before the disk knows the last one', async () => {
+  keep('12', '5_3');
+  const saved = { ...localStorage };
+  const given: Record<'local' | 'remote', number[]> = { local: [], remote: [] };
+  for (let start = 0; start < 4; start++) {
+    localStorage.clear();
+    Object.assign(localStorage, saved);
+    const connection = open();
+    const client = new TransactionClient(remote);
+    await client.reserveNumbers();
+    await vi.waitFor(() => expect(connection.isReady()).toBe(true));
+    for (let record = 0; record < 700; record++) {
+      given.local.push(connection.getTransactionClient().getNextSequenceId()!);
+      given.remote.push(client.getNextSequenceId());
+    }
+  }
+  for (const numbers of Object.values(given)) expect(new Set(numbers).size).toBe(4 * 700);
 });
 
 test('before there is any table, the data service answers', async () => {

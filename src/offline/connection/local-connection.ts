@@ -1,3 +1,4 @@
+import { NUMBER_LIMIT } from '../../edits/record-numbers.ts';
 import {
   type ConnectionCall,
   type ErrorCallback,
@@ -74,7 +75,7 @@ const NO_VERSION = `Error: Could not find an active Version. If you have recentl
 /** The connection to the data on the device. It answers the pages of the data service from tables and kept files. */
 export class LocalConnection implements IConnection, OwningConnection {
   /** From this number of a record on, a new edit version is begun. */
-  static readonly MAX_RECSEQ = 1_000_000_000;
+  static readonly MAX_RECSEQ = NUMBER_LIMIT;
 
   userId = null;
   group = null;
@@ -128,14 +129,17 @@ export class LocalConnection implements IConnection, OwningConnection {
         },
         onError,
       );
+    /** Of a former page, other numbers may be in use than local storage knows. */
+    const goOn = (onError: () => void) =>
+      client.getActiveVersion(() => client.reserveNumbers().then(ready), onError);
     const recall = async () => {
       const isFound = await client.recallVersion().catch(logError);
       if (isFound) ready();
       else this.stayWithoutVersion(NO_FIRST_VERSION);
     };
-    if (isUsedUp) begin(() => client.getActiveVersion(ready, () => this.stayWithoutVersion(NO_VERSION)));
+    if (isUsedUp) begin(() => goOn(() => this.stayWithoutVersion(NO_VERSION)));
     else if (sequence === undefined) begin(recall);
-    else client.getActiveVersion(ready, () => begin(recall));
+    else goOn(() => begin(recall));
   }
 
   private becomeReady(): void {

@@ -2,9 +2,8 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { makeDeviceTable, NOTES_METADATA } from '../../../testing/device-tables.ts';
 import { EditService } from '../../../testing/edit-service.ts';
 import '../../edits/names.ts';
-import { markRecords } from '../../edits/draft-marks.ts';
+import { markRecords, noteReturn, noteStoredParts } from '../../edits/draft-marks.ts';
 import { EditedRecords } from '../../edits/edited-records.ts';
-import { noteAge } from '../../edits/former-records.ts';
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
@@ -119,18 +118,27 @@ test('the mark of a draft is there if its edit is', async () => {
     { draft: 'draft 0', total: 1, part: 0 },
     { draft: 'draft 2', total: 1, part: 0 },
   ]);
-  await client.forgetDraftMarks();
-  expect(await client.readDraftMarks()).toEqual([]);
+  await client.forgetDraftMarks((draft) => draft === 'draft 2');
+  expect(await client.readDraftMarks()).toEqual([{ draft: 'draft 2', total: 1, part: 0 }]);
 });
 
-test('a new record that comes out of a draft once more is corrected', async () => {
-  const resumed = note(1, { TITLE: 'Fence' });
-  noteAge(resumed);
+test('a new record that comes out of a draft once more is corrected; another one of its name stays', async () => {
+  const [former, stranger] = [note(1, { TITLE: 'Gate' }), note(2, { TITLE: 'Wall' })];
+  markRecords([former], 'visit');
   client.beginTransaction();
-  client.insert(note(1, { TITLE: 'Gate' }), NOTES);
-  client.insert(resumed, NOTES);
-  expect(await commit()).toEqual(['written', '', 2, [null, null]]);
-  expect(await titles()).toEqual(['Fence']);
+  client.insert(former, NOTES);
+  client.insert(stranger, NOTES);
+  await commit();
+  noteStoredParts(await client.readDraftMarks());
+  const resumed = [note(2, { TITLE: 'Hedge' }), note(1, { TITLE: 'Fence' })];
+  markRecords([resumed[1], resumed[0]], 'visit');
+  client.beginTransaction();
+  for (const record of resumed) {
+    noteReturn(record);
+    client.insert(record, NOTES);
+  }
+  expect((await commit()).at(-1)).toEqual(['Failed to insert because record already exists', null]);
+  expect(await titles()).toEqual(['Wall', 'Fence']);
 });
 
 test('a record knows where it lies', async () => {

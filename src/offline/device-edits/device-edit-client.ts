@@ -1,7 +1,8 @@
-import { type DraftMark, markOf } from '../../edits/draft-marks.ts';
+import { type DraftMark, markOf, wasStored } from '../../edits/draft-marks.ts';
 import type { CommitReport, EditClient, RowOutcome } from '../../edits/edit-client.ts';
-import { type ActionEntry, type TransactionEvent, unusedRecordNumber } from '../../edits/edit-versions.ts';
-import { mayBeOld } from '../../edits/former-records.ts';
+import type { ActionEntry, TransactionEvent } from '../../edits/edit-versions.ts';
+import { highestQueuedNumber } from '../../edits/queue/waiting-edits.ts';
+import { needsNumbers, reserveNumbers } from '../../edits/record-numbers.ts';
 import { type ErrorCallback, errorMessage, type IConnection } from '../../foundation/connection/types.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
@@ -9,10 +10,12 @@ import { getConnectionId } from '../../foundation/util/basics.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
+import { within } from '../../foundation/util/within.ts';
 import { cftidIndex } from '../../geometry/earth/cftid-index.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import { openDatabase } from '../../platform/database/database.ts';
+import { quoted } from '../../platform/database/quoted.ts';
 import { protectedStorage } from '../../platform/shell/protected-storage.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import { KEY_DELIMITER } from '../../records/key-delimiter.ts';
@@ -29,6 +32,9 @@ export interface DeviceClientParameters {
   name?: string;
   resolveLocalFileURIs?: boolean;
 }
+
+/** Milliseconds to wait for what the tables know of the numbers so far. */
+const DATABASE_PATIENCE = 2000;
 
 type ActionName = 'Insert' | 'Update' | 'Delete';
 
@@ -123,13 +129,38 @@ export class TransactionClientLocal implements EditClient {
 
   getNextSequenceId(): number | undefined {
     const { sequence } = this;
-    if (sequence !== undefined) this.setSequenceId(sequence + 1);
+    if (sequence === undefined) return undefined;
+    this.setSequenceId(sequence + 1);
+    if (needsNumbers(sequence)) this.reserveNumbers();
     return sequence;
   }
 
   setSequenceId(sequence: number): void {
     this.sequence = sequence;
     this.keep('_RECSEQ', String(sequence));
+  }
+
+  /** From now on, new records get numbers that no other page has given, or will. */
+  async reserveNumbers(): Promise<void> {
+    const inTables = this.userDeviceId ? this.highestNumber(this.userDeviceId) : 0;
+    const used = await Promise.all([inTables, highestQueuedNumber()]);
+    this.setSequenceId(await reserveNumbers((this.getSequenceId() ?? 1) - 1, ...used));
+  }
+
+  /** The highest number that a record of the session has in the tables; 0 where they don't tell. */
+  async highestNumber(session: string): Promise<number> {
+    const ask = async () => {
+      const tables = Object.values(await this.readTables());
+      const highest = tables.map((tableName) =>
+        openDatabase(this.params.name).read(
+          `SELECT max(CAST(_RECSEQ AS INTEGER)) AS number FROM ${quoted(tableName)} WHERE _QEL_ID > ? AND _QEL_ID < ?`,
+          // The character behind "_".
+          [`${session}_`, `${session}\``],
+        ),
+      );
+      return Math.max(0, ...(await Promise.all(highest)).map(([row]) => Number(row?.number)));
+    };
+    return (await within(DATABASE_PATIENCE, ask()).catch(debug)) ?? 0;
   }
 
   private read(key: '_RECSEQ' | '_VERSIONID'): string | null {
@@ -215,8 +246,8 @@ export class TransactionClientLocal implements EditClient {
     const copy = await protectedStorage.get(this.copyName);
     if (!copy) return false;
     this.keep('_VERSIONID', copy);
-    this.setSequenceId(unusedRecordNumber());
     this.getActiveVersion();
+    await this.reserveNumbers();
     return true;
   }
 
@@ -395,7 +426,7 @@ export class TransactionClientLocal implements EditClient {
       new Promise<Error | undefined>((heard) => writer[name](values, heard, markOf(record)));
     let failure = await write(action.action);
     // The app may have ended when the draft that it comes from was stored in part.
-    if (failure && isNew && mayBeOld(record) && !(await write('Update'))) failure = undefined;
+    if (failure && isNew && wasStored(record) && !(await write('Update'))) failure = undefined;
     if (!failure) {
       copyMedia(writer, values);
       return null;
@@ -407,8 +438,8 @@ export class TransactionClientLocal implements EditClient {
     return readMarks(openDatabase(this.params.name));
   }
 
-  forgetDraftMarks(): Promise<void> {
-    return forgetMarks(openDatabase(this.params.name));
+  forgetDraftMarks(isOpen: (draft: string) => boolean): Promise<void> {
+    return forgetMarks(openDatabase(this.params.name), isOpen);
   }
 
   private writerOf(tableName: string): TeTransaction {

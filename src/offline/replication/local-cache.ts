@@ -1,6 +1,6 @@
 import type { ActionEntry } from '../../edits/edit-versions.ts';
 import { addOutbox, findLogin } from '../../edits/queue/waiting-edits.ts';
-import { errorMessage, type IRemoteConnection, OFFLINE_MESSAGE } from '../../foundation/connection/types.ts';
+import { errorMessage, type IRemoteConnection } from '../../foundation/connection/types.ts';
 import { type EventCallback, QelEvent } from '../../foundation/events/event.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections, remoteConnectionWithId } from '../../foundation/registries/connections.ts';
@@ -13,7 +13,7 @@ import { IGNORED_FIELDS } from './apply-page.ts';
 import { DeviceOutbox } from './device-outbox.ts';
 import { type Bookmarks, DeviceTables } from './device-tables.ts';
 import type { PullProgress } from './pull.ts';
-import { isQueued, sendQueue } from './queued-edits.ts';
+import { sendQueue, sendQueuedOf } from './queued-edits.ts';
 import { RefusedRows } from './refused-rows.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 import { StatusLogs, type TableStatusLog } from './status-log.ts';
@@ -235,7 +235,7 @@ export class LocalCacheEngine {
     if (this.tables.length === 0) return [];
     const runs = this.runs ?? (await this.openTables());
     this.tableChangeEvents.onSyncStart._notify();
-    await sendQueue();
+    sendQueue();
     const missing = runs.filter((run) => !run.isLoaded);
     const loads = this.runAll(missing);
     const failures = await this.runAll(runs.filter((run) => !missing.includes(run)));
@@ -261,7 +261,7 @@ export class LocalCacheEngine {
       const callbacks = this.next;
       this.next = null;
       this.isHurried = false;
-      await sendQueue();
+      sendQueue();
       const failures = await this.runAll(this.runs?.filter((run) => run.isLoaded) ?? []);
       await this.outbox?.update();
       for (const callback of callbacks) tellEnd(callback, failures);
@@ -287,9 +287,8 @@ export class LocalCacheEngine {
     return failures;
   }
 
-  /** Edits in the queue and rows in the outbox have no common order. Those in the queue are older, and go first. */
   private async runTable(run: TableRun): Promise<void> {
-    if (isQueued(run.table.resource, this.connectionObj?.userId)) throw new Error(OFFLINE_MESSAGE);
+    await sendQueuedOf(run.table, this.connectionObj!);
     await run.run();
   }
 

@@ -1,6 +1,6 @@
 import { editQueue } from '../../edits/persistence.ts';
 import { requestRoot, rowsOf } from '../../edits/request-rows.ts';
-import type { IRemoteConnection } from '../../foundation/connection/types.ts';
+import { type IRemoteConnection, OFFLINE_MESSAGE } from '../../foundation/connection/types.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 
 /** Sends what waits in the queue of edits, as far as that is possible now. */
@@ -36,8 +36,20 @@ export function watchEdits(
   };
 }
 
+/**
+ * Edits in the queue and rows in the outbox have no common order. Those in the queue are older, and go first: fails when they can't.
+ * Edits of other resources have nothing to do with it, and may wait long for their answers.
+ */
+export async function sendQueuedOf(
+  { resource }: ReplicatedTable,
+  { userId }: Pick<IRemoteConnection, 'userId'>,
+): Promise<void> {
+  if (isQueued(resource, userId)) await sendQueue();
+  if (isQueued(resource, userId)) throw new Error(OFFLINE_MESSAGE);
+}
+
 /** Whether edits of the user still wait there that concern the resource. */
-export function isQueued(resourceName: string, userId: string | null | undefined): boolean {
+function isQueued(resourceName: string, userId: string | null | undefined): boolean {
   const wanted = resourceName.toLowerCase();
   return editQueue.waitingEdits().some(({ xml, user }) => {
     if (user && userId && user !== userId) return false;

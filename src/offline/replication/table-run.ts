@@ -3,7 +3,6 @@ import {
   errorMessage,
   type IRemoteConnection,
   listOf,
-  OFFLINE_MESSAGE,
   type ServerRow,
   serviceErrorOf,
 } from '../../foundation/connection/types.ts';
@@ -19,7 +18,7 @@ import { type AppliedChanges, applyPage } from './apply-page.ts';
 import type { Bookmarks, DeviceTables } from './device-tables.ts';
 import { type PullProgress, type PullSettings, type PullTarget, pull, pullRecords } from './pull.ts';
 import { push } from './push.ts';
-import { isQueued, sendQueue, watchEdits } from './queued-edits.ts';
+import { sendQueuedOf, watchEdits } from './queued-edits.ts';
 import type { RefusedRows } from './refused-rows.ts';
 import { directionOf, type ReplicatedTable } from './replicated-table.ts';
 import type { StatusLogs } from './status-log.ts';
@@ -171,8 +170,7 @@ export class TableRun {
           applied: (_changes, _result, { done, total }) =>
             shared.loading(table, { done: rowsBefore + done, total: rowsBefore + total }),
         });
-        await sendQueue();
-        if (isQueued(table.resource, shared.connection.userId)) throw new Error(OFFLINE_MESSAGE);
+        await sendQueuedOf(table, shared.connection);
       } while (edits.haveArrived());
     } finally {
       edits.end();

@@ -18,12 +18,15 @@ export async function readMarks(database: Database): Promise<DraftMark[]> {
     : [];
 }
 
-export function forgetMarks(database: Database): Promise<void> {
-  return new Promise((resolve, reject) =>
+/** `isOpen` tells of a draft whether somebody may still go on with it. */
+export async function forgetMarks(database: Database, isOpen: (draft: string) => boolean): Promise<void> {
+  const drafts = new Set((await readMarks(database)).map(({ draft }) => draft));
+  const over = [...drafts].filter((draft) => !isOpen(draft)).map((draft) => [draft]);
+  if (over.length === 0) return;
+  await new Promise<void>((resolve, reject) =>
     database.transaction(
       (transaction) => {
-        transaction.execute(MAKE);
-        transaction.execute(`DELETE FROM ${MARKS}`);
+        transaction.executeMany(`DELETE FROM ${MARKS} WHERE draft = ?`, over);
       },
       reject,
       resolve,

@@ -52,6 +52,14 @@ test('each change of a record is a row of its own, which retires the one before'
   expect(kept).toEqual([{ _QEL_ID: '70_7', _RECSEQ: '7', RANK: 2, SHORT: null }]);
 });
 
+test('what can not be later than the last version is refused', async () => {
+  await write('Insert', { ...NOTE, TITLE: 'Gate' });
+  await database.read("UPDATE notes SET _CREATEDDATE = '9999-12-31T23:59:59Z' RETURNING 1");
+  for (const action of ['Update', 'Delete'] as const)
+    expect(await write(action, { ...NOTE, TITLE: 'Fence' })).toMatch('can not be changed');
+  expect(await rows()).toEqual(['Gate Active 70_3 9999-12-31T23:59:59Z - -']);
+});
+
 test('whoever marks a record as deleted ends it, and can bring it back', async () => {
   await write('Insert', { ...NOTE, TITLE: 'Gate' });
   await write('Update', { ...NOTE, _STATUS: 'Deleted' });

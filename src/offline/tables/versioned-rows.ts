@@ -21,6 +21,12 @@ export interface RecordValues {
   [field: string]: any;
 }
 
+/** Later dates have a form that nobody reads. Milliseconds since 1970. */
+const LAST_TIME = Date.UTC(9999, 11, 31, 23, 59, 59);
+
+const NO_LATER =
+  'The record can not be changed: it is dated at the end of the year 9999, and only a later change would count.';
+
 export type WriteCallback = (failure?: Error) => void;
 
 /** The condition under which a row belongs to a record. */
@@ -257,6 +263,7 @@ export class TeTransaction {
     this.execute(transaction, sql, [id], ({ rows }) => {
       const times = rows.map((row) => readDateText(String(row._CREATEDDATE))?.getTime() ?? 0);
       const time = new Date(Math.max(Date.now(), ...times.map((each) => each + 1000)));
+      if (time.getTime() > LAST_TIME) throw new Error(NO_LATER);
       record._QEL_ID = id;
       record._CREATEDBY = this.versionId;
       record._CREATEDDATE = `${time.toISOString().slice(0, 19)}Z`;

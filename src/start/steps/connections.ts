@@ -1,7 +1,13 @@
 import { editsAre } from '../../commands/toolbar/log-out.ts';
 import type { EditClient } from '../../edits/edit-client.ts';
-import { type ActionEntry, unusedRecordNumber } from '../../edits/edit-versions.ts';
-import { countEditsOfPage, findLogin, holdEdits, keepSendingEdits } from '../../edits/queue/waiting-edits.ts';
+import type { ActionEntry } from '../../edits/edit-versions.ts';
+import {
+  countEditsOfPage,
+  findLogin,
+  highestQueuedNumber,
+  holdEdits,
+  keepSendingEdits,
+} from '../../edits/queue/waiting-edits.ts';
 import { isDeviceOnline, switchOnline } from '../../foundation/connection/connectivity.ts';
 import { isUnanswered } from '../../foundation/connection/types.ts';
 import {
@@ -234,10 +240,17 @@ function redrawAfterEdits(client: EditClient, applicationObjects: ObjectRegistry
   });
 }
 
-/** Passes the numbers that earlier pages have given to new records. */
-function passUsedNumbers(client: EditClient): void {
-  const next = client.getSequenceId();
-  if (next !== undefined) client.setSequenceId(unusedRecordNumber(next));
+/**
+ * Before its first record, each start and each window takes numbers that no other one gives: a phone may have ended the last one before
+ * the disk knew what it had given. Resolves when they are there.
+ */
+export async function reserveRecordNumbers(applicationObjects: ObjectRegistry): Promise<void> {
+  const connection = remoteConnectionOf(applicationObjects);
+  const device = Connections[applicationObjects.getObjectByName(ApplicationObjectNames.LOCAL_CONNECTION_ID)];
+  const tables = device instanceof LocalConnection ? device.getTransactionClient() : null;
+  const inTables = connection.sessionId ? tables?.highestNumber(connection.sessionId) : 0;
+  const used = await Promise.all([inTables ?? 0, highestQueuedNumber()]);
+  await connection.getTransactionClient()?.reserveNumbers(...used);
 }
 
 /** Registers the connection to the data on the device, which also stands in for the service when that is out of reach. */
@@ -248,7 +261,6 @@ export function setupLocalConnection(
   const connection = new LocalConnection({ name: params.appDBName }, remoteConnectionOf(applicationObjects));
   // Otherwise a browser may clear it on a full device, with the edits that wait there.
   navigator.storage?.persist?.().catch(logError);
-  passUsedNumbers(connection.getTransactionClient());
   redrawAfterEdits(connection.getTransactionClient(), applicationObjects);
   deviceCache.init(connection, applicationObjects);
   Connections[params.local_Connection_ID ?? 'LOCAL'] = connection;
@@ -270,7 +282,6 @@ export function setupTransactions(
     : remoteConnectionOf(applicationObjects);
   const client = connection.getTransactionClient()!;
   client.params.resolveLocalFileURIs = true;
-  passUsedNumbers(client);
   redrawAfterEdits(client, applicationObjects);
   if (!client.getInstantActive()) {
     logError('Transaction does not have instance active!');

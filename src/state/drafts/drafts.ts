@@ -421,14 +421,18 @@ export async function findDrafts(): Promise<FoundDraft[]> {
   }
   const found: FoundDraft[] = [];
   const stored = await findStoredDrafts();
+  const left: string[] = [];
   for (const id of ids) {
-    const draft = parse(await store.get(DRAFT + id));
+    const text = await store.get(DRAFT + id);
+    const draft = parse(text);
+    if (draft && !stored.has(draft.mark)) left.push(text!);
     if (!draft || draft.user !== user || !(await claim(id))) continue;
     const { mark, isRefused } = draft;
     if (stored.has(mark) || (isRefused && !isSetAside(mark))) await forget(id);
     else found.push(new FoundDraft(id, draft));
   }
-  if (stored.size > 0) await forgetStoredDrafts();
+  // A draft that was stored in part still needs to know that.
+  if (stored.size > 0) await forgetStoredDrafts((mark) => left.some((text) => text.includes(mark)));
   for (const draft of found) offered.add(draft);
   return found.sort((one, other) => other.savedAt - one.savedAt);
 }

@@ -1,3 +1,4 @@
+import { noteReturn } from '../../edits/draft-marks.ts';
 import { noteAge } from '../../edits/former-records.ts';
 import { debug } from '../../foundation/util/log.ts';
 import { Bounds } from '../../geometry/bounds.ts';
@@ -182,6 +183,7 @@ class Reader {
         noteAsRead(record);
         noteAsRead(record, Object.keys(asRead), asRead);
       }
+      noteReturn(record);
       return record;
     }
     const records = new RecordSet(item.keys, item.columns, item.limit);
