@@ -41,6 +41,19 @@ test('a circle read from its own ring is the same circle and writes the same rin
   expect(read.getClone().polygon).toBe(read.polygon);
 });
 
+test('a circle keeps its size, however often the data service rounds its ring', () => {
+  let circle = circleOf(20);
+  const metres = circle.getRadius();
+  for (let move = 0; move < 10; move++) {
+    const rounded = circle
+      .getPoints()
+      .map(({ x, y }) => new Point(Number(x.toFixed(7)), Number(y.toFixed(7))));
+    circle = new Circle(rounded);
+    circle.clearBoundPoly();
+  }
+  expect(Math.abs(circle.getRadius() / metres - 1)).toBeLessThan(0.003);
+});
+
 test('the ring is built on demand and dropped when the circle changes', () => {
   const circle = new Circle([new Point(1, 1), new Point(2, 2)]);
   expect(String(circle)).toBe('CIRCLE((1 1,2 2))');

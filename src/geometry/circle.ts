@@ -202,12 +202,16 @@ export class Circle {
   }
 }
 
-/** The centre of the circle through the first, the second and the last point of a closed ring. */
+/**
+ * The centre of the circle through three points of a closed ring, a third of it apart: the data service rounds points, and between
+ * neighbours a centimetre becomes metres at the centre.
+ */
 function centreOfRing(ring: readonly Point[]): Point {
   const zone = UtmZone.at(ring[0]);
+  const count = ring.length - 1;
   const first = zone.project(ring[0]);
-  const second = zone.project(ring[1]);
-  const last = zone.project(ring[ring.length - 2]);
+  const second = zone.project(ring[Math.round(count / 3)]);
+  const last = zone.project(ring[Math.round((2 * count) / 3)]);
   const centre = Circle.circumCenter(first.x, first.y, second.x, second.y, last.x, last.y);
   const { x, y } = zone.unproject(centre);
   return new Point(x, y);

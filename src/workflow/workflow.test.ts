@@ -638,6 +638,22 @@ test('a double tap on Next counts once, and a step that fails at its end can be 
   expect(getCurrentState()?.wfsID).toBe('third');
 });
 
+test('records don’t wait in a group that somebody else has open when the workflow ends', async () => {
+  await world.start(
+    process({ ask: form('TITLE'), store: service('TransactRecord') }, [
+      'start > ask',
+      'ask > store',
+      'store > end',
+    ]),
+  );
+  await enter('TITLE', 'Gate');
+  OperationManager.beginOperationGroup('a shape');
+  press('Finish');
+  await isOver();
+  await vi.waitFor(async () => expect(await storedRows('TITLE')).toEqual(['Gate']));
+  expect(OperationManager.isGroupOpen()).toBe(false);
+});
+
 test('without a network a workflow ends like any other; its photo is on the service later, once', async () => {
   const photo = 'data:image/png;base64,aGVsbG8=';
   const done = vi.fn();

@@ -211,7 +211,7 @@ class DrawingSession {
     const answers = writeDown([['Shape', String(geometry ?? '')]], texts);
     if (active === EditCommand) {
       const record = this.tools.selectionSet.getEditRecord();
-      if (!record || !this.hasSteps) return null;
+      if (!record || !this.isChanged) return null;
       const content: KeptShape = { record: writeDown(record, texts) };
       return { title: 'Changing a shape', content: content as any, answers };
     }
@@ -290,7 +290,7 @@ class DrawingSession {
       this.cancelButton(() => EditCommand.discard()),
       this.undoButton(this.hasSteps),
       // Nothing is sent of a shape that is as it was.
-      this.finishButton(true, () => (this.hasSteps ? EditCommand.cancel(() => {}) : EditCommand.discard())),
+      this.finishButton(true, () => (this.isChanged ? EditCommand.cancel(() => {}) : EditCommand.discard())),
     ];
     const measure = measureOf(this.geometry);
     const hint = this.geometry instanceof Point ? 'Drag it to its place' : 'Drag a point';
@@ -300,6 +300,10 @@ class DrawingSession {
   /** The first step is the beginning of the work. */
   private get hasSteps(): boolean {
     return (OperationManager.getCurrentGroup()?.getCount() ?? 0) > 1;
+  }
+
+  private get isChanged(): boolean {
+    return this.hasSteps || EditCommand.isBeyondUndo;
   }
 
   private showPlan(plan: AddImageOverlay): void {

@@ -145,6 +145,23 @@ test('a second finger ends the drag and not the edit, and a finger that has rest
   expect(EditCommand.isActive()).toBe(true);
 });
 
+test.each([
+  ['and is not changed any more', []],
+  ['and is dragged on', [[150, 150, 170, 170]]],
+])('a shape is stored also when somebody has closed its group meanwhile, %s', (_what, drags) => {
+  begin();
+  drag([150, 50], [180, 40]);
+  OperationManager.endOperationGroup();
+  for (const [x, y, toX, toY] of drags) {
+    drag([x, y], [toX, toY]);
+    OperationManager.undo();
+  }
+  expect(EditCommand.isBeyondUndo).toBe(true);
+  EditCommand.cancel();
+  expect(stored).toEqual([`${SHAPE} -> 50,50 180,40 150,150 50,50`]);
+  expect([EditCommand.isActive(), openSteps()]).toEqual([false, [undefined, undefined]]);
+});
+
 test('what is given up is not stored, and its layer shows it again', () => {
   begin();
   drag([150, 50], [180, 40]);

@@ -3,6 +3,7 @@ import { QelEvent } from '../../foundation/events/event.ts';
 import { EventPriority } from '../../foundation/events/event-manager.ts';
 import { EditMemento } from '../../foundation/undo/mementos.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
+import type { Operation, OperationGroup } from '../../foundation/undo/operations.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
 import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
@@ -69,6 +70,10 @@ interface Edit {
   former: Record | null;
   /** Waits from the moment at which the change was handed to the layer, which shows it at once. */
   display?: DisplayWaiter;
+  /** The group in which the latest changes can be undone. */
+  changedIn?: OperationGroup;
+  /** Earlier ones were closed with the group of somebody who has saved something meanwhile. */
+  hasClosedChanges?: boolean;
   /** The change is kept for the network. Its layer shows it, although it can't load what else is in view. */
   isWaiting?: boolean;
 }
@@ -138,7 +143,7 @@ class EditTool extends UndoableCommand<EditMemento> {
     this.isUndoable = saveState !== false;
     this.clearEdit(this.isUndoable);
     if (this.savesState) {
-      if (!OperationManager.getCurrentGroup()) OperationManager.beginOperationGroup(NAME);
+      this.needGroup();
       this.saveState(OperationManager.getCurrentOperation());
     }
     const restoredFormer = this.isRestoring ? this.edit.former : null;
@@ -198,7 +203,32 @@ class EditTool extends UndoableCommand<EditMemento> {
   private saveBeforePress(): void {
     const { beforePress } = this;
     this.beforePress = null;
-    if (beforePress && this.savesState) this.saveState(null, true, beforePress);
+    if (!beforePress || !this.savesState) return;
+    if (!OperationManager.getCurrentGroup()) {
+      this.needGroup();
+      // It begins like the one before, for an undo after the edit.
+      this.saveState(null, true, new EditMemento(null, null, null, null, null, false));
+    }
+    this.saveState(null, true, beforePress);
+  }
+
+  override saveState(operation?: Operation | null, ends?: boolean, state?: EditMemento): Operation {
+    const step = super.saveState(operation, ends, state);
+    const group = OperationManager.getCurrentGroup();
+    const { edit } = this;
+    edit.hasClosedChanges = this.isBeyondUndo;
+    // The first step is the beginning of the work.
+    if (group && group.getCount() > 1) edit.changedIn = group;
+    return step;
+  }
+
+  /** Whether the shape has been changed in a way that no undo of this edit takes back. */
+  get isBeyondUndo(): boolean {
+    const { hasClosedChanges, changedIn } = this.edit;
+    return (
+      hasClosedChanges === true ||
+      (changedIn !== undefined && changedIn !== OperationManager.getCurrentGroup())
+    );
   }
 
   private takePress({ mapEvent }: PointerEventRecord): void {
@@ -271,6 +301,7 @@ class EditTool extends UndoableCommand<EditMemento> {
     const { edit, _active: wasActive } = this;
     const record = this.selectionSet?.getEditRecord();
     const symbolizers = this.selectionSet?.getEditSymbolizers() ?? [];
+    if (record && wasActive && this.savesState) this.needGroup();
     const isStored = record != null && !this.isRestoring && OperationManager.isGroupOpen();
     const endStoring = isStored ? storeEntered([record]) : undefined;
     if (this.selectionSet?.getEditRecord()) {

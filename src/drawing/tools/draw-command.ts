@@ -92,7 +92,7 @@ export abstract class DrawCommand extends UndoableCommand<DrawingMemento> {
   protected openGroup(): void {
     // An edit that has ended may still be waiting there for its layer.
     if (this.selectionSet.getEditRecord()) this.selectionSet.clear();
-    if (!OperationManager.getCurrentGroup()) OperationManager.beginOperationGroup(this._name);
+    this.needGroup();
   }
 
   // The end
@@ -132,7 +132,7 @@ export abstract class DrawCommand extends UndoableCommand<DrawingMemento> {
       const main = this.selectionSet.getSymbolizers(record!.getKey())?.slice(0, 1) ?? [];
       this.store(record!, main, mapLayer, () => this.drawComplete._notify(record!));
     };
-    this.end(this.savesState && OperationManager.isGroupOpen(), store, callback);
+    this.end(this.savesState, store, callback);
   }
 
   private leave(callback?: Answer): void {
@@ -162,6 +162,7 @@ export abstract class DrawCommand extends UndoableCommand<DrawingMemento> {
   ): void {
     const { layer } = this;
     this.settle();
+    this.needGroup();
     const display = awaitDisplay(mapLayer);
     layer?.addRecord(record, symbolizers);
     if (!layer) {

@@ -64,6 +64,8 @@ export class DrawGeometryCommand extends DrawCommand {
   private decorators: Symbolizer[] | null = null;
   private phase: Phase = 'idle';
   private edges: MovingEdges = { x: 'xMax', y: 'yMin' };
+  /** Where the first tap was. */
+  private start: Point | null = null;
   private step: Operation | null = null;
   private stepTimer?: ReturnType<typeof setTimeout>;
   private lastTap?: ReturnType<typeof setTimeout>;
@@ -114,6 +116,7 @@ export class DrawGeometryCommand extends DrawCommand {
     const [layer, kind, third, fourth] = params;
     this.layer = (layer as ResourceReference) ?? null;
     this.kind = kind as GeometryKind;
+    this.start = null;
     const circle = this.isFixedCircle ? this.makeFixedCircle() : null;
     this.activated._notify(this);
     if (!this.canReachLayer()) return;
@@ -214,12 +217,15 @@ export class DrawGeometryCommand extends DrawCommand {
     } else if (this.isPath) {
       this.addCorner(record, place);
     } else {
+      // A double tap would leave a shape without size, which nobody sees or finds again.
+      if (this.start && this.isNear(place, this.start)) return;
       if (isTouchDevice() && !this.isFixedCircle) this.move(place);
       this.finish();
     }
   }
 
   private begin(place: Point): void {
+    this.start = place;
     this.edges = { x: 'xMax', y: 'yMin' };
     if (this.kind === Circle) this.takeShape(new Circle([place, place.getClone()]));
     else if (this.kind === Bounds) this.takeShape(new Bounds([place]));

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { DrawingWorld, openSteps } from '../../../testing/drawing-tools.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Circle } from '../../geometry/circle.ts';
@@ -21,6 +22,7 @@ beforeEach(async () => {
 
 afterEach(() => {
   vi.restoreAllMocks();
+  delete Connections.TEST;
   world.close();
 });
 
@@ -123,6 +125,41 @@ test('a box keeps its first corner, wherever the pointer goes', () => {
     '100,60 150,60 150,100 100,100 100,60',
     7,
   ]);
+});
+
+test.each([
+  ['circle', Circle],
+  ['box', Bounds],
+])('a double tap leaves no %s without size, and the next tap ends it', (_name, kind) => {
+  useFingers();
+  const tool = startDrawing(kind);
+  world.tap(150, 100);
+  world.tap(151, 101);
+  expect([tool.isActive(), finished]).toEqual([true, []]);
+  world.tap(200, 150);
+  expect(finished[0].val('GEOMETRY').getBounds().xMax).toBeGreaterThan(world.at(199, 0).x);
+});
+
+test('a drawing is stored also when somebody has closed its group meanwhile', () => {
+  const stored: string[] = [];
+  Connections.TEST = {} as never;
+  const layer = {
+    connectionId: 'TEST',
+    getResource: () => null,
+    addRecord: (record: Record) => stored.push(world.pixelsOf(record)),
+  };
+  const tool = new DrawGeometryCommand(world.set, null, true, true);
+  tool.execute(layer, LineString);
+  world.tap(50, 50);
+  world.tap(150, 50);
+  tool.settle();
+  OperationManager.endOperationGroup();
+  world.tap(150, 150);
+  tool.finish();
+  return vi.waitFor(() => {
+    expect(stored).toEqual(['50,50 150,50 150,150']);
+    expect(openSteps()).toEqual([undefined, undefined]);
+  });
 });
 
 test('a circle has its size in metres where that is given, and else in pixels of the screen', () => {

@@ -89,7 +89,7 @@ abstract class PlaceCommand extends DrawCommand {
     this.releaseInput = () => {};
     const { _record: record, symbolizers, mapLayer } = this;
     this._drawingComplete = record !== null && symbolizers !== null && !callback && !this.isRestoring;
-    const isInGroup = !this.isRestoring && OperationManager.isGroupOpen();
+    const isInGroup = this.savesState || (!this.isRestoring && OperationManager.isGroupOpen());
     this.end(isInGroup, () => this.store(record!, symbolizers!, mapLayer), callback);
     this.symbolizers = null;
   }

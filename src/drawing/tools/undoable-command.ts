@@ -38,6 +38,11 @@ export abstract class UndoableCommand<State extends Memento = any> extends BaseC
     return own;
   }
 
+  /** Whoever saves something meanwhile closes the group that is open, also that of a tool at work. */
+  protected needGroup(): void {
+    if (!OperationManager.getCurrentGroup()) OperationManager.beginOperationGroup(this._name);
+  }
+
   /** Ends the step that is still open, so that it can be undone. */
   settle(): void {
     const operation = OperationManager.getCurrentOperation();

@@ -64,7 +64,7 @@ test('inside an open group, one undo takes back one operation; the last one ends
   expect(manager.isGroupOpen()).toBe(false);
 });
 
-test('a cancelled group is taken back silently, leaves earlier groups alone, and redo opens it again', () => {
+test('a cancelled group is taken back silently and for good, and leaves earlier groups alone', () => {
   const manager = new UndoManager();
   const form = new Form();
   manager.beginOperationGroup('first');
@@ -77,9 +77,7 @@ test('a cancelled group is taken back silently, leaves earlier groups alone, and
   form.write(manager, 'a', 2);
   manager.cancelOperationGroup();
   expect(form.fields.a).toBe(1);
-  manager.redo();
-  expect(form.fields.a).toBe(2);
-  expect(manager.getCurrentGroup()!.getName()).toBe('second');
+  expect([manager.canRedo(), manager.isGroupOpen(), manager.getUndoName()]).toEqual([false, false, 'first']);
   expect(openAlerts()).toEqual([]);
 });
 

@@ -266,7 +266,7 @@ export class UndoManager {
     this._currentOperation.push({ memento, owner: iStateful, kind: 'STATE' });
   }
 
-  /** Takes back what was changed in the open group, silently. */
+  /** Takes back what was changed in the open group, silently and for good: nobody would close it after a redo. */
   cancelOperationGroup(): void {
     if (this._currentOperation) {
       throw new UndoError(' Outer operation is active. Can not cancel the group.');
@@ -279,6 +279,7 @@ export class UndoManager {
       this._currentGroup = null;
     } else {
       this.undo(true);
+      this._redoStack = new NamedStack('RedoStack');
     }
     this._currentOperation = null;
   }

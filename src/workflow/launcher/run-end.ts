@@ -59,8 +59,7 @@ export class RunEnd {
       callback(true);
       return;
     }
-    const isOwnGroup = !OperationManager.getCurrentGroup();
-    if (isOwnGroup) OperationManager.beginOperationGroup(this.label);
+    if (!OperationManager.getCurrentGroup()) OperationManager.beginOperationGroup(this.label);
     const telling = setTimeout(() => this.tell(true), SOON);
     const complete = (failure?: unknown, isWaiting?: boolean) => {
       clearTimeout(telling);
@@ -74,8 +73,10 @@ export class RunEnd {
       // The device's own tables take everything at once, line or no line, count it right after this, and send it soon.
       queueMicrotask(() => this.tell(isWaiting || (countEdits().waiting > 0 && !isDeviceOnline())));
     };
+    // Nothing may keep the records waiting: whoever else has opened the group opens another one when it comes to storing. It may
+    // have been closed with them by now.
     this.store(queue, (failure) => {
-      if (!isOwnGroup) complete(failure);
+      if (!OperationManager.getCurrentGroup()) complete(failure);
       else closeOperationGroup((notSaved, isWaiting) => complete(failure ?? notSaved, isWaiting));
     });
   }
