@@ -1,8 +1,8 @@
 import { errorMessage, type ServerJSON } from '../foundation/connection/types.ts';
-import { getConnectionObject } from '../foundation/registries/connections.ts';
 import { error } from '../foundation/util/log.ts';
 import { JSON2RecordSet } from '../records/answers/answer-reader.ts';
 import type { Record } from '../records/record.ts';
+import { connectionOf } from '../resources/connection-of.ts';
 import type { PositionFix } from './fix.ts';
 import { GeoPoint } from './trail.ts';
 
@@ -26,7 +26,7 @@ export function findTrailRows(
   onFound: (rows: Record[]) => void,
   onFailure: (message: string) => void,
 ): void {
-  const connection = getConnectionObject(connectionId);
+  const connection = connectionOf(resourceName, connectionId);
   if (!connection) {
     onFailure(`there is no connection "${connectionId}"`);
     return;

@@ -7,6 +7,7 @@ import { EditShapeCommand } from '../commands/drawing/edit-shape.ts';
 import { sendEdits } from '../edits/queue/waiting-edits.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
+import type { Polygon } from '../geometry/polygon.ts';
 import { setView } from '../map/facade/view.ts';
 import type { QelMap } from '../map/object/types.ts';
 import { JSON2RecordSet } from '../records/answers/answer-reader.ts';
@@ -110,9 +111,9 @@ function cornerAt(index: number): [number, number] {
   return [Math.round(x), Math.round(y)];
 }
 
-/** Moves the first corner to the side. */
-function dragCorner(pixels: number): void {
-  const [x, y] = cornerAt(0);
+/** Moves a corner to the side. */
+function dragCorner(pixels: number, index = 0): void {
+  const [x, y] = cornerAt(index);
   tell('onmousedown', x, y);
   (window as any).Qel.Map.notify(map, 'mousemove', {
     getX: () => x + pixels - map.getWidth() / 2,
@@ -190,26 +191,36 @@ test('a new shape that is refused before its layer has drawn stays in sight', as
   await expect.poll(isMarked).toBe(false);
 });
 
-test('without a network a changed shape is kept, nobody is alarmed, and it arrives later', async () => {
-  const known = await drawings();
-  const west = () => drawings().then((all) => all.getByIndex(0)!.val('GEOMETRY').getBounds().xMin);
-  const before = await west();
-  await world.control({ offline: true });
-  new EditShapeCommand({}, resolveName('Qel.CommandContext')).exec(known);
-  await expect.poll(() => bar()?.textContent).toContain('Drag a point');
-  dragCorner(-20);
-  press('Finish');
-  const set = resolveName('applicationObjects')!.getObjectByName('selectionSet')!;
-  await expect.poll(() => set.getRecordCount()).toBe(0);
-  expect(document.querySelector('[role="alertdialog"]')).toBeNull();
-  await world.control({ mend: true });
-  await expect
-    .poll(async () => {
-      await sendEdits();
-      return west();
-    })
-    .toBeLessThan(before);
-});
+test.each([
+  ['without a network', { offline: true }],
+  ['before the first change has been sent', {}],
+])(
+  'a shape that is changed twice %s keeps both changes, nobody is alarmed, and they arrive',
+  async (_when, line) => {
+    const known = await drawings();
+    const corners = () =>
+      drawings().then((all) => (all.getByIndex(0)!.val('GEOMETRY') as Polygon).points.map(({ x }) => x));
+    const before = await corners();
+    await world.control(line);
+    const set = resolveName('applicationObjects')!.getObjectByName('selectionSet')!;
+    for (const index of [0, 2]) {
+      new EditShapeCommand({}, resolveName('Qel.CommandContext')).exec(known);
+      await expect.poll(() => bar()?.textContent).toContain('Drag a point');
+      dragCorner(-20, index);
+      press('Finish');
+      await expect.poll(() => set.getRecordCount()).toBe(0);
+    }
+    expect(document.querySelector('[role="alertdialog"]')).toBeNull();
+    await world.control({ mend: true });
+    await expect
+      .poll(async () => {
+        await sendEdits();
+        const after = await corners();
+        return [0, 1, 2].map((index) => after[index] < before[index]);
+      })
+      .toEqual([true, false, true]);
+  },
+);
 
 test('who draws on a layer that is switched off sees it again', async () => {
   const { layer, resourceReference } = map.getByKey('resourceName', DRAWINGS)!;

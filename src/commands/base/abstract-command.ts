@@ -11,6 +11,7 @@ import { showAlert } from '../../platform/widgets/alert.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { RecordSet } from '../../records/record-set.ts';
+import { connectionOf } from '../../resources/connection-of.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import {
   DesignTimeControl,
@@ -194,7 +195,7 @@ export class AbstractCommand<Parameters extends CommandParameters = CommandParam
       error(`Error in AbstractCommand2 getByKey: ${errorMessage(failure)}`);
       tell('The record could not be loaded. Check the connection and try again.');
     };
-    const connection = Connections[resourceConnectionId ?? ''];
+    const connection = connectionOf(datasource, resourceConnectionId ?? '');
     if (!connection) {
       fail(`there is no connection "${resourceConnectionId}"`);
       return;

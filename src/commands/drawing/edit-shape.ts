@@ -1,8 +1,6 @@
-import { unsentRecords } from '../../edits/queue/waiting-edits.ts';
-import { listOf, type ServerJSON } from '../../foundation/connection/types.ts';
+import type { ServerJSON } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import { getLayerByName } from '../../map/composition/layer-tools.ts';
@@ -13,10 +11,12 @@ import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { connectionOf } from '../../resources/connection-of.ts';
 import { latLngToPixel, PixelReference, pixelToLatLng } from '../../resources/pixels.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { AbstractCommand, type CommandOutcome } from '../base/abstract-command.ts';
+import { layUnsentOver } from '../query/unsent-records.ts';
 import { drawingSessionOf } from './drawing-session.ts';
 import { layerOf } from './drawings-layer.ts';
 
@@ -68,37 +68,36 @@ export class EditShapeCommand extends AbstractCommand {
   }
 }
 
-/** The record with all its fields, as the user has left it: what waits to be sent lies over what the service has. */
+/**
+ * The record with all its fields, from wherever the layer's records lie by now. What waits to be sent lies over it, and where nobody
+ * answers, over what is known of the record already.
+ */
 function wholeRecord(
   reference: ResourceReference,
   given: DataRecord,
   callback: (record: DataRecord | null) => void,
 ): void {
-  const connection = Connections[reference.connectionId];
-  const datasource = reference.getDataResourceName();
+  const resource = reference.getDataResourceName();
+  const connection = connectionOf(resource, reference.connectionId);
   const keyFields = given.getCompositeKeyField();
-  const key = String(given.getKey());
-  const unsent = unsentRecords(reference.connectionId, datasource).find(
-    ({ values }) => values[keyFields[0]] === key,
-  );
-  const finish = (answer: ServerJSON | null) => {
-    const [row] = listOf(answer?.Response?.Results?.Data?.Row);
-    const values = { ...row, ...unsent?.values };
-    if (!values.GEOMETRY) {
-      callback(given.val('GEOMETRY') ? given : null);
-      return;
-    }
-    const merged = { Response: { Results: { ...answer?.Response?.Results, Data: { Row: values } } } };
-    callback(JSON2RecordSet(merged as ServerJSON, keyFields, datasource)[0]?.getByIndex(0) ?? null);
-  };
-  const request = {
-    datasource,
+  const params = {
+    datasource: resource,
     fields: '*',
     keyName: keyFields.join(','),
-    keyValue: key,
+    keyValue: String(given.getKey()),
     returnFullWkt: 'true',
   };
-  if (connection) connection.getJson('GetByKey.aspx', request, finish, () => finish(null));
+  const page = 'GetByKey.aspx';
+  const finish = (answer: ServerJSON | null) => {
+    const found = answer && JSON2RecordSet(answer, keyFields, resource)[0]?.getByIndex(0);
+    const records = new RecordSet(keyFields);
+    records.setRecord(found?.val('GEOMETRY') ? found : given.clone(), true);
+    layUnsentOver(records, { connection, resource, page, params }, () => {
+      const record = records.getByIndex(0);
+      callback(record?.val('GEOMETRY') ? record : null);
+    });
+  };
+  if (connection) connection.getJson(page, params, finish, () => finish(null));
   else finish(null);
 }
 

@@ -1,4 +1,4 @@
-import { errorMessage, type IConnection } from '../../foundation/connection/types.ts';
+import { errorMessage } from '../../foundation/connection/types.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { error } from '../../foundation/util/log.ts';
@@ -10,6 +10,7 @@ import { GeoLocationManager } from '../../position/location-manager.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { connectionOf } from '../../resources/connection-of.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { AbstractCommand } from '../base/abstract-command.ts';
 import type { CommandParameters } from '../base/parameters.ts';
@@ -31,15 +32,17 @@ interface JobParameters extends CommandParameters {
 
 /** Opens a navigation app with the way to the next job: a feature, or the record that a link leads to. */
 export class NavigateToJob extends AbstractCommand<JobParameters> {
-  private readonly connection: IConnection | undefined;
+  private readonly connectionId: string;
 
   constructor(params?: CommandParameters | null, context?: CommandContext | null, label?: string) {
     super(params, context, label);
-    const id =
+    this.connectionId =
       this.params.ConnectionId ||
       this.context.applicationObjects.getObjectByName(ApplicationObjectNames.CONNECTION_ID);
-    this.connection = Connections[id];
-    this.params.rLinkResourceName = resolveFolderAliases(this.params.rLinkResourceName, this.connection);
+    this.params.rLinkResourceName = resolveFolderAliases(
+      this.params.rLinkResourceName,
+      Connections[this.connectionId],
+    );
   }
 
   protected override getDefaultParameters(): JobParameters {
@@ -81,11 +84,12 @@ export class NavigateToJob extends AbstractCommand<JobParameters> {
   /** Fetches the record and shows the way to it. */
   private fetch(keyName: string, keyValue: unknown, dataSource: string, kind: string): void {
     const reason = `Unable to query for ${kind} record`;
-    if (!this.connection) {
+    const connection = connectionOf(dataSource, this.connectionId);
+    if (!connection) {
       this.report(reason);
       return;
     }
-    this.connection.getJson(
+    connection.getJson(
       'getbykey.aspx',
       { keyName, keyValue, dataSource },
       (answer) => {

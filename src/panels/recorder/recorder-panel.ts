@@ -2,7 +2,7 @@ import { toElements } from '../../cards/templates/markup.ts';
 import { Templates } from '../../cards/templates/templates.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
-import { Connections, getConnectionObject } from '../../foundation/registries/connections.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { getPointFromDistance } from '../../geometry/earth/sphere.ts';
@@ -18,6 +18,7 @@ import { GeoLocationManager } from '../../position/location-manager.ts';
 import type { FixFeature } from '../../position/trail.ts';
 import { GeoLocationRecorder, type TrailRecorderParameters } from '../../position/trail-recorder.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
+import { connectionOf } from '../../resources/connection-of.ts';
 import type { SurfaceContainer, SurfaceContainerParameters } from '../../surfaces/container.ts';
 import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 import { drawRecorder, RecorderView } from './recorder-view.ts';
@@ -264,17 +265,13 @@ export class GeoLocationRecorderPanel {
     onFailure: (failure: unknown) => void,
   ): void {
     const { connectionId, resourceName } = this.recorderParams;
-    const connection = getConnectionObject(connectionId);
+    const dataSource = resolveFolderAliases(resourceName, Connections[this.context.remoteConnectionId]);
+    const connection = connectionOf(dataSource, connectionId);
     if (!connection) {
       onFailure(`there is no connection "${connectionId}"`);
       return;
     }
-    const params = {
-      fields: '_TRAIL_NAME',
-      keyName: '_TRAIL_NAME',
-      keyValue: name,
-      dataSource: resolveFolderAliases(resourceName, Connections[this.context.remoteConnectionId]),
-    };
+    const params = { fields: '_TRAIL_NAME', keyName: '_TRAIL_NAME', keyValue: name, dataSource };
     const take = (answer: any) => {
       const sets = JSON2RecordSet(answer);
       if (sets.parseError) onFailure(sets.parseError);

@@ -24,6 +24,7 @@ import type { QelMap } from '../../map/object/types.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { connectionOf } from '../../resources/connection-of.ts';
 import { latLngToPixel, PixelReference } from '../../resources/pixels.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { SurfaceContainer } from '../../surfaces/container.ts';
@@ -158,7 +159,12 @@ class ResultDisplay {
       }
       proceed();
     };
-    getConnectionObject(this.result.connectionId)?.getJson('getbykey.aspx', request, take, proceed);
+    connectionOf(record.getResourceName(), this.result.connectionId ?? '')?.getJson(
+      'getbykey.aspx',
+      request,
+      take,
+      proceed,
+    );
   }
 
   /** The summary waits until the map has come to rest. */

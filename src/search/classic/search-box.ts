@@ -8,10 +8,10 @@ import {
   ApplicationObjects,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
-import { getConnectionObject } from '../../foundation/registries/connections.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { DialogButton } from '../../platform/widgets/dialog.ts';
+import { connectionOf } from '../../resources/connection-of.ts';
 import type { SFLResourceReference } from '../../streaming/reference/sfl-resource-reference.ts';
 import { MenuBalloon } from '../../surfaces/balloon-menu/menu-balloon.ts';
 import { followNewest } from '../newest-question.ts';
@@ -254,7 +254,7 @@ export class ClassicSearchBox extends NamedEvents<SearchBoxEvents> {
       fields,
       maxRecords: '1',
     };
-    getConnectionObject(id)?.getJson('getbykey.aspx', request, take, finish);
+    connectionOf(record.getResourceName(), id)?.getJson('getbykey.aspx', request, take, finish);
   }
 
   private display(result: LocateResult): void {
