@@ -36,6 +36,23 @@ describe('a query', () => {
     expect(Number(answer.Response.Results?.totalRecords) > 0).toBe(finds);
   });
 
+  test('compares dates, however they are written', async () => {
+    const ask = async (query: string) =>
+      (
+        await world.ask('GetQuery.aspx', {
+          datasource: PARCELS,
+          fields: 'APN,SALE_DATE',
+          query,
+          maxRecords: 1,
+        })
+      ).Response.Results;
+    const { APN, SALE_DATE } = (await ask("SALE_DATE > '1900-01-01'")).Data.Row;
+    const day = SALE_DATE.slice(0, 10);
+    const forms = [`= '${day}'`, `= '${day}T00:00:00'`, `BETWEEN '${day}' AND '${day}'`, `IN ('${day}')`];
+    const found = await Promise.all(forms.map((form) => ask(`APN = '${APN}' AND SALE_DATE ${form}`)));
+    expect(found.map(({ totalRecords }) => totalRecords)).toEqual(['1', '1', '1', '1']);
+  });
+
   test.each([
     '1=1; DROP TABLE x',
     'NO_SUCH_FIELD = 1',

@@ -132,9 +132,13 @@ class DateValidator extends BoundedValidator {
   protected boundOf(name: string, value: unknown): number | undefined {
     if (value == null) return undefined;
     const bound = instantOf(value);
-    if (!Number.isNaN(bound)) return bound;
-    this.report(`parameter '${name}' is not a valid date object`);
-    return undefined;
+    if (Number.isNaN(bound)) {
+      this.report(`parameter '${name}' is not a valid date object`);
+      return undefined;
+    }
+    // The last day is allowed as a whole: a date that began as a moment keeps its time of day.
+    const isDay = typeof value === 'string' && !value.includes(':');
+    return isDay && name === 'max' ? new Date(bound).setHours(23, 59, 59, 999) : bound;
   }
 
   protected test(value: unknown): Outcome {

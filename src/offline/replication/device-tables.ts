@@ -218,23 +218,27 @@ export class DeviceTables {
    */
   async clearEmptyTexts({ tableName, metadata }: ReplicatedTable): Promise<void> {
     const [known] = await this.database.read(`SELECT 1 FROM ${CLEARED} WHERE tableName = ?`, [tableName]);
-    if (known) return;
-    const name = quoted(tableName);
     const columns = columnsOf(metadata).flatMap((column) =>
       column.name.startsWith('_') ? [] : quoted(column.name),
     );
+    if (known || columns.length === 0) return;
+    const name = quoted(tableName);
     const values = columns.map((column) => `${column} = nullif(${column}, '')`);
-    const rows = `${ROW_NUMBER} > ? AND ${ROW_NUMBER} <= ?`;
-    for (let done = 0; columns.length > 0; done += ROWS_AT_ONCE) {
-      // Changed rows are written anew behind all others, with what they held.
-      const [{ last }] = await this.database.read(`SELECT max(${ROW_NUMBER}) AS last FROM ${name}`);
-      if (done >= (last ?? 0)) break;
+    // What the user changes meanwhile is written anew behind all others, with what it held.
+    const next = `SELECT ${ROW_NUMBER} AS number FROM ${name} WHERE ${ROW_NUMBER} > ? ORDER BY ${ROW_NUMBER} LIMIT ${ROWS_AT_ONCE}`;
+    const findLast = async (done: number): Promise<number | null> =>
+      (await this.database.read(`SELECT max(number) AS last FROM (${next})`, [done]))[0].last;
+    let done = 0;
+    for (let last = await findLast(0); last !== null; last = await findLast(done)) {
+      const range = [done, last];
       await inTransaction(this.database, (transaction) =>
         transaction.execute(
-          `UPDATE ${name} SET ${values.join()} WHERE ${rows} AND '' IN (${columns.join()})`,
-          [done, done + ROWS_AT_ONCE],
+          `UPDATE ${name} SET ${values.join()}
+           WHERE ${ROW_NUMBER} > ? AND ${ROW_NUMBER} <= ? AND '' IN (${columns.join()})`,
+          range,
         ),
       );
+      done = last;
     }
     await inTransaction(this.database, (transaction) =>
       transaction.execute(`INSERT INTO ${CLEARED} (tableName) VALUES (?)`, [tableName]),

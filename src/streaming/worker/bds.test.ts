@@ -61,7 +61,7 @@ test.each([
   ['byte', 4, Uint8Array.of(200), 200],
   ['uint', 5, numbers('Uint32', 4_000_000_000), 4_000_000_000],
   ['long', 9, numbers('BigInt64', -(2n ** 53n)), -(2 ** 53)],
-  ['local time', 8, numbers('BigInt64', EPOCH + 10_000n), new Date(1)],
+  ['local time', 8, numbers('BigInt64', EPOCH + 10_000n), new Date(1970, 0, 1, 0, 0, 0, 1)],
   ['universal time', 11, numbers('BigInt64', UTC + EPOCH + 10_000n), new Date(1)],
   ['universal time before 1970', 8, numbers('BigInt64', UTC + EPOCH - 10_000_000n), new Date(-1000)],
   ['nothing', 0, nothing, ''],
