@@ -83,6 +83,8 @@ export class Resource implements IStateful {
   private fields = new Map<string, ServerAttribute>();
   private calculatedFields = new Map<string, ServerAttribute>();
   private isLoading = false;
+  /** The data service has no such resource. */
+  isUnknown = false;
   private waitingForMetadata: MetadataCallback[] = [];
   private observers = new IndexedCallbacks<ResourceEvents>();
   private readonly edits = new EditedRecords(this, (records, written) => {
@@ -354,6 +356,7 @@ export class Resource implements IStateful {
       params,
       (answer) => {
         const metadata = listOf<LayerMetadata>(answer?.Layers?.Layer)[0];
+        this.isUnknown = !metadata;
         if (metadata) this.describeBy(metadata);
         this.completeMetadata((known) => {
           callback?.(known);

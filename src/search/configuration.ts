@@ -1,3 +1,4 @@
+import { tellSlip } from '../foundation/util/author-slip.ts';
 import {
   ADDRESS_SEARCH,
   type AutocompleteConfig,
@@ -14,6 +15,8 @@ export interface SearchDefaults {
   geoBufferDist?: string;
   geoBufferUnit?: string;
   resolveAliases(text: string): string;
+  /** Path of the file that is read. */
+  path?: string;
 }
 
 const SERVICES = new Set(['getbykey', 'getbygeometry', 'getquery']);
@@ -145,7 +148,14 @@ function readEntry(search: Element, isAddressSearch: boolean, defaults: SearchDe
     Object.assign(entry, { service, dataService });
   } else {
     const source = readSource(search, 'search', resourceList, defaults);
-    if (source.service) entry.service = source.service;
+    if (source.service?.name !== 'getquery' || source.service.query) entry.service = source.service;
+    else {
+      tellSlip(
+        defaults.path ?? 'A search file',
+        `The GetQuery of "${entry.keyword}" has no Query, and would find any record.`,
+        'The search finds nothing.',
+      );
+    }
     if (source.dataService) entry.dataService = source.dataService;
     autocompletes.push(...source.autocompletes);
   }

@@ -15,11 +15,12 @@ import {
   type ObjectRegistry,
 } from '../foundation/registries/application-objects.ts';
 import { Connections, keptText, remoteConnectionWithId } from '../foundation/registries/connections.ts';
+import { tellSlip } from '../foundation/util/author-slip.ts';
 import { clone } from '../foundation/util/copies.ts';
 import { error } from '../foundation/util/log.ts';
 import { resolveFolderAliases } from '../foundation/util/texts.ts';
 import { within } from '../foundation/util/within.ts';
-import { getChildNodeByName, getNodeValue, getXmlDom } from '../foundation/util/xml.ts';
+import { faultOf, getChildNodeByName, getNodeValue, getXmlDom } from '../foundation/util/xml.ts';
 import { Retry } from '../platform/shell/retry.ts';
 import { SFLResourceReference } from '../streaming/reference/sfl-resource-reference.ts';
 import { getCommand } from '../toolkit/command-configuration.ts';
@@ -156,8 +157,8 @@ export class Locate extends NamedEvents<DispatcherEvents> {
       paths.forEach((path, i) => {
         if (texts[i] !== NO_ANSWER) this.files.set(path, texts[i]);
       });
-      this.build(paths.map((path) => this.files.get(path)));
-    } else this.build([]);
+    }
+    this.build(paths);
     // Whatever listeners make of it, this load is over.
     this.lastBuilt = load;
     if (isComplete) this.retry.succeeded();
@@ -165,7 +166,7 @@ export class Locate extends NamedEvents<DispatcherEvents> {
     this.notify('locatesLoaded', { locates: this.locates, editEnabled: this.editEnabled });
   }
 
-  private build(texts: unknown[]): void {
+  private build(paths: string[]): void {
     const table: LocateTable = Object.create(null);
     const settings: AccountSetting[] = this.connection?.accountSettings ?? [];
     const { constraintGeo, geoBufferDist, geoBufferUnit } = this.params;
@@ -176,9 +177,14 @@ export class Locate extends NamedEvents<DispatcherEvents> {
       geoBufferUnit,
       resolveAliases: this.resolveAliases,
     };
-    for (const text of texts) {
+    for (const path of paths) {
+      const text = this.files.get(path);
       if (typeof text !== 'string') continue;
-      Object.assign(this.defaultZoomParams, readSearches(getXmlDom(text), table, defaults));
+      const file = getXmlDom(text);
+      const fault = faultOf(file);
+      if (fault)
+        tellSlip(path, `It is no valid XML: ${fault}.`, 'The searches behind the fault are missing.');
+      Object.assign(this.defaultZoomParams, readSearches(file, table, { ...defaults, path }));
     }
     this.locates = table;
     this.setupPushpin();

@@ -1,8 +1,10 @@
+import { tellCommandSlip } from '../../commands/base/create-command.ts';
 import {
   errorMessage,
   type IConnection,
   isFileNotFound,
   isOffline,
+  isOwnRefusal,
   isRefusal,
   isSessionExpired,
   isUnanswered,
@@ -14,6 +16,7 @@ import {
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import { Connections, fileConnection } from '../../foundation/registries/connections.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { getClass } from '../../foundation/util/basics.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { debug, error } from '../../foundation/util/log.ts';
@@ -25,7 +28,7 @@ import { RecordSet } from '../../records/record-set.ts';
 import type { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { Templates } from '../templates/templates.ts';
-import type { CommandEntry, WidgetBinding } from '../widgets/binding.ts';
+import { type CommandEntry, commandsOf, parameterBag, type WidgetBinding } from '../widgets/binding.ts';
 import type { IWidget, WidgetParameters } from '../widgets/widget.ts';
 
 /** What draws records on a surface: the class of the widget, and its binding. */
@@ -80,12 +83,20 @@ function readFile<File>(connection: IConnection, file: string): Promise<File> {
   return new Promise((resolve, reject) => connection.getFile({ file, output: 'json' }, resolve, reject));
 }
 
+const NO_CARD = 'The card can not be shown.';
+
 /** The same for a file that must be there: the service's own words may not say which one is missing. */
 async function readNeeded<File>(connection: IConnection, file: string): Promise<File> {
   try {
-    return await readFile<File>(connection, file);
+    const content = await readFile<any>(connection, file);
+    // The device keeps the half that could be read.
+    const fault = Object.values<any>(content ?? {})[0]?.parsererror?.div?.value;
+    if (fault)
+      tellSlip(file, `It is no valid XML: ${fault}.`, 'What stands behind that is missing on the card.');
+    return content;
   } catch (failure) {
-    error(`The file "${file}" of a card can not be read.`);
+    if (isOwnRefusal(failure)) tellSlip(file, `It can not be read: ${errorMessage(failure)}.`, NO_CARD);
+    else error(`The file "${file}" of a card can not be read.`);
     throw failure;
   }
 }
@@ -381,12 +392,15 @@ class RecordTransformer {
   private async readBinding(connection: IConnection, path: string): Promise<WidgetBinding> {
     const { Widget } = (await readNeeded<{ Widget?: WidgetBinding } | null>(connection, path)) ?? {};
     if (!Widget) throw new Misfit(`The binding file "${path}" describes no widget.`);
+    for (const { Class, Parameter, Label, ID } of commandsOf(Widget)) {
+      if (Class) tellCommandSlip(path, Class, parameterBag(Parameter), Label ?? ID);
+    }
     // They are needed next, and on a slow line each answer takes seconds.
     for (const { Template } of [Widget, ...listOf(Widget.Link)]) {
       if (Template) Templates.getTemplateByPath(Template, this.context?.mapName ?? '', () => {});
     }
     // The file is kept by the connection and must stay as it was read.
-    return { ...Widget };
+    return { ...Widget, file: path };
   }
 
   /** Makes the widget that draws the records on the surface. After a failure it calls back later, without them. */

@@ -60,6 +60,8 @@ export interface LinkedResource {
 export interface WidgetBinding {
   /** Published name of the widget's class. */
   Class?: string;
+  /** Path of the file that it was read from. */
+  file?: string;
   /** Path of the template on the data service. */
   Template?: string;
   SurfaceID?: string;

@@ -1,7 +1,8 @@
 import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
-import { errorMessage, isRefusal, listOf } from '../../foundation/connection/types.ts';
+import { errorMessage, isOwnRefusal, isRefusal, listOf } from '../../foundation/connection/types.ts';
 import { SilentEvent, StaticEvent } from '../../foundation/events/event.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { getClass } from '../../foundation/util/basics.ts';
 import { debug, error, warn } from '../../foundation/util/log.ts';
 import { isTrue, resolveFolderAliases } from '../../foundation/util/texts.ts';
@@ -190,9 +191,13 @@ export class StencilClassWidget extends IWidget {
       command.exec(this.recordSet, (loaded?: RecordSet | null, failure?: unknown) => {
         if (this.isDisposed) return;
         if (failure) {
-          warn(`Card ${this.binding.Template}: its record could not be loaded yet. ${errorMessage(failure)}`);
-          keepKnown();
           const isRefused = isRefusal(failure);
+          const { file, Template } = this.binding;
+          const reason = errorMessage(failure);
+          if (file && isOwnRefusal(failure))
+            tellSlip(file, `The data service refuses its query: ${reason}`, 'No records come.');
+          else warn(`Card ${Template}: its record could not be loaded yet. ${reason}`);
+          keepKnown();
           if (this.params.waitForRecords && (isRefused || ++attempts >= PATIENT_ATTEMPTS)) done(failure);
           else if (isRefused) next(index + 1);
           else retry.failed();

@@ -3,7 +3,7 @@ import { getClassFromString } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
 import { tellMissingCommand } from '../toolbar/missing-command.ts';
 import { AbstractCommand } from './abstract-command.ts';
-import { createCommand } from './create-command.ts';
+import { createCommand, findCommandSlip } from './create-command.ts';
 
 interface WrapperParameters {
   /** The class of the command to run. */
@@ -18,6 +18,10 @@ interface WrapperParameters {
 export abstract class CommandWrapper extends AbstractCommand<WrapperParameters> {
   static prepare(resource: unknown, params: WrapperParameters): void {
     getClassFromString(String(params.ClassName ?? ''))?.prepare?.(resource, params);
+  }
+
+  static findSlip(params: WrapperParameters): string | undefined {
+    return typeof params.ClassName === 'string' ? findCommandSlip(params.ClassName, params) : undefined;
   }
 
   /** Never notified: the inner command tells by itself how it ended. */

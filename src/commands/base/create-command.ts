@@ -1,5 +1,6 @@
 import type { QelEvent } from '../../foundation/events/event.ts';
 import { getClassFromString, Qel } from '../../foundation/names/names.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { error } from '../../foundation/util/log.ts';
 import { type CommandParameters, isPlainObject } from './parameters.ts';
 
@@ -32,6 +33,26 @@ function commandClassOf(className: string | null | undefined): any {
       .split(',', 1)[0]
       .trim(),
   );
+}
+
+/** What is wrong with a configured command: its class, or what the class says of its parameters. */
+export function findCommandSlip(
+  className: string | null | undefined,
+  params: CommandParameters,
+): string | undefined {
+  const Command = commandClassOf(className);
+  return Command ? Command.findSlip?.(params) : `There is no command class "${className}".`;
+}
+
+/** Tells the author of the file in which a command stands. */
+export function tellCommandSlip(
+  file: string,
+  className: string | null | undefined,
+  params: CommandParameters = {},
+  label?: string | null,
+): void {
+  const slip = findCommandSlip(className, params);
+  if (slip) tellSlip(file, slip, `"${label ?? className}" does nothing.`);
 }
 
 /**

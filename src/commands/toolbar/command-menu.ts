@@ -1,5 +1,5 @@
 import { getBestFile } from '../../foundation/connection/files.ts';
-import type { IConnection, IRemoteConnection } from '../../foundation/connection/types.ts';
+import { type IConnection, type IRemoteConnection, isOwnRefusal } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import {
   ApplicationObjectNames,
@@ -7,8 +7,10 @@ import {
   registryOf,
 } from '../../foundation/registries/application-objects.ts';
 import { Connections, keptText } from '../../foundation/registries/connections.ts';
-import { debug, error } from '../../foundation/util/log.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
+import { debug } from '../../foundation/util/log.ts';
 import {
+  faultOf,
   getChildNodeByName,
   getChildNodesByName,
   getNodeInnerXml,
@@ -20,7 +22,7 @@ import { deviceCache } from '../../offline/kept-files/device-cache.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import type { MenuItem } from '../../state/branches/menu.ts';
 import { type CommandDefinition, getCommand } from '../../toolkit/command-configuration.ts';
-import { createCommand } from '../base/create-command.ts';
+import { createCommand, tellCommandSlip } from '../base/create-command.ts';
 import { COMMAND_EVENT } from '../command-event.ts';
 import { type Command, type CommandClass, DEFAULT_BUTTONS, iconAddress } from './buttons.ts';
 import { tellMissingCommand } from './missing-command.ts';
@@ -39,6 +41,8 @@ export type ToolbarViewClass = new (parameters: {
 
 /** What the buttons of one toolbar share. */
 interface Toolbar {
+  /** The file that it is read from. */
+  path: string;
   registry: ObjectRegistry;
   connection: IConnection;
   /** Each command by the id of its button, from the first tap on; of a button without an id by its element. */
@@ -58,19 +62,22 @@ function toolbarPaths(registry: ObjectRegistry, configFileName: string): string[
 const TOOLBAR_QUESTION = { OutputFormat: 'xml' };
 
 /** The first file that there is, where the device knows of those before it that they aren't there. */
-async function findKept(connection: IRemoteConnection, paths: string[]): Promise<string | undefined> {
+async function findKept(
+  connection: IRemoteConnection,
+  paths: string[],
+): Promise<{ text?: string; path?: string }> {
   for (const path of paths) {
     const text = await keptText(connection, path);
-    if (text !== undefined || !(await deviceCache.isMissing(path))) return text;
+    if (text !== undefined || !(await deviceCache.isMissing(path))) return { text, path };
   }
-  return undefined;
+  return {};
 }
 
 /** Asks for a toolbar file before its turn, in the two folders where it most likely lies. */
 export async function fetchToolbarEarly(registry: ObjectRegistry, configFileName: string): Promise<void> {
   const connection = remoteConnectionOf(registry);
   const paths = toolbarPaths(registry, configFileName);
-  if ((await findKept(connection, paths)) !== undefined) return;
+  if ((await findKept(connection, paths)).text !== undefined) return;
   for (const FILE of paths.slice(0, 2)) connection.getFile({ ...TOOLBAR_QUESTION, FILE });
 }
 
@@ -90,21 +97,31 @@ export function CommandMenu(
   const registry = registryOf(mapName)!;
   const connection = remoteConnectionOf(registry);
   const source = typeof connectionId === 'string' ? Connections[connectionId] : connection;
-  const build = async (text?: string) => {
+  const paths = toolbarPaths(registry, configFileName);
+  const build = async (text?: string, path = configFileName, failure?: unknown) => {
     if (text === undefined) debug('No custom toolbar configuration found.');
+    if (isOwnRefusal(failure))
+      tellSlip(
+        path,
+        `There is no such file: ${paths.join(', ')}.`,
+        `The menu "${surfaceId}" has no entries.`,
+      );
     const file = getXmlDom(text ?? '<Commands/>');
-    if (file.querySelector('parsererror')) {
-      error(`${configFileName} is no valid XML; what stands behind the fault is missing on the toolbar.`);
-    }
-    const buttons = await readButtons(file, { registry, connection, commands: new Map() });
+    const fault = faultOf(file);
+    if (fault)
+      tellSlip(
+        path,
+        `It is no valid XML: ${fault}.`,
+        `What stands behind that is missing on the menu "${surfaceId}".`,
+      );
+    const buttons = await readButtons(file, { path, registry, connection, commands: new Map() });
     const toolbar = new View({ mapName, surfaceId, buttons, templateName });
     registry.addObject(surfaceId, toolbar);
     toolbar.render(() => constructorCallback?.(buttons));
   };
-  const paths = toolbarPaths(registry, configFileName);
-  findKept(connection, paths).then((text) => {
+  findKept(connection, paths).then(({ text, path }) => {
     if (text === undefined) getBestFile(source, paths, build, TOOLBAR_QUESTION);
-    else build(text);
+    else build(text, path);
   });
 }
 
@@ -141,6 +158,9 @@ function readButton(element: Element, toolbar: Toolbar): Promise<MenuItem | null
   return new Promise((resolve) => {
     getCommand(element, toolbar.connection, (OwnCommand, definition) => {
       const button = definition ? makeButton(element, definition, OwnCommand, toolbar) : null;
+      const className = getNodeValue(getChildNodeByName(element, 'Class'));
+      const label = getNodeValue(getChildNodeByName(element, 'Label')) ?? element.getAttribute('ID');
+      if (className) tellCommandSlip(toolbar.path, className, definition?.parameters, label);
       if (!button) {
         debug(`AppSetup: Toolbar command not defined for node '${getNodeInnerXml(element)}'`);
       }

@@ -80,27 +80,27 @@ export function getFile(
 /**
  * As `getFile`, but "no such file" and "no answer" are kept apart: while a path has got no answer, the next best file
  * stands in for it, and the path is asked for again. A better file calls back once more; nothing does when the service
- * has none of them.
+ * has none of them. The callback also gets the path of the file, or in place of it the last failure.
  */
 export function getBestFile(
   connection: FileSource,
   paths: string[],
-  callback: (content?: any) => void,
+  callback: (content: any, path?: string, failure?: RequestError) => void,
   params: RequestParameters = {},
 ): void {
   let handedOn: number | undefined;
   let isUncertain = false;
-  const finish = (index: number, content?: any) => {
+  const finish = (index: number, content?: any, failure?: RequestError) => {
     const isKnown = index < paths.length || !isUncertain;
     if (isKnown && index !== handedOn) {
       handedOn = index;
-      callback(content);
+      callback(content, paths[index], failure);
     }
     if (isUncertain) retry.failed();
   };
-  const tryFrom = (index: number) => {
+  const tryFrom = (index: number, last?: RequestError) => {
     if (index >= paths.length) {
-      finish(index);
+      finish(index, undefined, last);
       return;
     }
     connection.getFile(
@@ -108,7 +108,7 @@ export function getBestFile(
       (content) => finish(index, content),
       (failure) => {
         isUncertain ||= isUnanswered(failure);
-        tryFrom(index + 1);
+        tryFrom(index + 1, failure);
       },
     );
   };

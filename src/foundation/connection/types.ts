@@ -347,6 +347,14 @@ export function isFileNotFound(error: unknown): boolean {
   return /file not (found|available)/i.test(errorMessage(error));
 }
 
+/** Stands in an error that the device gives in the service's place, for what it doesn't hold. */
+export const NOT_KEPT_CODE = 'NOT_KEPT';
+
+/** Whether the data service itself has refused, and not the device in its place: then the fault lies in what was asked. */
+export function isOwnRefusal(error: unknown): boolean {
+  return isRefusal(error) && serviceErrorOf(error)?.code !== NOT_KEPT_CODE;
+}
+
 /** What reads configuration needs of a connection. */
 export interface FileSource {
   getJson(page: string, params: RequestParameters, success?: SuccessCallback, error?: ErrorCallback): void;

@@ -61,6 +61,8 @@ export interface SharedObjects {
   /** The settings of the map composition. */
   appSettings?: Element;
   mapCompName: string;
+  /** Where the map composition was found. */
+  mapCompositionFile?: string;
   knowMapCompositionLocations: FolderTable;
   mapViewComponent?: MapViewComponent;
   imgLocation: string;

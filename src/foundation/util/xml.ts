@@ -8,6 +8,12 @@ export function getXmlDom(xml: string): XMLDocument {
   return new DOMParser().parseFromString(xml, 'text/xml');
 }
 
+/** What keeps a text from being XML, and where; undefined for a whole document. */
+export function faultOf(document: XMLDocument): string | undefined {
+  const fault = document.querySelector('parsererror');
+  return (fault?.querySelector('div') ?? fault)?.textContent?.trim();
+}
+
 /** The first immediate child with exactly that name. */
 export function getChildNodeByName(node: MaybeNode, name: string): Element | null {
   for (let child = node?.firstChild; child; child = child.nextSibling) {

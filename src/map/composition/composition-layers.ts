@@ -1,9 +1,10 @@
 import { QelEvent } from '../../foundation/events/event.ts';
+import { tellCompositionSlip } from '../../foundation/registries/composition-slip.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { error } from '../../foundation/util/log.ts';
-import { getNodeXml } from '../../foundation/util/xml.ts';
+import { getChildNodeByName, getNodeValue, getNodeXml } from '../../foundation/util/xml.ts';
 import { Resource } from '../../resources/resource.ts';
 import { IMapLayer } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
@@ -34,7 +35,10 @@ export function loadLayers(
   for (const layerNode of layerNodes) {
     const layer = layerFrom(layerNode);
     if (!layer || lacksConnection(layer)) {
-      if (layer || isOnItsOwn(layerNode)) missing.push({ layer, layerNode, below: below.slice() });
+      if (layer || isOnItsOwn(layerNode)) {
+        missing.push({ layer, layerNode, below: below.slice() });
+        tellWhyMissing(layer, layerNode);
+      }
       settle();
       continue;
     }
@@ -68,6 +72,17 @@ const isWaiting = ({ layer }: MissingLayer) => layer !== null;
 /** What stands inside the settings or another layer is saved with them. */
 function isOnItsOwn(layerNode: Element): boolean {
   return !layerNode.parentElement?.closest('AppSettings, Layer');
+}
+
+/** Somebody will miss it on the map. */
+function tellWhyMissing(layer: IMapLayer | null, layerNode: Element): void {
+  const className = layerNode.getAttribute('Class');
+  const connectionId = layerNode.getAttribute('Source') ?? '';
+  const name = layer?.id ?? getNodeValue(getChildNodeByName(layerNode, 'Tag'));
+  const tell = (wrong: string) => tellCompositionSlip(wrong, `The layer "${name}" is not on the map.`);
+  if (!subclassNamed(className, IMapLayer)) tell(`There is no layer class "${className}".`);
+  else if (!layer) tell(`A layer needs a resource, or a source of tiles.`);
+  else if (!Connections[connectionId]) tell(`There is no connection "${connectionId}".`);
 }
 
 /** The layer that an element describes; null when its class isn't known or it would have nothing to show. */

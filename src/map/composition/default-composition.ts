@@ -90,11 +90,13 @@ export class MapViewComponent extends NamedEvents<CompositionEvents> {
     const before = this.status;
     this.status = 'LOADING';
     this.currentMapView = { path, folder };
+    const question = compositionFile(fullPath, appRegistry());
+    appRegistry()?.addObject('mapCompositionFile', question.file, true);
     const fail = () => {
       this.status = before;
       this.mapCompositionLoaded._notify(false);
     };
-    this.connection.getFile(compositionFile(fullPath, appRegistry()), (text) => this.show(text, fail), fail);
+    this.connection.getFile(question, (text) => this.show(text, fail), fail);
   }
 
   /** What the map shows goes only for something that can take its place. */

@@ -1,5 +1,9 @@
 import { normalizeParameters } from '../../foundation/connection/query-proxy.ts';
-import type { RequestParameters, ServiceError } from '../../foundation/connection/types.ts';
+import {
+  NOT_KEPT_CODE,
+  type RequestParameters,
+  type ServiceError,
+} from '../../foundation/connection/types.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 
 /** An error as the data service tells it. */
@@ -13,7 +17,12 @@ export class LocalError extends Error implements ServiceError {
 }
 
 /** The device doesn't hold what was asked for. The data service may. */
-export class NotOnDevice extends LocalError {}
+export class NotOnDevice extends LocalError {
+  constructor(message: string) {
+    super(message);
+    this.Response = { Error: { message, code: NOT_KEPT_CODE } };
+  }
+}
 
 /** The parameters that keep a form of their own, as callers and the query engine know them; all others are in lower case. */
 const NAMES = [

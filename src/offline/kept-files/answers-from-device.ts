@@ -1,4 +1,9 @@
-import type { OutputType, RequestParameters, StandIn } from '../../foundation/connection/types.ts';
+import {
+  NOT_KEPT_CODE,
+  type OutputType,
+  type RequestParameters,
+  type StandIn,
+} from '../../foundation/connection/types.ts';
 import { getXmlDom } from '../../foundation/util/xml.ts';
 import type { Resource } from '../../resources/resource.ts';
 import type { LocalConnection } from '../connection/local-connection.ts';
@@ -56,7 +61,7 @@ export function answersFromDevice(local: LocalConnection['alone']): StandIn {
     const name = PAGE.exec(page)?.[1].toLowerCase();
     if (!name) return undefined;
     const notThere = (path: unknown) => () => {
-      throw { Response: { Error: { message: `File not found: ${path}` } } };
+      throw { Response: { Error: { message: `File not found: ${path}`, code: NOT_KEPT_CODE } } };
     };
     if (name === 'getfile') return readFile(options, outputType).catch(notThere(options.file));
     if (name === 'browsepath') return search(options).catch(notThere(options.search_pattern));

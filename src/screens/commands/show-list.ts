@@ -4,6 +4,7 @@ import { prepareSurfaceOnce } from '../../cards/transformer/prepare-surface.ts';
 import { SurfaceTransformerV2 } from '../../cards/transformer/record-transformer.ts';
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
+import { isOwnRefusal } from '../../foundation/connection/types.ts';
 import { QelEvent, SilentEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
@@ -14,6 +15,7 @@ import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import { show } from '../../state/branches/side-panel.ts';
+import { LIST_IDS } from '../lists/side-panel.tsx';
 
 interface InquiryParameters extends CommandParameters {
   /** The surface whose binding says how to get the records. */
@@ -169,6 +171,10 @@ function followEdits(
   return end;
 }
 
+const NOT_SHOWN = 'This list can not be shown. The app’s log says what is missing.';
+
+const isShownList = (id: unknown) => LIST_IDS.some((known) => known === id);
+
 export class ShowListCommand extends AbstractCommand<ListParameters> {
   /** On a slow line, what the list needs beside its records comes while the menu is still being read. */
   static prepare(_resource: Resource | null, params: Partial<ListParameters>): void {
@@ -177,6 +183,12 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
     resource.loadResourceMetadata();
     prepareSurfaceOnce(resource, params.SurfaceName || 'cardlist');
     prepareSurfaceOnce(resource, LIST_CARD);
+  }
+
+  static findSlip({ ListId }: Partial<ListParameters>): string | undefined {
+    // What an expression gives is known when the command runs.
+    if (typeof ListId === 'object' || isShownList(ListId)) return undefined;
+    return `There is no list "${ListId}"; "ListId" is one of ${LIST_IDS.join(', ')}.`;
   }
 
   readonly commandExecuted = new SilentEvent();
@@ -200,6 +212,10 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
     const { ConnectionId, ListId, ListOptions, OrderBy } = this.params;
     const options = readOptions(ListOptions);
     const header = options.title ?? this.label;
+    if (!isShownList(ListId)) {
+      showToast(NOT_SHOWN, { header });
+      return;
+    }
     const { dispatch } = StoreManager.getStore();
     const shownSet = () => StoreManager.get('QEL.OVV.SidePanel.panels')?.[ListId]?.recordSet;
     // The panel opens at once, with the shape of what will come.
@@ -210,13 +226,10 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
       // Who has closed it doesn't wait any more.
       if (shownSet() !== awaited) return;
       if (!found) {
-        const isUnanswered = inquiry.failure !== undefined;
-        showToast(
-          isUnanswered
-            ? 'There was no answer. Try again when the connection is better.'
-            : 'This list can not be shown. The app’s log says what is missing.',
-          { header },
-        );
+        const isWorthATry = inquiry.failure !== undefined && !isOwnRefusal(inquiry.failure);
+        showToast(isWorthATry ? 'There was no answer. Try again when the connection is better.' : NOT_SHOWN, {
+          header,
+        });
       }
       const ordered = orderRecords(found, OrderBy);
       const display = () => dispatch(show(ordered as RecordSet, ConnectionId, ListId, options));

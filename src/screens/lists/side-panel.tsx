@@ -8,8 +8,12 @@ import { close, type SidePanelState } from '../../state/branches/side-panel.ts';
 import { TopToolbar } from '../menus/top-toolbar.tsx';
 import { CardList } from './card-list.tsx';
 
+/** The lists that have a place on the screen. */
+export const LIST_IDS = ['Site', 'Contact', 'Property'] as const;
+type ListId = (typeof LIST_IDS)[number];
+
 interface SideProperties extends Partial<SidePanelState> {
-  panelId?: string;
+  panelId?: ListId;
   className?: string;
   addCardList(...list: Parameters<typeof addCardList>): void;
   close(panelId: string): void;
@@ -87,7 +91,7 @@ class SideComponent extends Component<SideProperties, { card: RecordSet | null }
   }
 }
 
-export const SidePanel = connected<{ panelId?: string; className?: string }>(
+export const SidePanel = connected<{ panelId?: ListId; className?: string }>(
   SideComponent,
   'QEL.OVV.SidePanel',
   (dispatch) => ({

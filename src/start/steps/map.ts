@@ -5,6 +5,7 @@ import {
   appRegistry,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
+import { tellCompositionSlip } from '../../foundation/registries/composition-slip.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { debug, error } from '../../foundation/util/log.ts';
@@ -64,6 +65,9 @@ export function setupAppLayers(applicationObjects: ObjectRegistry): void {
         resource?.loadResourceMetadata((metadata: unknown) => {
           const name = resource.getResourceName();
           debug(metadata ? `Resource ${name} is loaded` : `Metadata ${name} is empty.`);
+          // Names without a folder stand for what only the app knows.
+          if (resource.isUnknown && name.includes('/'))
+            tellCompositionSlip(`There is no resource "${name}".`, `The layer "${layer.id}" stays empty.`);
           done();
         });
       // The app's own layers, such as the imagery, are drawn without knowing anything. They come after all others.

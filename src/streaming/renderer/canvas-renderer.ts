@@ -464,6 +464,7 @@ export class CanvasRenderer {
     const source = {
       connection: job.resourceReference.connectionObj,
       applicationObjects: this.applicationObjects,
+      styleFile: job.resourceReference.attr('style')?.getStyleValue?.(),
     };
     this.waiting.wait(symbolizer, source, { draw, leave: () => this.finish(job, row, false) });
   }

@@ -1,6 +1,7 @@
-import type { IConnection } from '../../foundation/connection/types.ts';
+import { errorMessage, type IConnection, isOwnRefusal } from '../../foundation/connection/types.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { error } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { fetchPicture, keptPicture } from '../../offline/kept-files/kept-pictures.ts';
@@ -31,6 +32,8 @@ export function symbolKey(symbolizer: Symbolizer): string {
 export interface SymbolSource {
   connection: IConnection | null | undefined;
   applicationObjects: ObjectRegistry | null;
+  /** The file that names the symbol. */
+  styleFile?: string;
 }
 
 /** Loads the image of a symbolizer. Who wants the same one meanwhile should wait for this one. */
@@ -200,7 +203,14 @@ export class WaitingSymbols {
         this.whenDrawn();
       },
       (failure) => {
-        error(failure);
+        const { IMAGE } = symbolizer.renderingProperty;
+        if (isOwnRefusal(failure))
+          tellSlip(
+            source.styleFile ?? 'A style',
+            `The symbol "${IMAGE}" can not be had: ${errorMessage(failure)}.`,
+            'Its records are not drawn.',
+          );
+        else error(`The symbol "${IMAGE}" can not be loaded: ${errorMessage(failure)}`);
         this.lists.delete(key);
         for (const { leave } of list) leave();
         this.whenLost();

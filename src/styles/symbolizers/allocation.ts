@@ -1,3 +1,5 @@
+import { errorMessage, isOwnRefusal } from '../../foundation/connection/types.ts';
+import { tellCompositionSlip } from '../../foundation/registries/composition-slip.ts';
 import { error } from '../../foundation/util/log.ts';
 import { Record } from '../../records/record.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
@@ -49,7 +51,20 @@ function loadRules(reference: ResourceReference, done: (rules?: ReferenceRules) 
       reference._ldr = rules;
       done(rules);
     },
-    () => (isOutdated() ? loadRules(reference, done) : done()),
+    (failure) => {
+      if (isOutdated()) {
+        loadRules(reference, done);
+        return;
+      }
+      if (isOwnRefusal(failure)) {
+        const path = style.getStyleValue?.() ?? style;
+        tellCompositionSlip(
+          `The style "${path}" can not be had: ${errorMessage(failure)}.`,
+          `The records of ${reference.resourceName} are not drawn.`,
+        );
+      }
+      done();
+    },
   );
 }
 
