@@ -72,11 +72,14 @@ export class SmallBaseMap {
         error(`SmallBaseMap.addLayers: "${className}" is no layer of a small map`);
         continue;
       }
-      const layer: SmallMapLayer = new Layer(options);
-      layer.addTo(this.map);
-      layers.push(layer);
+      layers.push(this.add(new Layer(options)));
     }
     return layers;
+  }
+
+  add<Layer extends SmallMapLayer>(layer: Layer): Layer {
+    layer.addTo(this.map);
+    return layer;
   }
 
   setView(southWest: PlanePoint, northEast: PlanePoint): void {

@@ -53,7 +53,8 @@ export interface TilePictures extends PictureRange {
 
 /** One picture for each view. */
 export interface ViewPictures extends PictureRange {
-  addressOf(box: MapBox, width: number, height: number): string;
+  /** Fails where there is no picture yet; it is asked for again. */
+  addressOf(box: MapBox, width: number, height: number, zoom: number): string | Promise<string>;
 }
 
 /** A line or area that the user draws point by point. */

@@ -1,3 +1,4 @@
+import { sizeCanvas } from '../../drawing/surface/density.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { registryOf } from '../../foundation/registries/application-objects.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
@@ -46,7 +47,10 @@ const OUT_OF_BOUNDS = 'Layer is out of bounds.';
 const RETRY = 'Retry search.';
 
 /** What is drawn without a map. */
-export interface PrintView extends FixedView, PixelView {}
+export interface PrintView extends FixedView, PixelView {
+  /** Pixels of the canvas for each of the view; one unless told otherwise. */
+  density?: number;
+}
 
 /** What the finished parts of a layer's canvas were made of. */
 interface Drawn {
@@ -247,10 +251,12 @@ export class StreamingFeatureLayer extends WmsLayer {
     this.clearTime = setTimeout(() => this._drawView(), timeoutTime);
   }
 
-  _beginPrint({ xMin, yMax, width, height }: PrintView): DrawingOrder {
+  _beginPrint({ xMin, yMax, width, height, density = 1 }: PrintView): DrawingOrder {
     const canvas = document.createElement('canvas');
-    Object.assign(canvas, { width: Math.round(width), height: Math.round(height) });
-    this._printCanvas = Object.assign(canvas, { context: canvas.getContext('2d')! });
+    const context = canvas.getContext('2d')!;
+    sizeCanvas(canvas, width, height, density);
+    context.resetTransform();
+    this._printCanvas = Object.assign(canvas, { context, density });
     const pixel = latLongToPix(xMin, yMax, this._drawnZoom);
     const corner = { x: pixel.x - 0.5, y: pixel.y - 0.5 };
     return { canvas: this._printCanvas, corner, zoom: this._drawnZoom, kept: null, view: null };

@@ -16,6 +16,7 @@ import { getCurrentState } from '../state/current-state.ts';
 import { Debug, isRecording } from '../state/trace.ts';
 import type { StepEntries, TaskMemento } from '../state/types.ts';
 import { firstOrNew } from './first-record.ts';
+import { showSurroundings } from './surroundings.ts';
 import { Base } from './task.ts';
 
 /** Says which point comes next, and offers to take the last one back. */
@@ -56,6 +57,7 @@ function withPlace(recordSet: RecordSet, field: string | undefined): RecordSet {
 export class ModalMap extends Base {
   private recordSet: RecordSet | undefined;
   private map: SmallMap | null = null;
+  private leaveSurroundings = () => {};
 
   constructor(params?: Table | null, context?: CommandContext | null, label?: string) {
     super(clone(params ?? {}), context, label);
@@ -118,7 +120,10 @@ export class ModalMap extends Base {
       heedBackButton();
       if (button) button.disabled = false;
     });
-    map.render(shown, null);
+    map.render(shown, null, (smallMap) => {
+      if (given.Layer) return;
+      this.leaveSurroundings = showSurroundings(smallMap, this.context?.applicationObjects);
+    });
   }
 
   private take(geometry: Geometry, recordSet: RecordSet, textField: string | undefined): void {
@@ -138,6 +143,8 @@ export class ModalMap extends Base {
   }
 
   dispose(ok: () => void): void {
+    this.leaveSurroundings();
+    this.leaveSurroundings = () => {};
     this.map?.dispose();
     this.map = null;
     ok();

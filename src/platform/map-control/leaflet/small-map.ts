@@ -205,6 +205,8 @@ class MapSketch implements Sketch {
 class ViewPicture {
   private shown: L.ImageOverlay | undefined;
   private coming: L.ImageOverlay | undefined;
+  /** The view that was asked for last. */
+  private asked = {};
   private readonly retry = new Retry(() => this.update());
   private readonly update = () => this.draw();
 
@@ -217,12 +219,14 @@ class ViewPicture {
     map.whenReady(this.update);
   }
 
-  private draw(): void {
+  private async draw(): Promise<void> {
     const { map } = this;
     const { minZoom, maxZoom, zIndex, addressOf } = this.pictures;
     const zoom = map.getZoom();
     this.coming?.remove();
     this.coming = undefined;
+    this.asked = {};
+    const { asked } = this;
     if (zoom < minZoom || zoom > maxZoom) {
       this.shown?.remove();
       this.shown = undefined;
@@ -237,9 +241,22 @@ class ViewPicture {
     };
     const { x: width, y: height } = map.getSize();
     if (!width || !height) return;
-    const picture = L.imageOverlay(addressOf(box, width, height), bounds, { pane: 'tilePane', zIndex });
+    let address: string;
+    try {
+      address = await addressOf(box, width, height, zoom);
+    } catch {
+      if (asked === this.asked) this.retry.failed();
+      return;
+    }
+    const release = () => URL.revokeObjectURL(address);
+    if (asked !== this.asked) {
+      release();
+      return;
+    }
+    const picture = L.imageOverlay(address, bounds, { pane: 'tilePane', zIndex });
     this.coming = picture;
     picture.on('load', () => {
+      release();
       if (picture !== this.coming) return;
       this.shown?.remove();
       this.shown = picture;
@@ -253,6 +270,7 @@ class ViewPicture {
   }
 
   dispose(): void {
+    this.asked = {};
     this.retry.stop();
     this.map.off('moveend', this.update);
   }
