@@ -1,6 +1,5 @@
-import { keptIdsIn } from '../../edits/media/media.ts';
 import { waitingInOutboxes } from '../../edits/queue/outboxes.ts';
-import { countEdits, unsentRecords, valuesWithContents } from '../../edits/queue/waiting-edits.ts';
+import { countEdits, readContents, unsentRecords } from '../../edits/queue/waiting-edits.ts';
 import { type IConnection, listOf, type RequestParameters } from '../../foundation/connection/types.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
@@ -27,6 +26,7 @@ interface Unsent {
   isDeleted: boolean;
   /** What is known of it, as texts: of long ones perhaps only the beginnings. */
   values: Record<string, string>;
+  media?: Record<string, string>;
   /** It stands in a table of the device, with all its values. */
   isInTable?: boolean;
 }
@@ -55,14 +55,13 @@ const describedBy = (resource: string) =>
 /** The record, as far as it is known; of other fields than `fields` without photos and recordings. */
 async function recordOf(
   resource: string,
-  { isInTable, isDeleted, values }: Unsent,
+  { isInTable, isDeleted, values, media = {} }: Unsent,
   fields?: ReadonlySet<string>,
 ): Promise<DataRecord | undefined> {
   const read = (answer: any) => JSON2RecordSet(answer, '_QEL_ID', resource)?.[0]?.getByIndex(0);
   if (!isInTable || isDeleted) {
-    const isWanted = ([name, value]: [string, string]) =>
-      !fields || fields.has(name) || keptIdsIn(value).length === 0;
-    const Row = await valuesWithContents(Object.fromEntries(Object.entries(values).filter(isWanted)));
+    const wanted = Object.entries(media).filter(([name]) => !fields || fields.has(name));
+    const Row = { ...values, ...(await readContents(Object.fromEntries(wanted))) };
     const { Schema } = describedBy(resource) ?? {};
     return read({ Response: { Results: { Schema, Data: { Row } } } });
   }

@@ -82,11 +82,13 @@ export interface UnsentRecord {
   isIncomplete: boolean;
   /** The fields that were saved, which need not be all, as texts. */
   values: Record<string, string>;
+  /** Those with photos or recordings, for which the queue keeps names that mean nothing to others: see `readContents`. */
+  media: Record<string, string>;
 }
 
 /** The user's records of a resource that wait to be sent, or were not accepted. */
 export function unsentRecords(connectionId: string, resourceName: string): UnsentRecord[] {
-  const records = new Map<string, UnsentRecord>();
+  const records = new Map<string, Omit<UnsentRecord, 'media'>>();
   for (const edit of editQueue.unsent()) {
     const root = edit.connectionId === connectionId ? requestRoot(edit.xml) : null;
     for (const { action, resource, row } of root ? rowsOf(root) : []) {
@@ -101,7 +103,12 @@ export function unsentRecords(connectionId: string, resourceName: string): Unsen
       });
     }
   }
-  return [...records.values()];
+  return [...records.values()].map((record) => {
+    const hasMedia = ([, value]: [string, string]) => keptIdsIn(value).length > 0;
+    const fields = Object.entries(record.values);
+    const values = Object.fromEntries(fields.filter((field) => !hasMedia(field)));
+    return { ...record, values, media: Object.fromEntries(fields.filter(hasMedia)) };
+  });
 }
 
 /** The value of an unsent record's field with its photos and recordings as whole contents; undefined when one can't be read now. */
@@ -113,14 +120,13 @@ async function withContents(value: string): Promise<string | undefined> {
     logError(failure);
     return undefined;
   }
-  if (contents.size === 0) return value;
   return replaceTexts(value, (text) => contents.get(keptIdOf(text) ?? '')) ?? value;
 }
 
-/** The values of an unsent record as a record may hold them. What stands for a waiting photo means nothing outside of the queue. */
-export async function valuesWithContents(values: UnsentRecord['values']): Promise<UnsentRecord['values']> {
-  const whole: UnsentRecord['values'] = {};
-  for (const [name, value] of Object.entries(values)) {
+/** The fields with photos and recordings as a record may hold them, without those that can't be read now. */
+export async function readContents(media: UnsentRecord['media']): Promise<Record<string, string>> {
+  const whole: Record<string, string> = {};
+  for (const [name, value] of Object.entries(media)) {
     const content = await withContents(value);
     if (content !== undefined) whole[name] = content;
   }
