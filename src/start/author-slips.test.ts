@@ -34,6 +34,7 @@ const SLIPS: [file: string, right: string | RegExp, wrong: string, told: string,
   [SEARCH, /Query="REPLACE[^"]*"/, '', 'The GetQuery of "apn;parcel" has no Query'],
   [SEARCH, '</Searches>', '', 'no valid XML'],
   ['Wrenford.Public/Cards/ParcelSummary.binding.xml', '</Link>', '', 'no valid XML: error on line 49'],
+  ['Wrenford.Public/Transformers/Sites_summary.xml', ' Version="2.0"', '', 'Version is missing'],
   ['Wrenford.Public/Cards/ContactList.binding.xml', 'SURNAME', 'SURNAMES', 'no field "SURNAMES"'],
 ];
 
@@ -50,9 +51,11 @@ beforeAll(async () => {
     expect(data).not.toBe(text);
     await world.ask('PutFile.aspx', { file, data });
   }
-  vi.spyOn(console, 'error').mockImplementation((text) => {
-    if (/^\S+\.(xml|json): /.test(text)) told.push(text);
-  });
+  for (const level of ['error', 'warn'] as const) {
+    vi.spyOn(console, level).mockImplementation((text) => {
+      if (/^\S+\.(xml|json): /.test(text)) told.push(text);
+    });
+  }
   document.body.innerHTML = '<div id="root"></div>';
   await startApp();
   const menu = await vi.waitUntil(() => appRegistry()?.getObjectByName('menuCommands')?.Settings);

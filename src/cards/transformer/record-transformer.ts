@@ -19,7 +19,7 @@ import { Connections, fileConnection } from '../../foundation/registries/connect
 import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { getClass } from '../../foundation/util/basics.ts';
 import { clone } from '../../foundation/util/copies.ts';
-import { debug, error } from '../../foundation/util/log.ts';
+import { debug, error, warn } from '../../foundation/util/log.ts';
 import { fieldReplace, resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { deviceCache } from '../../offline/kept-files/device-cache.ts';
 import { workAhead } from '../../platform/line/spare-work.ts';
@@ -369,7 +369,10 @@ class RecordTransformer {
         if (!isFound) continue;
         if (path.toLowerCase().indexOf('_default_') > 0) return path;
         const file = await readFile<TransformerFile>(connection, path);
-        if (versionNumber(file.Transformer?.Version) >= versionNumber(minVersion)) return path;
+        const version = file.Transformer?.Version;
+        if (versionNumber(version) >= versionNumber(minVersion)) return path;
+        const wrong = `Its Version is ${version ?? 'missing'}, and ${minVersion} is the least here.`;
+        tellSlip(path, wrong, `It is passed over for the surface "${surfaceName}".`, warn);
       }
     }
     if (offline) throw offline;

@@ -9,10 +9,11 @@ const told = new Set<string>();
  * @param file its path, or what else leads the author to it
  * @param wrong a sentence, as `There is no class "Qel.Layer.Resorce".`
  * @param result a sentence too, as `The layer "Parcels" is missing on the map.`
+ * @param tell `warn` for what may be meant so
  */
-export function tellSlip(file: string, wrong: string, result: string): void {
+export function tellSlip(file: string, wrong: string, result: string, tell = error): void {
   const text = `${file}: ${wrong} ${result}`;
   if (told.has(text)) return;
   told.add(text);
-  error(text);
+  tell(text);
 }
