@@ -7,17 +7,23 @@ async function serve(outDir) {
   const server = await preview({
     root: projectFolder,
     build: { outDir },
-    preview: { port: 0, host: '127.0.0.1' },
+    preview: { port: 0, host: '127.0.0.1', allowedHosts: ['.field.test'] },
     logLevel: 'warn',
   });
   return { address: server.resolvedUrls.local[0], close: () => server.close() };
 }
 
-/** Serves the built product, with its data service, to a Chromium. `close` ends both. */
+/**
+ * Serves the built product, with its data service, to a Chromium. `close` ends both. The service is also found on all hosts of
+ * "field.test".
+ */
 export async function serveBuiltPage(outDir = 'dist') {
   prepareChromium();
   const server = await serve(outDir);
-  const browser = await chromium.launch({ executablePath: findChromium() });
+  const browser = await chromium.launch({
+    executablePath: findChromium(),
+    args: ['--host-resolver-rules=MAP *.field.test 127.0.0.1'],
+  });
   return {
     address: server.address,
     browser,

@@ -1,6 +1,6 @@
 /**
  * Builds the product for phones and opens it as a shell does: on a host that has nothing but the product's files and the shell's
- * script, with the login in a page beside it. The data service has an address of its own.
+ * script, with the login in a page beside it. The data service has hosts of its own.
  */
 import { build, preview } from 'vite';
 import { openWatchedPage, serveBuiltPage, tellOutcome } from './built-page.mjs';
@@ -35,7 +35,7 @@ function playShell() {
 }
 
 const { address, browser, close } = await serveBuiltPage();
-const settings = { serviceAddress: `${address}service/` };
+const settings = { serviceAddress: `http://data.field.test:${new URL(address).port}/service/` };
 await build({
   mode: 'phone',
   logLevel: 'warn',
