@@ -15,6 +15,9 @@ import { besideButtons, freeRoom } from './details/in-sight.ts';
 /** How far beside a thing a finger may land, in pixels. */
 const TAP_TOLERANCE = 20;
 
+/** Of the pin where the device is: dark on every ground, and the colour of nothing else. */
+const HERE = '#5c003d';
+
 export interface MapOptions extends Omit<MapParameters, 'zoomLevel'> {
   /** Id of the element that the map fills. */
   mapId: string;
@@ -38,7 +41,7 @@ export function setupMap(
 
   initEventManager(map, true);
   initMapComposition(map);
-  showCurrentIndicator(map);
+  showCurrentIndicator(map, { color: HERE });
   autoPanning.init(map);
   const selector = setupSmartSelector({ mapObject: map, tolerance: TAP_TOLERANCE });
   if (selector) {

@@ -6,6 +6,7 @@ import {
 } from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error } from '../../foundation/util/log.ts';
+import { isLeftOut } from '../../offline/filter/judge.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
@@ -101,7 +102,10 @@ export function hiliteFeature(recordSet: RecordSet, isZoomedToFeature?: boolean)
   zoomToParcel(recordSet);
 }
 
-/** Has the highlight layers, or some of them, show the first record of the set and nothing else. */
+/**
+ * Has the highlight layers, or some of them, show the first record of the set and nothing else. A layer with a filter is for
+ * the records that it lets through.
+ */
 export function mark(
   recordSet: RecordSet | null,
   isMeantLayer: (layer: IMapLayer) => boolean = () => true,
@@ -113,7 +117,9 @@ export function mark(
     let shape: RecordSet | null = null;
     for (const reference of layer.getResourceReferences() as ResourceReference[]) {
       reference.showRecords.clear();
-      const isMeant = reference.getResourceName().toLowerCase() === resourceName;
+      const isMeant =
+        reference.getResourceName().toLowerCase() === resourceName &&
+        !isLeftOut(record!.toJSON().record, reference.attr('query'));
       isChanged = setShown(reference, isMeant) || isChanged;
       if (!record || !isMeant) continue;
       if (isRecordLayer(layer)) {

@@ -253,6 +253,14 @@ test('a found record opens the detail panel and shows on every highlight layer o
   deselectFeature();
   expect(StoreManager.get('QEL.OVV.DetailPanel.status')).toBe('DETAILPANEL_CLOSE');
   expect(shown()).toEqual([false]);
+
+  const [large, small] = ['HiliteLarge', 'HiliteSmall'].map((id) => layerOf(id, 'Acct/Parcels'));
+  large.getResourceReferences()[0].attr('filter', 'ACRES > 2');
+  small.getResourceReferences()[0].attr('filter', 'ACRES <= 2');
+  map.qelLayers = [large, small];
+  map.mapCompositionLoaded._notify();
+  hiliteFeature(JSON2RecordSet([{ ...parcel, ACRES: '5' }], ['_QEL_ID'], 'Acct/Parcels')[0]);
+  expect(shown()).toEqual(['7', false]);
 });
 
 test('the box of a record set is tight, or grown by metres on every side', () => {

@@ -133,7 +133,7 @@ export class DisambiguationDialog extends PlacedList {
     });
   }
 
-  /** Puts the list below its place, or above it where there is no room below. */
+  /** Puts the list below its place, above it where there is no room below, or else as near as can be. */
   updateDisplayLocation(): void {
     const { box, location } = this;
     const pixel = location && pixelOf(this.map, location);
@@ -145,7 +145,8 @@ export class DisambiguationDialog extends PlacedList {
     const above = pixel.y - verticalOffset - height;
     const isAbove = below + height > room.y[1] && above >= room.y[0];
     box.style.left = `${within(room.x, pixel.x - width / 2, width)}px`;
-    box.style.top = `${isAbove ? above : below}px`;
+    const hasRoom = height + 2 * MARGIN <= room.y[1] - room.y[0];
+    box.style.top = `${isAbove ? above : hasRoom ? within(room.y, below, height) : below}px`;
     showBox(box);
   }
 

@@ -46,10 +46,17 @@ export function setupMapLists(selector: SmartSelector, registry: ObjectRegistry,
     dialog.updateSortedList(groups);
     dialog.showDisplay(selector);
   });
-  selector.addCallback('rlsFound', () => tooltip.hideDisplay());
+  const placeList = () => {
+    if (dialog.isVisible()) dialog.updateDisplayLocation();
+  };
+  selector.addCallback('rlsFound', () => {
+    tooltip.hideDisplay();
+    // Whoever hears this too opens a card, which takes some of the room.
+    queueMicrotask(placeList);
+  });
   addCallback(map, 'viewchange', () => {
     tooltip.hideDisplay();
-    if (dialog.isVisible()) dialog.updateDisplayLocation();
+    placeList();
   });
 
   if (matchMedia('(hover: hover)').matches) followMouse(selector, tooltip, dialog);

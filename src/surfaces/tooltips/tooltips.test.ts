@@ -91,6 +91,20 @@ describe('the records at a tapped place', () => {
     expect(Math.round(left - corner.left + width / 2)).toBe(150);
   });
 
+  test('are named where the card leaves room for them, which opens after the list', async () => {
+    addLayer('Parcels', [{ _DESCRIPTOR: 'Parcel' }]);
+    addLayer('Notes', [{ _DESCRIPTOR: 'Note' }]);
+    let free = 900;
+    dialog.freeRoom = () => ({ x: [0, 300], y: [-300, free] });
+    selector.addCallback('rlsFound', () => {
+      free = 60;
+    });
+    tap();
+    await Promise.resolve();
+    const { bottom } = box().getBoundingClientRect();
+    expect(Math.round(bottom - map.getRootElement().getBoundingClientRect().top)).toBe(50);
+  });
+
   test('are selected by a touch of their entry, which closes the list', () => {
     addLayer('Parcels', [{ _QEL_ID: 'p1', _DESCRIPTOR: 'Parcel' }]);
     addLayer('Notes', [{ _QEL_ID: 'n1', _DESCRIPTOR: 'Note' }]);
