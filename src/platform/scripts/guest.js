@@ -372,6 +372,14 @@
   const LONGEST_LIST = 1e7;
   const LONGEST_SORTED = 1e6;
 
+  /**
+   * The engine looks at the clock every ten thousand steps, however long they take. So whatever goes through a long text or list
+   * makes as many as that is worth.
+   */
+  function stepThrough(length) {
+    for (let place = 0; place < length; place += 1000);
+  }
+
   /** What may give another length each time that it is asked. */
   const proxies = new WeakSet();
   const RealProxy = Proxy;
@@ -394,6 +402,7 @@
     if (list == null) return list;
     const { length } = list;
     if (length > longest) throw new RangeError(`${name}: the list is too long`);
+    stepThrough(length);
     if (typeof list !== 'object' && typeof list !== 'function') return list;
     const own = getOwnPropertyDescriptor(list, 'length');
     if (own && 'value' in own && !proxies.has(list)) return list;
@@ -463,6 +472,7 @@
   function compareTexts(a, b) {
     const first = `${a}`;
     const second = `${b}`;
+    stepThrough(first.length);
     if (first === second) return 0;
     return first < second ? -1 : 1;
   }
@@ -522,6 +532,22 @@
     if (this != null && LONG_MARKS.test(this)) throw new RangeError('normalize: the text is too long');
     return apply(normalize, this, [form]);
   };
+
+  /** These take as long for a long text as for a short one. */
+  const QUICK = ['at', 'charAt', 'charCodeAt', 'codePointAt', 'concat', 'constructor', 'toString', 'valueOf'];
+  for (const name of ownKeys(String.prototype)) {
+    const { value: run, ...rest } = getOwnPropertyDescriptor(String.prototype, name);
+    if (typeof name !== 'string' || typeof run !== 'function' || QUICK.includes(name)) continue;
+    const value = function (one, other) {
+      // biome-ignore lint/suspicious/noRedundantUseStrict: this is no module, and each text would be made an object first
+      'use strict';
+      if (this?.length > 1000) stepThrough(this.length);
+      const result = run.call(this, one, other);
+      if (result?.length > 1000) stepThrough(result.length);
+      return result;
+    };
+    defineProperty(String.prototype, name, { ...rest, value });
+  }
 
   const RealSet = Set;
   globals.Set = new RealProxy(RealSet, {

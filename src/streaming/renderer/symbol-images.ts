@@ -102,13 +102,16 @@ async function loadSvg(path: string, symbolizer: Symbolizer, connection: IConnec
       URL.revokeObjectURL(address);
     }
   } catch (failure) {
-    svgTexts.delete(path);
+    if (!(failure instanceof EndlessSymbol)) svgTexts.delete(path);
     throw failure;
   }
 }
 
 /** What a symbol may have the browser draw. Nothing can stop it once it has begun. */
 const MOST_ELEMENTS = 5000;
+
+/** A symbol that nobody could wait for. It is the same the next time, so its file stays and isn't asked for again. */
+class EndlessSymbol extends Error {}
 
 /** These paint an area, and are made once for it. */
 const PAINTS = /^(linearGradient|radialGradient|pattern)$/;
@@ -140,7 +143,8 @@ function countDrawn(element: Element, known = new Map<Element, number>()): numbe
 export function colourSvg(text: string, { FILL_COLOR }: RenderingProperties): string {
   if (typeof text !== 'string') throw new Error('Symbol: the answer is no text');
   const svg = new DOMParser().parseFromString(text, 'image/svg+xml');
-  if (countDrawn(svg.documentElement) > MOST_ELEMENTS) throw new Error('Symbol: it has too many shapes');
+  if (countDrawn(svg.documentElement) > MOST_ELEMENTS)
+    throw new EndlessSymbol('Symbol: it has too many shapes');
   if (typeof FILL_COLOR !== 'string' || !FILL_COLOR) return text;
   const values: { [name: string]: string | number } = { fill: `#${FILL_COLOR.slice(-6)}` };
   if (FILL_COLOR.length > 8) values['fill-opacity'] = Number.parseInt(FILL_COLOR.slice(1, 3), 16) / 255;
@@ -213,7 +217,7 @@ export class WaitingSymbols {
         else error(`The symbol "${IMAGE}" can not be loaded: ${errorMessage(failure)}`);
         this.lists.delete(key);
         for (const { leave } of list) leave();
-        this.whenLost();
+        if (!(failure instanceof EndlessSymbol)) this.whenLost();
       },
     );
   }
