@@ -97,13 +97,15 @@ test('a workflow goes on where the app has ended, with the answers of all its st
   expect((await field('APN')).value).toBe('7');
   await press('Back');
   expect((await field('TITLE')).value).toBe('Fence');
+  // The steps behind it begin anew, with what was entered there.
+  await enter('TITLE', 'Gate');
   await press('Next');
-  await field('BODY');
+  expect((await field('BODY')).value).toBe('Over the line');
   await press('Next');
   expect((await field('NOTETYPE')).value).toBe('LATE');
   await press('Finish');
   await vi.waitFor(async () =>
-    expect(await storedRows('TITLE', 'BODY', 'APN', 'NOTETYPE')).toEqual(['Fence Over the line 7 LATE']),
+    expect(await storedRows('TITLE', 'BODY', 'APN', 'NOTETYPE')).toEqual(['Gate Over the line 7 LATE']),
   );
   await vi.waitFor(async () => expect(await findDrafts()).toEqual([]));
 });
@@ -201,12 +203,21 @@ test('answers stay while the device has no room for the edit that they have beco
     if (key.startsWith('tq')) throw new Error('Full');
     write.call(this, key, text);
   });
+  const put = BrowserPictureStore.prototype.put;
+  const copies = vi.spyOn(BrowserPictureStore.prototype, 'put').mockImplementation(function (
+    this: any,
+    id,
+    text,
+  ) {
+    return this.name === 'drafts' ? put.call(this, id, text) : Promise.reject(new Error('Full'));
+  });
   const stored = vi.spyOn(Draft.prototype, 'stored');
   await press('Finish');
   await vi.waitFor(() => expect(stored).toHaveBeenCalled());
   await stored.mock.results[0].value;
   const kept = await new BrowserPictureStore('drafts').ids();
   storage.mockRestore();
+  copies.mockRestore();
   await world.control({ offline: false });
   await sendEdits();
   expect(kept).toHaveLength(1);
