@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { enter, openFormWorld, recordOf, showForm } from '../../testing/form-world.ts';
+import { Connections } from '../foundation/registries/connections.ts';
+import { Resource } from '../resources/resource.ts';
 import { registerWidget } from './fields/registry.ts';
 
 beforeEach(() => {
@@ -40,4 +42,30 @@ test('a caption with attributes, or one that stands there twice, is a text', () 
   );
   expect(find('label').textContent).toBe('Owner');
   expect(find('.help-text').textContent).toBe('As on the door. Or nobody.');
+});
+
+test('slips are told once in the log, with the name of the form and what follows', () => {
+  const content = `<Data><Field Name="APN" Type="TextBax"/><Field Name="ASK" Type="TextBox">
+    <Validators><Validator Class="Qel.None"/></Validators>
+    <Listeners><Listener Class="Qel.Never"><Field Name="APN"/></Listener></Listeners></Field></Data>`;
+  Connections.MX = { getFile: (_params: object, success: (text: string) => void) => success(content) } as any;
+  const layer = 'Acct.ida/Visits';
+  const attributes = [{ name: 'APN', Datatype: { type: 'text' } }];
+  const Schema = { ElementType: { AttributeType: attributes } };
+  new Resource(layer, 'MX').loadResourceMetadata({ Schema, Permissions: 'RW' });
+  const told: string[] = [];
+  for (const level of ['error', 'warn'] as const) {
+    vi.spyOn(console, level).mockImplementation((text) => told.push(`${level} ${text}`));
+  }
+  for (let time = 0; time < 2; time++) {
+    showForm('', { transformerPath: 'Forms/Visit.xml', record: recordOf({}, layer) });
+  }
+  vi.restoreAllMocks();
+  delete (Connections as any).MX;
+  expect(told.map((text) => /^(\w+) Forms\/Visit\.xml: .*?"([^"]*)"\./.exec(text)?.slice(1))).toEqual([
+    ['error', 'Qel.None'],
+    ['error', 'Qel.Never'],
+    ['warn', 'ASK'],
+    ['error', 'textbax'],
+  ]);
 });

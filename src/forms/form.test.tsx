@@ -164,13 +164,19 @@ test('what is entered while a validator fetches something is validated and hande
     },
   );
   const { find, submit, form } = showForm(
-    '<Field Name="A" Type="TextBox"><Validators><Validator Class="Qel.Test.Late"/></Validators></Field>',
+    `<Field Name="A" Type="TextBox"><Validators><Validator Class="Qel.Test.Late"/></Validators></Field>
+     <Field Name="B" Type="TextBox">${REQUIRED()}</Field>`,
   );
+  // Meanwhile the others say what they know.
+  enter(find('#B'), '');
+  expect(find('#B-error')).not.toBeNull();
+  enter(find('#B'), 'b');
+  answers.length = 0;
   const passed = vi.fn();
   form.validate(passed);
   enter(find('#A'), 'late', false);
   while (answers.length > 0) answers.shift()?.(true);
-  expect(passed.mock.calls).toEqual([[{ A: 'late' }, {}]]);
+  expect(passed.mock.calls).toEqual([[{ A: 'late', B: 'b' }, {}]]);
   expect(submit()).toBeUndefined();
 });
 

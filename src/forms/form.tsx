@@ -8,6 +8,7 @@ import { getGuid } from '../foundation/util/basics.ts';
 import { error, warn } from '../foundation/util/log.ts';
 import { resolveFolderAliases } from '../foundation/util/texts.ts';
 import { Retry, SHORT_PAUSE } from '../platform/shell/retry.ts';
+import { formNameOf, tellOfForeignFields } from './definition/author-slips.ts';
 import { formConnection } from './definition/form-connection.ts';
 import { getDefinition } from './definition/get-definition.ts';
 import type { DefinitionParameters, FormDefinitionResult } from './definition/types.ts';
@@ -121,7 +122,12 @@ export class InputValidator {
     this.form?.close();
     this.formId = this.freeId();
     params.formId = this.formId;
-    this.form = new OpenForm({ storePath: params.storePath, formId: this.formId }, definition);
+    this.form = new OpenForm(
+      { storePath: params.storePath, formId: this.formId },
+      definition,
+      formNameOf(params),
+    );
+    tellOfForeignFields(definition, params);
     render(
       <FormView
         key={++drawnForms}

@@ -72,7 +72,12 @@ export class OpenForm {
   private markedRun = 0;
   private readonly operations = new Map<string, FieldOperations>();
 
-  constructor(place: FormPlace, definition: FormDefinitionResult) {
+  constructor(
+    place: FormPlace,
+    definition: FormDefinitionResult,
+    /** For the author of the form. */
+    readonly name: string,
+  ) {
     this.place = place;
     this.validators = definition.validators ?? {};
     const fields = fieldsOf(definition).flatMap((field) => [field, ...(field.childfield ?? [])]);
@@ -161,7 +166,7 @@ export class OpenForm {
       isHidden: (key: string) => isHidden(substore, key),
     };
     let isLate = false;
-    runValidators(input, (allValid, messages) => {
+    const atOnce = runValidators(input, (allValid, messages) => {
       const now = this.substore;
       if (end && isLate && now && !objectsAreEqual(visible, visibleValuesOf(now))) {
         this.validate(end);
@@ -175,6 +180,8 @@ export class OpenForm {
       end?.(allValid && complete === messages, complete, clone(visible));
     });
     isLate = true;
+    // Whoever has to fetch something first may wait for the line. What the others say is there.
+    if (run > this.markedRun) this.mark(withIncomplete(visible, atOnce));
   }
 
   private mark({ errors = {}, warnings = {} }: ValidationMessages): void {

@@ -1,9 +1,11 @@
 import { listOf } from '../../foundation/connection/types.ts';
 import { getClassFromString } from '../../foundation/names/names.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { error, warn } from '../../foundation/util/log.ts';
 import { isTrue } from '../../foundation/util/texts.ts';
 import { evaluate } from '../../platform/scripts/script-host.ts';
 import type { ValidatorEntry, ValidatorMap } from '../validation/types.ts';
+import { formNameOf } from './author-slips.ts';
 import { type ElementMembers, isRefusedName } from './element-members.ts';
 import type { DefinitionParameters, ListenerEntry } from './types.ts';
 
@@ -23,9 +25,16 @@ function validatorParameters(
   return result;
 }
 
-function makeValidator(validator: ElementMembers, params: DefinitionParameters): ValidatorEntry {
+function makeValidator(validator: ElementMembers, params: DefinitionParameters): ValidatorEntry | undefined {
   const Validator = getClassFromString(validator.Class);
-  if (!Validator) throw new Error(`InputValidator Error: There is no validator "${validator.Class}"`);
+  if (!Validator) {
+    tellSlip(
+      formNameOf(params),
+      `There is no validator "${validator.Class}".`,
+      'What it should test is taken as it comes.',
+    );
+    return undefined;
+  }
   const { isWarning } = validator;
   return {
     validator: new Validator(validatorParameters(validator, params)),
@@ -45,7 +54,8 @@ export function readValidators(
   const validators: ValidatorMap = {};
   configured.forEach((validator, position) => {
     try {
-      validators[position] = makeValidator(validator, params);
+      const entry = makeValidator(validator, params);
+      if (entry) validators[position] = entry;
     } catch (failure) {
       error(failure);
     }
@@ -70,6 +80,9 @@ export function readListeners(
       const validators = readValidators(Validators, params);
       return validators === undefined ? { name: Name } : { name: Name, validators };
     });
+    if (!getClassFromString(Class)) {
+      tellSlip(formNameOf(params), `There is no listener "${Class}".`, 'Its field follows no other.');
+    }
     return [{ class: Class, fields }];
   });
 }

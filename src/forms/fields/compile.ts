@@ -1,5 +1,5 @@
 import { h, type VNode } from 'preact';
-import { error } from '../../foundation/util/log.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
 import type { Offer } from '../listeners/run-listeners.ts';
 import { forgetReadings } from '../state/field-values.ts';
 import { type AutoFillValues, idOfField } from '../state/record-choices.ts';
@@ -73,8 +73,6 @@ function captionOf(member: unknown): string {
     : String(member);
 }
 
-const unknownTypes = new Set<string>();
-
 /** Adds what every widget and listener needs to the properties, in place. */
 export function prepare(props: FieldProps, shell: FormShell): FieldProps {
   const { record, formId, storePath, applicationObjects } = shell.props;
@@ -125,10 +123,8 @@ export function finish(
   // The view library would take it for the element's identity, but the fields of a section change theirs.
   (props as { key?: string }).key = undefined;
   if (widgets[props.componentName]) return h(GuardedWidget, props);
-  if (!unknownTypes.has(props.componentName)) {
-    unknownTypes.add(props.componentName);
-    error(`InputValidator Error: There is no field of the type "${props.componentName}"`);
-  }
+  const wrong = `There is no field of the type "${props.componentName}".`;
+  tellSlip(shell.form.name, wrong, `The field "${props.name}" is missing.`);
   return undefined;
 }
 

@@ -13,6 +13,14 @@ const STATUS = {
   failed: 'No answer yet. You can go on typing.',
 };
 
+/** What becomes of a text that was left before there was an answer. */
+const LEFT = {
+  rest: undefined,
+  asking: 'This is still being looked up. What you typed is there already.',
+  answered: undefined,
+  failed: 'This could not be looked up yet, so no other field is filled in. What you typed stays.',
+};
+
 /** A text box that searches records while somebody types. The one that is chosen fills other fields in. */
 function LinkRecord(field: FieldProps) {
   const [search] = useState(() => new RecordSearch(field));
@@ -54,11 +62,23 @@ function LinkRecord(field: FieldProps) {
       onChoose={({ value }) => change(value)}
       onLeave={() => {
         isInUse.current = false;
+        redraw(undefined);
         field.onBlur();
       }}
     />
   );
-  return <FieldFrame field={field} after={control} />;
+  const note = text && !isInUse.current ? LEFT[search.state] : undefined;
+  const after = (
+    <>
+      {control}
+      {note && (
+        <p class="help-text" role="status">
+          {note}
+        </p>
+      )}
+    </>
+  );
+  return <FieldFrame field={field} after={after} />;
 }
 
 registerWidget('linkrecord', LinkRecord);

@@ -247,6 +247,7 @@ test('a record that is found late leaves alone what was entered meanwhile; two s
     linkTo('WHO') + linkTo('OTHER') + filled('PHONE', 'TEL') + filled('TOWN', 'TOWN'),
   );
   enter(find('#WHO'), 'Hara');
+  expect(find('.help-text').textContent).toContain('still being looked up');
   enter(find('#PHONE'), 'typed');
   questions[0].answer([{ LAST: 'Hara', TEL: '1', TOWN: 'Wren' }]);
   await Promise.resolve();

@@ -68,7 +68,6 @@ function listenerOf(entry: ListenerEntry): Listener | null {
   let listener = functions.get(entry);
   if (listener === undefined) {
     listener = getClassFromString(entry.class) as Listener | null;
-    if (!listener) error(`InputValidator Error: There is no listener "${entry.class}"`);
     functions.set(entry, listener);
   }
   return listener;

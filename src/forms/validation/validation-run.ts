@@ -36,9 +36,12 @@ export function messageText(message: string | undefined, detail: unknown): strin
 
 /**
  * Tests the values and calls back once. Unless a validator has to fetch something first, that has happened when this
- * returns.
+ * returns. Gives what is known by then.
  */
-export function runValidators({ values, visible, validators, isHidden }: RunInput, end: RunEnd): void {
+export function runValidators(
+  { values, visible, validators, isHidden }: RunInput,
+  end: RunEnd,
+): ValidationMessages {
   const errors: Record<string, string> = {};
   const warnings: Record<string, string> = {};
   let hasFailed = false;
@@ -91,6 +94,7 @@ export function runValidators({ values, visible, validators, isHidden }: RunInpu
     }
   }
   finish();
+  return { errors: { ...errors }, warnings: { ...warnings } };
 }
 
 export interface RunParameters {
