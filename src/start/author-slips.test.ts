@@ -62,6 +62,10 @@ beforeAll(async () => {
   menu.contactList();
 });
 
+test('a list whose query is refused leads to the log, and not to another try', async () => {
+  await vi.waitFor(() => expect(document.body.textContent).toContain('The app’s log says what is missing.'));
+});
+
 test.each(SLIPS)(
   'in %s, "%s" that has become "%s" is told',
   async (file, _right, _wrong, slip, toldOf = file) => {
