@@ -3,6 +3,7 @@ import { getConnectionId } from '../foundation/util/basics.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
 import { debug, error as logError } from '../foundation/util/log.ts';
 import { getNodeXml } from '../foundation/util/xml.ts';
+import { editLimit } from '../platform/line/limits.ts';
 import { KEY_DELIMITER } from '../records/key-delimiter.ts';
 import {
   type CommitReport,
@@ -22,12 +23,6 @@ import {
   type TransactionRequest,
   UNCLEAR_ANSWER,
 } from './request-rows.ts';
-
-/** Milliseconds until a request without photos counts as lost, beside the time that it takes on its way. */
-const SILENCE = 20_000;
-
-/** Characters in a millisecond on a line that is barely one. */
-const SLOWEST = 2;
 
 /** Hears the service's answer, the number of rows sent and the number of rows written. */
 export type CommitSuccess = (answer: any, attempted: number, written: number) => void;
@@ -162,8 +157,8 @@ export class TransactionClient extends EditVersions implements EditClient {
     const text = getNodeXml(root);
     debug(withoutContents(text));
     const xml = request.contents ? attachMedia(text, request.contents) : text;
-    const params: RequestParameters = { xml, _qel_debug: 'true', method: 'POST' };
-    if (!request.contents?.size) params.timeout = SILENCE + xml.length / SLOWEST;
+    const timeout = editLimit(xml.length, Boolean(request.contents?.size));
+    const params: RequestParameters = { xml, _qel_debug: 'true', method: 'POST', timeout };
     if (request.useStagingFolder || this.writesToStaging(actions)) params.Folder_Location = 'STAGING';
     this.commitsUnderWay += 1;
     const finish = (report: CommitReport) => {

@@ -21,9 +21,6 @@ export type BucketOutcome = BucketAnswer | 'failed' | 'dropped';
 
 type TakeOutcome = (outcome: BucketOutcome) => void;
 
-/** Milliseconds after which a request counts as lost. The layer asks again, and draws what it has. */
-const PATIENCE = 45_000;
-
 function readJson(text: string): BucketOutcome {
   try {
     return { answer: JSON.parse(text), shapes: null, isPart: false };
@@ -67,7 +64,7 @@ export class BucketSource {
     failure: () => void,
   ): void {
     const { signal } = this.requests;
-    const limits = this.readsDevice ? {} : { timeout: PATIENCE, signal, lineRank: 'records' };
+    const limits = this.readsDevice ? {} : { signal, lineRank: 'records' };
     if (this.connection) this.connection.getJson(address, { ...parameters, ...limits }, success, failure);
     else failure();
   }

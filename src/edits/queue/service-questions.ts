@@ -1,4 +1,5 @@
 /** What the queue asks of the data service, as promises. An answer that doesn't come is never taken for a "no". */
+
 import {
   type IConnection,
   isRefusal,
@@ -9,6 +10,7 @@ import {
 } from '../../foundation/connection/types.ts';
 import { getConnectionId } from '../../foundation/util/basics.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
+import { DOUBT_LIMIT } from '../../platform/line/limits.ts';
 import type { ResourceMetadata } from '../../records/record-output.ts';
 import type { CommitReport } from '../edit-client.ts';
 import { keptIdsIn } from '../media/media.ts';
@@ -103,9 +105,6 @@ export function hasArrived(
   });
 }
 
-/** Milliseconds to wait for what has become of an edit. It and all later ones of its records wait for that. */
-const PATIENCE = 10_000;
-
 /** What differs between two versions of a record that hold the same. */
 const isMark = (field: string) => field.startsWith('_');
 
@@ -130,7 +129,7 @@ export function versionsIn(
         maxRecords: 500,
         showSchema: false,
         method: 'POST',
-        timeout: PATIENCE,
+        timeout: DOUBT_LIMIT,
       },
       (answer: any) => {
         const results = answer?.Response?.Results;

@@ -1,5 +1,7 @@
 /** The one way by which requests reach a server. */
+import { silenceLimit } from '../../platform/line/limits.ts';
 import { mayGo, type Rank, takeLine, waitForLine } from '../../platform/line/line.ts';
+import { SilenceWatch } from '../../platform/line/silence-watch.ts';
 import { isDeviceOnline, isSwitchedOnline } from './connectivity.ts';
 import type { RequestError } from './types.ts';
 import { OFFLINE_MESSAGE, serviceErrorOf, TIMEOUT_MESSAGE } from './types.ts';
@@ -15,7 +17,7 @@ export interface TransportRequest {
   method: 'GET' | 'POST';
   body?: string;
   contentType?: string;
-  /** Milliseconds until the request fails with the time-out error. */
+  /** Milliseconds until the request fails with the time-out error. Without it, its rank decides how long nothing may come. */
   timeout?: number;
   /** The time-out begins anew with each piece of the answer: a large one may take as long as it comes at all. */
   timeoutCountsSilence?: boolean;
@@ -35,9 +37,6 @@ export interface TransportRequest {
   /** A file is asked for that may hold a web page. No other answer of the service is one. */
   mayBeWebPage?: boolean;
 }
-
-/** Milliseconds. Posts carry photos over slow lines, and giving one up leaves open whether it was written. */
-const DEFAULT_TIMEOUT = { GET: 60_000, POST: 300_000 };
 
 const HTML = /^\s*<(!doctype html|html)/i;
 const ERROR_MEMBER = /"Error"\s*:/i;
@@ -110,20 +109,9 @@ export async function send(request: TransportRequest): Promise<any> {
   const rank = request.rank ?? (request.form === 'bytes' ? 'records' : 'asked');
   const { url } = request;
   const leaveLine = mayGo(rank, url) ? takeLine(rank, url) : await waitForLine(rank, url);
-  const abort = new AbortController();
-  let isLate = false;
-  const giveUp = () => {
-    isLate = true;
-    abort.abort();
-  };
-  const timeout = request.timeout || DEFAULT_TIMEOUT[request.method];
-  let timer = setTimeout(giveUp, timeout);
-  const wait = () => {
-    clearTimeout(timer);
-    timer = setTimeout(giveUp, timeout);
-  };
-  const silenceTimer = request.silence && setTimeout(giveUp, request.silence);
-  const end = () => abort.abort();
+  const watch = new SilenceWatch(request.timeout || silenceLimit(rank, request.body?.length));
+  const silenceTimer = request.silence && setTimeout(() => watch.giveUp(), request.silence);
+  const end = () => watch.cancel();
   request.signal?.addEventListener('abort', end);
   try {
     request.signal?.throwIfAborted();
@@ -134,32 +122,20 @@ export async function send(request: TransportRequest): Promise<any> {
       // The service's answers change without their address changing.
       cache: 'no-cache',
       priority: rank === 'asked' ? 'auto' : 'low',
-      signal: abort.signal,
+      signal: watch.signal,
     });
     clearTimeout(silenceTimer);
     request.answerBegins?.();
-    return await decode(request.timeoutCountsSilence ? watched(response, wait) : response, request);
+    const countsSilence = request.timeoutCountsSilence || !request.timeout;
+    return await decode(countsSilence ? watch.follow(response) : response, request);
   } catch (failure) {
-    throw errorOf(failure, request, isLate);
+    throw errorOf(failure, request, watch.isLate);
   } finally {
-    clearTimeout(timer);
+    watch.end();
     clearTimeout(silenceTimer);
     request.signal?.removeEventListener('abort', end);
     leaveLine();
   }
-}
-
-/** The same answer; calls back with each piece that arrives. */
-function watched(response: Response, pieceCame: () => void): Response {
-  pieceCame();
-  const transform = (piece: Uint8Array, controller: TransformStreamDefaultController) => {
-    pieceCame();
-    controller.enqueue(piece);
-  };
-  const { status, statusText, headers } = response;
-  return new Response(response.body?.pipeThrough(new TransformStream({ transform })), {
-    ...{ status, statusText, headers },
-  });
 }
 
 function errorOf(failure: any, request: TransportRequest, isLate: boolean): RequestError {

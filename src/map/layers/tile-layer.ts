@@ -1,5 +1,6 @@
 import { getGuid } from '../../foundation/util/basics.ts';
 import { _populateFromJson } from '../../foundation/util/copies.ts';
+import { silenceLimit } from '../../platform/line/limits.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type {
   TileLayer as ControlTileLayer,
@@ -17,9 +18,6 @@ import { readLayerElement, resourceElementsOf, writeLayerElement } from './layer
 import { isElement, type LayerParameters, ServerLayer, whenReady } from './server-layer.ts';
 import { type AbstractTileSource, QuadKeyTileSource, XyzTileSource } from './tile-sources.ts';
 
-/** Milliseconds after which a tile counts as failed. */
-const DOWNLOAD_TIMEOUT = 90_000;
-
 type TileSourceClass = new (element: Element) => AbstractTileSource;
 
 /** A tile layer of the map control, above the control's own layers. */
@@ -28,7 +26,12 @@ export function controlTileLayer(
   options: Omit<TileLayerOptions, 'mercator'>,
 ): ControlTileLayer {
   const zIndex = options.zIndex ? { zIndex: options.zIndex + ZIndexOffset } : {};
-  return new (mapControl().TileLayer)({ downloadTimeout: DOWNLOAD_TIMEOUT, ...options, ...zIndex, mercator });
+  return new (mapControl().TileLayer)({
+    downloadTimeout: silenceLimit('names'),
+    ...options,
+    ...zIndex,
+    mercator,
+  });
 }
 
 /**

@@ -1,6 +1,9 @@
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { warn } from '../../foundation/util/log.ts';
+import { silenceLimit } from '../../platform/line/limits.ts';
+import { takeLine } from '../../platform/line/line.ts';
+import { SilenceWatch } from '../../platform/line/silence-watch.ts';
 import { canKeepFiles, type KeptFile, openKeptFile } from '../../platform/shell/files.ts';
 
 /** What is known of each downloaded file, by its address. */
@@ -28,10 +31,16 @@ export interface DownloadResult {
   errorMessage?: string;
 }
 
-type ResultCallback = (result: DownloadResult, isThere?: false) => void;
+interface Fetched {
+  answer: Response;
+  /** Missing when the answer broke off. */
+  data: ArrayBuffer | undefined;
+  isRefused: boolean;
+}
 
-/** Milliseconds. What takes longer is fetched by the next start. */
-const PATIENCE = 60_000;
+const bytesOf = (answer: Response) => answer.arrayBuffer().catch(() => undefined);
+
+type ResultCallback = (result: DownloadResult, isThere?: false) => void;
 
 /**
  * Fetches files of a server, and only those that have changed since they were stored. For that, a log on the device tells
@@ -57,15 +66,11 @@ export class FileDownloader {
       else callSafely(errorCallback, result);
     };
     this.fetch(source, params?.isStored !== false).then(
-      async ({ answer, isRefused }) => {
+      ({ answer, data, isRefused }) => {
         if (answer.status === 304) fail(304, 'File is existed and up-to-date.', isRefused);
         else if (answer.status !== 200) fail(answer.status, answer.statusText);
+        else if (!data) fail(0, 'The answer broke off.');
         else {
-          const data = await answer.arrayBuffer().catch(() => undefined);
-          if (!data) {
-            fail(0, 'The answer broke off.');
-            return;
-          }
           const { headers } = answer;
           callSafely(successCallback, {
             ...params,
@@ -80,18 +85,26 @@ export class FileDownloader {
     );
   }
 
-  private async fetch(source: string, isStored: boolean): Promise<{ answer: Response; isRefused: boolean }> {
+  private async fetch(source: string, isStored: boolean): Promise<Fetched> {
     const { Modified, IsRefused = false } = (await this.entries())[source] ?? {};
     const modified = isStored || IsRefused ? Modified : null;
-    const answer = await fetch(source, {
-      headers: modified ? { 'If-Modified-Since': modified } : undefined,
-      cache: 'no-cache',
-      credentials: 'omit',
-      // The map and whatever the user wants come first.
-      priority: 'low',
-      signal: AbortSignal.timeout(PATIENCE),
-    });
-    return { answer, isRefused: IsRefused };
+    const leaveLine = takeLine('ahead', source);
+    const watch = new SilenceWatch(silenceLimit('ahead'));
+    try {
+      const answer = await fetch(source, {
+        headers: modified ? { 'If-Modified-Since': modified } : undefined,
+        cache: 'no-cache',
+        credentials: 'omit',
+        // The map and whatever the user wants come first.
+        priority: 'low',
+        signal: watch.signal,
+      });
+      const data = answer.status === 200 ? await bytesOf(watch.follow(answer)) : undefined;
+      return { answer, data, isRefused: IsRefused };
+    } finally {
+      watch.end();
+      leaveLine();
+    }
   }
 
   private async entries(): Promise<DownloadLog> {

@@ -3,6 +3,8 @@ import Pbf from 'pbf';
 import type { ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
 import { serviceErrorOf } from '../../foundation/connection/types.ts';
 import { type GeoJson, geoJsonGeomToWKT } from '../../geometry/texts/geojson.ts';
+import { silenceLimit } from '../../platform/line/limits.ts';
+import { SilenceWatch } from '../../platform/line/silence-watch.ts';
 import { type FlatShapes, ShapeBuilder, ShapeKind } from '../flat-shapes.ts';
 import type { PublishedLayer } from './messages.ts';
 
@@ -32,18 +34,14 @@ function throwServiceError(text: string): void {
   if (serviceErrorOf(answer)) throw answer;
 }
 
-/** Milliseconds after which a file counts as lost, and the next one has its turn. */
-const PATIENCE = 45_000;
-
 async function fetchFile(address: string): Promise<Uint8Array> {
-  const abort = new AbortController();
-  const timer = setTimeout(() => abort.abort(), PATIENCE);
+  const watch = new SilenceWatch(silenceLimit('records'));
   try {
-    const response = await fetch(address, { signal: abort.signal });
+    const response = await fetch(address, { signal: watch.signal });
     if (!response.ok) throw new Error(`${response.status} ${response.statusText}`);
-    return new Uint8Array(await response.arrayBuffer());
+    return new Uint8Array(await watch.follow(response).arrayBuffer());
   } finally {
-    clearTimeout(timer);
+    watch.end();
   }
 }
 

@@ -41,9 +41,6 @@ export function tileOrigin(map: QelMap, { x, y, zoom }: GridCell): PixelPoint {
   return map.tryLocationToPixel(corner, PixelReference.Control) ?? { x: 0, y: 0 };
 }
 
-/** Milliseconds after which a grid counts as failed. A tap can't wait longer than that for a better line. */
-const GRID_TIMEOUT = 20_000;
-
 /** Loads the grids of a resource for every tile that the map shows. On the map it is invisible. */
 export class DefaultTileJsonSource {
   visibilityPreference = true;
@@ -129,7 +126,7 @@ export class DefaultTileJsonSource {
     };
     const { connectionObj } = this.reference;
     if (connectionObj)
-      connectionObj.getJson(this.constructRequest(tile), { timeout: GRID_TIMEOUT }, keep, fail);
+      connectionObj.getJson(this.constructRequest(tile), { lineRank: 'records' }, keep, fail);
     else fail();
   }
 

@@ -1,4 +1,5 @@
 import * as L from 'leaflet';
+import { silenceLimit } from '../../line/limits.ts';
 import 'leaflet/dist/leaflet.css';
 import './small-map.css';
 import { Retry } from '../../shell/retry.ts';
@@ -21,7 +22,6 @@ import { PIN_SIZE, standardPin } from './pushpin.ts';
 import { TileGrid } from './tiles.ts';
 
 const MAX_ZOOM = 21;
-const DOWNLOAD_TIMEOUT = 90_000;
 
 /** A map with the drawing library's own gestures, on the road map. Features are drawn on one canvas: there may be many. */
 export class LeafletSmallMap implements SmallMap {
@@ -93,7 +93,7 @@ export class LeafletSmallMap implements SmallMap {
       denser: false,
       enlarged: maxNativeZoom < maxZoom,
       transparent: true,
-      downloadTimeout: DOWNLOAD_TIMEOUT,
+      downloadTimeout: silenceLimit('sharpGround'),
     };
     new TileGrid(supply, { zIndex }).addTo(this.map);
   }

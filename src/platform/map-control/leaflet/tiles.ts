@@ -1,4 +1,5 @@
 import * as L from 'leaflet';
+import { silenceLimit } from '../../line/limits.ts';
 import { mayGo, takeLine, whenLineChanges } from '../../line/line.ts';
 import { EMPTY_IMAGE } from '../../shell/empty-image.ts';
 import { Retry } from '../../shell/retry.ts';
@@ -284,8 +285,6 @@ export class TileSource {
   constructor(readonly options: contract.TileSourceOptions) {}
 }
 
-const LONGEST_DOWNLOAD = 90_000;
-
 export class TileLayer implements contract.TileLayer {
   private grid?: TileGrid;
   private map?: L.Map;
@@ -314,7 +313,7 @@ export class TileLayer implements contract.TileLayer {
         denser: window.devicePixelRatio > 1,
         enlarged: false,
         transparent: true,
-        downloadTimeout: this.options.downloadTimeout ?? LONGEST_DOWNLOAD,
+        downloadTimeout: this.options.downloadTimeout ?? silenceLimit('names'),
       },
       { opacity: this.getOpacity(), zIndex: this.getZIndex() },
     );
