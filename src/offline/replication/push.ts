@@ -109,12 +109,20 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
  */
 function requestFor(table: ReplicatedTable, rows: Row[], { connection }: PushTarget): TransactionRequest {
   const fields = Object.keys(columnTypesOf(table.metadata ?? null));
+  // Of a field that the configuration doesn't have fetched, nobody knows here what the service holds.
+  const fetched =
+    table.fields && table.fields !== '*'
+      ? String(table.fields)
+          .toLowerCase()
+          .split(/\s*,\s*/)
+      : null;
+  const isFetched = (name: string) => !fetched || fetched.includes(name.toLowerCase());
   const draft = new RequestDraft(connection, connection.getTransactionClient()?.getVersionId() ?? null);
   for (const row of rows) {
     const toXml = (document: Document) => {
       const element = document.createElement('Row');
       for (const name of fields) {
-        const value = row[name] ?? (row.isKnown && !name.startsWith('_') ? '' : null);
+        const value = row[name] ?? (row.isKnown && !name.startsWith('_') && isFetched(name) ? '' : null);
         if (value !== null) element.setAttribute(name, String(value).replace(NOT_IN_XML, ''));
       }
       return element;

@@ -181,6 +181,16 @@ describe('a field without a value', () => {
     expect(emptied.map((name) => known.getAttribute(name))).toEqual(['', '', null]);
     expect(emptied.map((name) => added.getAttribute(name))).toEqual([null, null, null]);
   });
+
+  test('is left alone at the service where the configuration doesn’t have it fetched', async () => {
+    const table = { ...notes(), fields: '_QEL_ID, BODY' };
+    await sync(table);
+    await write('Update', { _QEL_ID: '0_2', BODY: '' });
+    await syncAgain();
+    const [{ xml }] = (await world.state()).transactions;
+    const [row] = new DOMParser().parseFromString(xml, 'text/xml').getElementsByTagName('Row');
+    expect(['BODY', 'DRAW_TYPE'].map((name) => row.getAttribute(name))).toEqual(['', null]);
+  });
 });
 
 /** What the service was asked for, page by page. */
