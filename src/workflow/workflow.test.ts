@@ -144,6 +144,29 @@ test('what a step was given is there again when the user has gone back past it, 
   );
 });
 
+test('an answer that a later one has hidden is not stored, also when it was given on an earlier visit', async () => {
+  const hide = `<Field Name="TITLE"><Validators><Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Equality">
+    <Parameter Name="value" Value="no"/></Validator></Validators></Field>`;
+  const fields = `<Data><Field Name="TITLE" Type="TextBox"/><Field Name="BODY" Type="TextBox"><Listeners>
+    <Listener Class="Qel.Toolkit.UI.StatorForm.Listeners.Hide">${hide}</Listener></Listeners></Field></Data>`;
+  const ask = form('', { InputValidatorPath: fields });
+  const way = ['start > ask', 'ask > more', 'more > store', 'store > end'];
+  await world.start(process({ ask, more: form('APN'), store: service('TransactRecord') }, way));
+  await enter('TITLE', 'yes');
+  await enter('BODY', 'Two of them');
+  press('Next');
+  await field('APN');
+  press('Back');
+  expect((await field('BODY')).value).toBe('Two of them');
+  await enter('TITLE', 'no');
+  await vi.waitFor(() => expect(document.querySelector('#BODY')?.checkVisibility() ?? false).toBe(false));
+  press('Next');
+  await field('APN');
+  press('Finish');
+  await isOver();
+  await vi.waitFor(async () => expect(await storedRows('TITLE', 'BODY')).toEqual(['no ']));
+});
+
 test('a date that is taken away is gone on the service too, and a half-filled one is still there after the way back', async () => {
   const fields = '<Field Name="VISIT_DATE" Type="Date"/><Field Name="RETURN_AT" Type="DateTime"/>';
   const dates = { params: { ClassName: 'InputValidator', InputValidatorPath: `<Data>${fields}</Data>` } };

@@ -53,7 +53,8 @@ function writeStep(data: WorkflowData, texts: KeptTexts, entered?: RecordSet): W
   const known = entered ? undefined : writtenSteps.get(data);
   if (known) return known;
   const members = Object.entries(data).filter(([name]) => !MADE_ANEW.has(name));
-  const memento = { recordSet: entered ?? data.memento?.recordSet, entered: data.memento?.entered };
+  const { params: _, ...handedOver } = data.memento ?? {};
+  const memento = { ...handedOver, recordSet: entered ?? handedOver.recordSet };
   const written = writeDown({ ...Object.fromEntries(members), memento }, texts);
   if (!entered) writtenSteps.set(data, written);
   return written;

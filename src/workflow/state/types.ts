@@ -30,8 +30,9 @@ export interface StepEntries {
 export interface TaskMemento {
   params?: Table;
   recordSet?: RecordSet;
-  /** The answers to a form, by the names of its fields, where they differ from what it began with. */
+  /** The answers to a form, by the names of its fields, where they differ from what the record came with, and that. */
   entered?: Table;
+  cameWith?: Table;
 }
 
 /** Records that are to be stored at the end of the workflow. */

@@ -2,7 +2,7 @@ import { fieldThatWaits } from '../../forms/fields/command-fields.tsx';
 import { InputValidator as Form, type FormParameters } from '../../forms/form.tsx';
 import { getFieldValues } from '../../forms/state/field-values.ts';
 import { splitFullName } from '../../forms/state/types.ts';
-import { isIncomplete, withEnteredParts } from '../../forms/validation/incomplete-value.ts';
+import { withEnteredParts } from '../../forms/validation/incomplete-value.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
@@ -57,7 +57,8 @@ export abstract class FormStep extends Base {
   private record: DataRecord | undefined;
   /** What the record has got of earlier visits. */
   protected typedBefore: Values = {};
-  private entered: Values = {};
+  /** What it came with in the fields that the user has filled in, on all visits. */
+  private cameWith: Values = {};
   /** What the step has handed over last. */
   private result: RecordSet | undefined;
 
@@ -77,8 +78,13 @@ export abstract class FormStep extends Base {
     this.given = recordSet;
     this.record = recordSet && firstOrNew(recordSet);
     const { record, surface } = this;
-    this.typedBefore = { ...getCurrentState()?.memento?.entered, ...this.drafts?.get(this.elementId) };
-    if (record) fill(record, this.typedBefore);
+    const { entered, cameWith } = getCurrentState()?.memento ?? {};
+    this.typedBefore = { ...entered, ...this.drafts?.get(this.elementId) };
+    this.cameWith = { ...cameWith };
+    if (record) {
+      this.noteOrigin(record, this.typedBefore);
+      fill(record, this.typedBefore);
+    }
     this.createSurface(this._params, recordSet, undefined, this.context, this.label, () => {
       surface.replaceChildren();
       this.render(surface);
@@ -109,12 +115,14 @@ export abstract class FormStep extends Base {
       (values) => {
         // The user may have gone back meanwhile.
         if (this.form !== form || !this.isCurrent) return;
-        this.entered = this.enteredIn(values, record);
+        const entered = this.enteredIn(values, record);
+        this.noteOrigin(record, entered);
         const answered = record.clone(true);
+        // What was typed on an earlier visit into a field that is hidden by now is no answer.
+        for (const name of Object.keys(this.typedBefore))
+          if (!Object.hasOwn(values, name)) answered.val(name, this.cameWith[name] ?? null);
         this.write(answered, values);
-        // Half of a moment that was typed on an earlier visit, into a field that is hidden by now.
-        for (const name of answered.getNames())
-          if (isIncomplete(answered.val(name))) answered.val(name, null);
+        this.typedBefore = { ...this.typedBefore, ...entered };
         this.result = new RecordSet(answered.getCompositeKeyField());
         this.result.setRecord(answered, true);
         this.drafts?.delete(this.elementId);
@@ -161,6 +169,11 @@ export abstract class FormStep extends Base {
     };
   }
 
+  private noteOrigin(record: DataRecord, entered: Values): void {
+    for (const name of Object.keys(entered))
+      if (!Object.hasOwn(this.cameWith, name)) this.cameWith[name] = record.val(name);
+  }
+
   private enteredIn(values: Values, record: DataRecord): Values {
     const isEntered = ([name, value]: [string, unknown]) =>
       Object.hasOwn(this.typedBefore, name) || !isSameObject(value ?? '', record.val(name) ?? '');
@@ -186,7 +199,8 @@ export abstract class FormStep extends Base {
   }
 
   override _saveState(memento: TaskMemento): TaskMemento {
-    return { ...memento, recordSet: this.result, entered: this.entered };
+    const { result: recordSet, typedBefore: entered, cameWith } = this;
+    return { ...memento, recordSet, entered, cameWith };
   }
 
   override _restoreState({ recordSet }: TaskMemento): void {
