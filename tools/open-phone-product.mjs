@@ -39,7 +39,7 @@ const settings = { serviceAddress: `http://data.field.test:${new URL(address).po
 await build({
   mode: 'phone',
   logLevel: 'warn',
-  define: { PRODUCT_SETTINGS: JSON.stringify(settings) },
+  define: { 'import.meta.env.PRODUCT_SETTINGS': JSON.stringify(settings) },
   build: { outDir },
 });
 const host = await preview({

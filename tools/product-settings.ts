@@ -21,17 +21,20 @@ function readSettings(mode: string): Partial<Settings> {
   return own;
 }
 
+/** Under this name the page finds them. */
+const OWN_SETTINGS = 'import.meta.env.PRODUCT_SETTINGS';
+
 /** Puts the product's own settings into the page. */
 export function productSettings(): Plugin {
   return {
     name: 'product-settings',
     // Whoever builds for a check brings them along.
     config: ({ define }, { mode }) => ({
-      define: { PRODUCT_SETTINGS: JSON.stringify(readSettings(mode)), ...define },
+      define: { [OWN_SETTINGS]: JSON.stringify(readSettings(mode)), ...define },
     }),
   };
 }
 
 /** All settings that a build puts into its page. */
 export const builtSettings = ({ define }: ResolvedConfig): Settings =>
-  settingsOf(JSON.parse(define?.PRODUCT_SETTINGS), PAGE);
+  settingsOf(JSON.parse(define?.[OWN_SETTINGS]), PAGE);

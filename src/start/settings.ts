@@ -1,10 +1,8 @@
 import type { StandIn } from '../platform/shell/position.ts';
-import { type Settings, settingsOf } from './product-settings.ts';
+import { settingsOf } from './product-settings.ts';
 
-/** The product's own settings, which the build takes from `settings/`. */
-declare const PRODUCT_SETTINGS: Partial<Settings>;
-
-export const settings = settingsOf(PRODUCT_SETTINGS, document.baseURI);
+/** The build takes the product's own settings from the folder `settings/`. */
+export const settings = settingsOf(import.meta.env.PRODUCT_SETTINGS, document.baseURI);
 
 /** Whether the app is being tried out: on the dev server, or in a build that is made to be looked at. */
 export const isTrial = import.meta.env.DEV || import.meta.env.MODE === 'preview';
