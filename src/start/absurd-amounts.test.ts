@@ -102,7 +102,8 @@ test('the app comes up so far that waiting edits go out, whatever others have pu
   await vi.waitFor(() => expect(cachedImgPath.size).toBe(2));
   await vi.waitFor(() => {
     const refusals = logged.mock.calls.join();
-    for (const reason of ['too many shapes', 'larger than it says']) expect(refusals).toContain(reason);
+    for (const reason of ['unfolds to too many shapes', 'larger than it says'])
+      expect(refusals).toContain(reason);
   });
   expect(longestStop()).toBeLessThan(LONGEST_STOP);
 });

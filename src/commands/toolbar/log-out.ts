@@ -46,7 +46,8 @@ export const NO_WAY_BACK =
 
 /** Whether the user wants to go, knowing what becomes of the edits that the data service doesn't have yet. */
 async function isSureToLeave(): Promise<boolean> {
-  if (countEdits(currentUser()).waiting > 0) {
+  const hasLine = await isServiceThere();
+  if (hasLine && countEdits(currentUser()).waiting > 0) {
     const endNotice = tellWhenSlow('Sending your edits…');
     await within(PATIENCE, sendEdits());
     endNotice();
@@ -61,7 +62,7 @@ async function isSureToLeave(): Promise<boolean> {
   const { waiting, setAside } = countEdits(currentUser());
   const count = waiting + setAside;
   const warnings = [
-    !(await isServiceThere()) && NO_WAY_BACK,
+    !hasLine && NO_WAY_BACK,
     count > 0 &&
       `${editsAre(count)} not saved on the data service yet, and ${count === 1 ? 'stays' : 'stay'} on this device ` +
         'until you log in here again.',

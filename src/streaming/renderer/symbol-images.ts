@@ -107,8 +107,8 @@ async function loadSvg(path: string, symbolizer: Symbolizer, connection: IConnec
   }
 }
 
-/** What a symbol may have the browser draw. Nothing can stop it once it has begun. */
-const MOST_ELEMENTS = 5000;
+/** Elements that a symbol may have the browser draw beside those that stand in it. Nothing can stop that once it has begun. */
+const MOST_UNFOLDED = 5000;
 
 /** A symbol that nobody could wait for. It is the same the next time, so its file stays and isn't asked for again. */
 class EndlessSymbol extends Error {}
@@ -116,9 +116,21 @@ class EndlessSymbol extends Error {}
 /** These paint an area, and are made once for it. */
 const PAINTS = /^(linearGradient|radialGradient|pattern)$/;
 
-/** What an element points to within its file: what it draws once more, as "use" does, or draws with, as with a marker. */
+const parseSvg = (text: string) => new DOMParser().parseFromString(text, 'image/svg+xml');
+
+/** A picture within the picture. */
+const EMBEDDED = /^\s*data:image\/svg\+xml([^,]*),(.*)$/is;
+
+/** What an element draws once more, as "use" does, or draws with, as with a marker. */
 function* targetsOf({ attributes, ownerDocument }: Element): Generator<Element> {
   for (const { localName, value } of attributes) {
+    const [, kind, content] = EMBEDDED.exec(value) ?? [];
+    if (content) {
+      const text = content.replace(/%([\da-f]{2})/gi, (_, code) =>
+        String.fromCharCode(Number.parseInt(code, 16)),
+      );
+      yield parseSvg(/;base64/i.test(kind) ? atob(text) : text).documentElement;
+    }
     const names = [...value.matchAll(/url\(\s*["']?#([^"')]+)/g)].map(([, name]) => name);
     if (localName === 'href' && value.trim().startsWith('#')) names.push(value.trim().slice(1));
     for (const name of names) {
@@ -142,9 +154,9 @@ function countDrawn(element: Element, known = new Map<Element, number>()): numbe
 /** Gives the fill colour to the shapes that say in their "overrides" that they take one. */
 export function colourSvg(text: string, { FILL_COLOR }: RenderingProperties): string {
   if (typeof text !== 'string') throw new Error('Symbol: the answer is no text');
-  const svg = new DOMParser().parseFromString(text, 'image/svg+xml');
-  if (countDrawn(svg.documentElement) > MOST_ELEMENTS)
-    throw new EndlessSymbol('Symbol: it has too many shapes');
+  const svg = parseSvg(text);
+  if (countDrawn(svg.documentElement) - svg.getElementsByTagName('*').length > MOST_UNFOLDED)
+    throw new EndlessSymbol('Symbol: it unfolds to too many shapes');
   if (typeof FILL_COLOR !== 'string' || !FILL_COLOR) return text;
   const values: { [name: string]: string | number } = { fill: `#${FILL_COLOR.slice(-6)}` };
   if (FILL_COLOR.length > 8) values['fill-opacity'] = Number.parseInt(FILL_COLOR.slice(1, 3), 16) / 255;
