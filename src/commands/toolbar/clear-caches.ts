@@ -63,16 +63,16 @@ function clearApplicationCache(): Promise<void> {
   );
 }
 
-/** Milliseconds between two tries to get the files back. */
-const PAUSE = 30_000;
+/** Milliseconds before the second try to get the files back. Each pause after it is twice as long. */
+const FIRST_PAUSE = 30_000;
 
 /** Brings back what lists, forms and the next start without a network need, on a bad line in several tries. */
 async function fetchAgain(): Promise<void> {
   for (const resource of Object.values(Resources)) {
     if (resource.getMetadata()?.Permissions != null) keepDescription(resource).catch(logError);
   }
-  while (!(await FileCacheManager.runAgain().catch(() => false))) {
-    await new Promise((resolve) => setTimeout(resolve, PAUSE));
+  for (let pause = FIRST_PAUSE; !(await FileCacheManager.runAgain().catch(() => false)); pause *= 2) {
+    await new Promise((resolve) => setTimeout(resolve, pause));
   }
 }
 

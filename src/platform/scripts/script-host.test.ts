@@ -249,6 +249,29 @@ describe('failures', () => {
     expect(() => exports.run(false)).toThrow(/ended/);
   });
 
+  test('so is one that goes beyond its time again and again in steps that nothing can stop', () => {
+    const slow = compileScript('6 * 7', []);
+    let now = performance.now();
+    const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 1400));
+    const runs = Array.from({ length: 5 }, () => {
+      try {
+        return slow.run();
+      } catch (failure) {
+        return (failure as ScriptError).reason;
+      }
+    });
+    clock.mockRestore();
+    expect(runs).toEqual([42, 42, 42, ...Array(2).fill(expect.stringMatching(/switched off/))]);
+  });
+
+  test('promises have what is left of the time, and their script is switched off when it is over', async () => {
+    const endless = compileScript('(async () => { while (a) await 0 })() && 1', ['a']);
+    expect(endless.run(true)).toBe(1);
+    await new Promise((resolve) => setTimeout(resolve));
+    expect(failureOf(() => endless.run(false)).reason).toMatch(/switched off/);
+    expect(evaluate('1 + 1')).toBe(2);
+  });
+
   test.each(['indexOf', 'includes', 'split', 'replace', 'replaceAll'])(
     '%s refuses texts of absurd size, which nothing could stop',
     (name) => {
