@@ -52,7 +52,7 @@ export async function openWatchedPage(browser) {
   return { page, errors };
 }
 
-/** Ends the process with what a check has found: nothing may be among the errors. */
+/** Runs a check and says how it ended; gives the exit code. Errors that the page has reported by then count as well. */
 export async function tellOutcome(name, errors, check) {
   await check().catch((error) => errors.unshift(String(error)));
   if (errors.length > 0) console.error(`${name} does not start:\n${errors.join('\n')}`);
