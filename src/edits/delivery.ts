@@ -42,8 +42,10 @@ export interface RowFate {
   refusal: RowOutcome;
   /** The service has it from an earlier try, whose answer was lost. */
   wasThere?: boolean;
-  /** Its photo or recording can't be read any more: it was not sent. */
+  /** Its photo or recording can't be read any more, or doesn't fit into its field: it was not sent. */
   isIncomplete?: boolean;
+  /** The layer has no room for its photos. */
+  isTight?: boolean;
 }
 
 /**
@@ -122,9 +124,10 @@ interface Owner {
   /** Hears of the edit version that the request is about to go into, and may take its time. */
   beforeSending?(versionId: string): Promise<void>;
   /**
-   * Keeps what a row goes without, before it goes: its answer may never come. Gives the way to forget it again.
+   * Keeps what a row goes without, before it goes: its answer may never come. With `isFinal` there is no use in another try. Gives
+   * the way to forget it again.
    */
-  spare(media: SparedMedia, words: string): Promise<() => void>;
+  spare(media: SparedMedia, words: string, isFinal: boolean): Promise<() => void>;
 }
 
 /** Sends the request in a version that is open, and asks what a failure means. */
@@ -223,11 +226,11 @@ async function sendWithoutMedia(
   const areHeavy = fields.map(({ length }) => length > 0);
   if (!areHeavy.includes(true)) return undefined;
   const forget: (() => void)[] = [];
-  for (const [index, { refusal }] of fates.entries()) {
+  for (const [index, { refusal, isTight = false }] of fates.entries()) {
     if (!areHeavy[index]) continue;
     const xml = onlyFields(text, index, fields[index]);
     const media = Object.fromEntries(mediaIdsIn(xml, request.media).map((id) => [id, request.media![id]]));
-    forget[index] = await owner.spare({ xml, media }, refusal!);
+    forget[index] = await owner.spare({ xml, media }, refusal!, isTight);
   }
   const areWanted = fates.map((fate, index) => areHeavy[index] || (isRefusedAsWhole && isOpen(fate)));
   const sent = await sendRows(withoutSectionMedia(text, fields), areWanted, way);
@@ -252,9 +255,10 @@ export async function deliver(
   const fates: RowFate[] = [];
   for (const row of rows) {
     const complaint = complaintOf(row);
-    const refusal = complaint ?? (await findLackOfRoom(row, contents, connection, request));
-    const isIncomplete = refusal !== null && (complaint !== undefined || sparedFieldsOf(row).length === 0);
-    fates.push({ refusal, ...(isIncomplete && { isIncomplete }) });
+    const lack = complaint ? null : await findLackOfRoom(row, contents, connection, request);
+    if (complaint || (lack && sparedFieldsOf(row).length === 0))
+      fates.push({ refusal: complaint ?? lack, isIncomplete: true });
+    else fates.push(lack ? { refusal: lack, isTight: true } : { refusal: null });
   }
   const way: Way = { request, rows, fates, contents, connection, client, owner };
   const isAlone = rows.length === 1;
@@ -292,9 +296,9 @@ export function deliverRequest(
   const { xml, media, contents } = detachMedia(request.xml);
   return deliver({ ...request, xml, media }, connection, {
     contentOf: async (id) => contents.get(id) ?? readMedia(media[id]),
-    spare: (spared, words) => {
+    spare: (spared, words, isFinal) => {
       const unkept = [...contents].filter(([id]) => spared.media?.[id]);
-      return spare({ ...spared, unkept: Object.fromEntries(unkept) }, words);
+      return spare({ ...spared, unkept: Object.fromEntries(unkept) }, words, isFinal);
     },
   });
 }

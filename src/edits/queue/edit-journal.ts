@@ -25,6 +25,8 @@ export interface StoredEdit extends TransactionRequest {
   isKnown?: boolean;
   /** Where its photos and recordings are. */
   media?: MediaSources;
+  /** The edit that went without these photos, by its id. */
+  sparedFrom?: string;
   /** Contents of those that the picture store has not taken yet, by their ids. */
   unkept?: Record<string, string>;
 }

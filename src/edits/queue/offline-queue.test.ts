@@ -477,10 +477,12 @@ test('photos in sections travel too; where the service refuses them, the rest ar
   expect(sections()).toEqual([met(photo)]);
 
   service.refuses = (row) => row.getAttribute('PEOPLE')?.includes(photo) === true;
-  // The answer to the row without its photo is lost with the app.
-  service.trouble = (page, { xml }) =>
-    page === 'transaction' && !xml.includes(photo) ? 'cut after' : undefined;
+  // The row without its photo doesn't arrive at first, and then its answer is lost with the app.
+  let line: Trouble = 'cut before';
+  service.trouble = (page, { xml }) => (page === 'transaction' && !xml.includes(photo) ? line : undefined);
   await app.save('insert', { _RECSEQ: '2', TEXT: 'visit', PEOPLE: met(photo) });
+  line = 'cut after';
+  await app.send();
   mend();
   app = await app.restart();
   expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 1 });

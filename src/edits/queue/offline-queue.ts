@@ -580,7 +580,8 @@ export class OfflineQueue {
     const delivery = await deliver(entry.edit, connection!, {
       contentOf: (id) => this.pictures.contentOf(entry.edit, id),
       beforeSending: (versionId) => this.openTry(entry, versionId),
-      spare: (media, words) => this.spare({ ...entry.edit, ...media }, words),
+      spare: (media, words, isFinal) =>
+        this.spare({ ...entry.edit, ...media, sparedFrom: entry.edit.id }, words, isFinal),
     });
     // Meanwhile the user may have thrown the edit away.
     if (!this.entries.includes(entry)) return true;
@@ -801,17 +802,22 @@ export class OfflineQueue {
   }
 
   /**
-   * Keeps photos that the rest of their record goes without, among what was not accepted. They are tried once more by themselves.
-   * Gives the way to forget them.
+   * Keeps photos that the rest of their record goes without, among what was not accepted. Unless that is final, they are tried once
+   * more by themselves. Gives the way to forget them.
    */
-  async spare(media: SparedMedia & Omit<StoredEdit, 'id'>, words: string): Promise<() => void> {
+  async spare(
+    media: SparedMedia & Omit<StoredEdit, 'id'>,
+    words: string,
+    isFinal: boolean,
+  ): Promise<() => void> {
     const { marks: _marks, openTry: _openTry, tries: _tries, isKnown: _isKnown, ...rest } = media;
     const edit: StoredEdit = { ...rest, id: getGuid(), savedAt: media.savedAt ?? this.journal.nextTime() };
     await this.pictures.keep(edit, () => {});
     // The answer to an earlier try may have been lost.
     const textOf = ({ xml }: StoredEdit) => xml.replace(/kept:\d+| versionId="[^"]*"/g, '');
     for (const other of this.setAside()) if (textOf(other) === textOf(edit)) this.throwAway(other);
-    this.aside.add(edit, words, true);
+    this.aside.add(edit, words, !isFinal);
+    if (isFinal && !this.isRunning) this.aside.tellNews();
     await this.fromDatabase(this.copies.whenWritten());
     return () => {
       const kept = this.aside.find(edit.id);

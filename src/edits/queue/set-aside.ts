@@ -77,6 +77,8 @@ export class SetAsideEdits {
   joinTo(edit: StoredEdit, isOwn: (edit: StoredEdit) => boolean, keep: () => boolean): void {
     for (const older of this.edits) {
       if (older.connectionId !== edit.connectionId || !isOwn(older) || !shareRecords(older, edit)) continue;
+      // It still holds them itself.
+      if (older.sparedFrom === edit.id) continue;
       const joined = joinRequests(edit.xml, older.xml);
       if (!joined) continue;
       edit.xml = joined.xml;

@@ -144,8 +144,8 @@ async function sendPortion(
 ): Promise<{ answer: unknown; refused: Refusal[] }> {
   const connectionId = getConnectionId(target.connection) ?? 'MX';
   const request = requestFor(table, rows, target);
-  const delivery = await deliverRequest(request, target.connection, (media, words) =>
-    editQueue.spare({ ...request, connectionId, user: target.connection.userId, ...media }, words),
+  const delivery = await deliverRequest(request, target.connection, (media, words, isFinal) =>
+    editQueue.spare({ ...request, connectionId, user: target.connection.userId, ...media }, words, isFinal),
   );
   const isTooMuch = 'failure' in delivery && isTooLarge(delivery.failure);
   if ('failure' in delivery && !isTooMuch) throw delivery.failure;

@@ -430,6 +430,20 @@ describe('a change', () => {
     expect(transactions.map(({ rows }: any) => rows.length)).toEqual([1, 2]);
   });
 
+  test('with a photo in a section that its field has no room for goes without it, and the photo is listed', async () => {
+    const met = (photo: string) => JSON.stringify([{ NAME: 'Ida', PHOTO: photo }]);
+    const photo = `data:image/jpeg;base64,${'A'.repeat(8000)}`;
+    await write('Insert', { ...newNote(1, 'Met'), BODY: met(photo) });
+    await write('Insert', { ...newNote(2, 'Met too'), BODY: met(photo.slice(0, 2000)) });
+    expect(await syncAgain()).toBeUndefined();
+    const asked = { datasource: NOTES, fields: 'BODY', query: "_SESSIONID = '7000'", orderBy: '_QEL_ID' };
+    const { Row } = (await world.ask('GetQuery.aspx', asked)).Response.Results.Data;
+    expect(Row.map(({ BODY }: any) => BODY)).toEqual([met(''), met(photo.slice(0, 2000))]);
+    const [aside, ...others] = editQueue.setAside();
+    expect([aside.words, others]).toEqual([expect.stringContaining('no room for the photos in BODY'), []]);
+    editQueue.discard(aside.id);
+  });
+
   test('of a record with a photo leaves the photo at home when the service has it', async () => {
     const photosThere = async () => (await world.state()).media.length;
     const photo = (letter: string) => `data:image/jpeg;base64,${letter.repeat(40_000)}`;
