@@ -104,6 +104,7 @@ export class EditApp {
     { user, lock = new WindowLock(), session = 's', ...options }: EditAppOptions = {},
   ): Promise<EditApp> {
     const { connection, close } = await service.connect(user);
+    await connection.getTransactionClient()!.reserveNumbers();
     const connections: Record<string, any> = { MX: connection };
     const page = { isOpen: true };
     let isFirst = false;
@@ -159,6 +160,11 @@ export class EditApp {
         (failure) => heard(isNotYetSafe(failure) ? 'not yet safe' : errorMessage(failure)),
       );
     });
+  }
+
+  /** The number that the next new note of this page takes. */
+  nextNumber(): number {
+    return this.connection.getTransactionClient()!.getNextSequenceId();
   }
 
   addNote(number: number, text = `note ${number}`): Promise<string> {

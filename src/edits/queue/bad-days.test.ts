@@ -46,8 +46,8 @@ function troubleFrom(random: () => number): EditService['trouble'] {
 
 /**
  * One user's day: photo notes are added, corrected and thrown away in one window or two, while the line fails in every way
- * and windows are closed at any moment. At times the phone ends the app, and local storage falls back to what it was. Afterwards
- * what the service holds is compared with what the user entered.
+ * and windows are closed at any moment. At times the phone ends the app, up to three times in a row, and local storage falls back to
+ * what it was. Afterwards what the service holds is compared with what the user entered.
  */
 async function spendDay(seed: number): Promise<void> {
   const random = randomFrom(seed);
@@ -82,21 +82,22 @@ async function spendDay(seed: number): Promise<void> {
     windows.push(await open());
   };
 
-  let count = 0;
+  const enter = (app: EditApp, step: string, known?: number) => {
+    const number = known ?? app.nextNumber();
+    const text = `note ${number}, step ${step}`;
+    texts.set(number, text);
+    const values = { TEXT: text, PHOTO: `image://${photoOf(number)}` };
+    const isNew = known === undefined || cards.get(number) === app;
+    if (known === undefined) cards.set(number, app);
+    const row = { _RECSEQ: String(number), ...values };
+    listen(app, number, text, isNew ? app.saveCard(number, values) : app.save('update', row));
+  };
+
   for (let step = 1; step <= 7; step++) {
     const app = windows[Math.floor(random() * windows.length)];
     const known = [...texts.keys()][Math.floor(random() * texts.size * 2)];
-    if (known === undefined || random() < 0.7) {
-      const number = known ?? ++count;
-      const text = `note ${number}, step ${step}`;
-      texts.set(number, text);
-      const values = { TEXT: text, PHOTO: `image://${photoOf(number)}` };
-      const isOpen = cards.get(number) === app;
-      if (known === undefined) cards.set(number, app);
-      const isNew = known === undefined || isOpen;
-      const row = { _RECSEQ: String(number), ...values };
-      listen(app, number, text, isNew ? app.saveCard(number, values) : app.save('update', row));
-    } else {
+    if (known === undefined || random() < 0.7) enter(app, String(step), known);
+    else {
       app.save('remove', { _RECSEQ: String(known) });
       texts.delete(known);
     }
@@ -110,7 +111,11 @@ async function spendDay(seed: number): Promise<void> {
       if (windows.length === 0) windows.push(await open());
     }
     if (random() < 0.3) saved = { ...localStorage };
-    if (random() < 0.15) await endApp();
+    for (let ends = random() < 0.15 ? Math.ceil(random() * 3) : 0; ends > 0; ends--) {
+      await endApp();
+      if (ends > 1) enter(windows[0], `${step}, before end ${ends}`);
+      if (random() < 0.5) await rest();
+    }
     // Nobody changes windows faster.
     if (windows.length > 1) await rest(5);
   }

@@ -4,7 +4,7 @@ import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
 
 /**
  * Seeded days of work: edits on the device, in the office and on another device, with lines that break, answers that get lost,
- * starts in the middle of everything and clocks that are wrong. `bench/replication-days.mjs` runs many more of them.
+ * clocks that are wrong, and a phone that ends the app in the middle of everything, also three times in a row. `bench/replication-days.mjs` runs many more of them.
  */
 
 const NOTES = 'Wrenford.ida/Notes';
@@ -47,9 +47,14 @@ class Device {
     private readonly database: string,
   ) {}
 
-  /** @param clock how far the device's clock is ahead, in milliseconds */
-  static async start(database: string, clock: number): Promise<Device> {
+  /**
+   * @param clock how far the device's clock is ahead, in milliseconds
+   * @param saved what the disk has of local storage when the page before ends
+   */
+  static async start(database: string, clock: number, saved: object = {}): Promise<Device> {
     frame?.remove();
+    localStorage.clear();
+    Object.assign(localStorage, saved);
     frame = document.createElement('iframe');
     frame.srcdoc = `<script type="module">
       const now = Date.now.bind(Date);
@@ -192,14 +197,15 @@ async function spendDay(seed: number): Promise<void> {
   await device.sync();
   let running: Promise<unknown> = Promise.resolve();
 
+  /** Local storage as the disk has it. */
+  let saved = { ...localStorage };
+  const edit = async (title: string) => {
+    const taken = await device.edit(random, title);
+    if (taken) written.push(taken);
+  };
+
   const work: [weight: number, work: (title: string) => Promise<unknown>][] = [
-    [
-      8,
-      async (title) => {
-        const taken = await device.edit(random, title);
-        if (taken) written.push(taken);
-      },
-    ],
+    [8, edit],
     [3, (title) => officeEdit(random, title)],
     [2, (title) => editOfAnotherDevice(random, title)],
     [3, () => device.syncAgain()],
@@ -219,17 +225,21 @@ async function spendDay(seed: number): Promise<void> {
       },
     ],
     [
-      1,
-      async () => {
+      2,
+      async (title) => {
         await world.control({ mend: true });
-        device = await Device.start(database, clockError());
-        running = device.sync();
-        if (random() < 0.5) await running;
+        for (let ends = random.pick([1, 1, 3]); ends > 0; ends--) {
+          device = await Device.start(database, clockError(), saved);
+          running = device.sync();
+          if (random() < 0.5) await running;
+          if (ends > 1) await edit(`${title}.${ends}`);
+        }
       },
     ],
   ];
   const total = work.reduce((sum, [weight]) => sum + weight, 0);
   for (let step = 0; step < STEPS; step++) {
+    if (random() < 0.1) saved = { ...localStorage };
     let choice = random() * total;
     for (const [weight, run] of work) {
       choice -= weight;
