@@ -10,6 +10,7 @@ import {
 } from '../../foundation/connection/types.ts';
 import { getConnectionId } from '../../foundation/util/basics.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
+import { within } from '../../foundation/util/within.ts';
 import { DOUBT_LIMIT } from '../../platform/line/limits.ts';
 import type { ResourceMetadata } from '../../records/record-output.ts';
 import type { CommitReport } from '../edit-client.ts';
@@ -28,8 +29,9 @@ export function openVersion(client: TransactionClient): Promise<unknown> {
 }
 
 /** Whether the service still takes edits into the current version. Null when that can't be found out now. */
-export function isVersionOpen(client: TransactionClient): Promise<boolean | null> {
-  return new Promise((done) => client.checkVersion(done, () => done(null)));
+export async function isVersionOpen(client: TransactionClient): Promise<boolean | null> {
+  const asked = new Promise<boolean | null>((done) => client.checkVersion(done, () => done(null)));
+  return (await within(DOUBT_LIMIT, asked)) ?? null;
 }
 
 /** What a layer is like; undefined when the service knows none of that name. Fails when that can't be found out now. */

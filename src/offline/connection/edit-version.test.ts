@@ -33,18 +33,17 @@ afterEach(() => {
   for (const dialog of document.querySelectorAll('dialog')) dialog.remove();
 });
 
-test.each<[string, [string, string] | null, string[], string, boolean]>([
-  ['a new device begins one', null, ['create', 'checkIn'], '77_1', true],
-  ['a known device goes on with its own', ['12', '5_3'], [], '5_4', false],
-  ['too many records begin another', ['1000000000', '5_3'], ['create', 'checkIn'], '77_1', true],
-  ['a lost one is replaced', ['12', ''], ['create', 'checkIn'], '77_1', true],
-])('%s', async (_case, kept, actions, version, isNew) => {
+test.each<[string, [string, string] | null, string[], string]>([
+  ['a new device begins one', null, ['create', 'checkIn'], '77_1'],
+  ['a known device goes on with its own', ['12', '5_3'], [], '5_4'],
+  ['too many records begin another', ['1000000000', '5_3'], ['create', 'checkIn'], '77_1'],
+  ['a lost one is replaced', ['12', ''], ['create', 'checkIn'], '77_1'],
+])('%s', async (_case, kept, actions, version) => {
   if (kept) keep(...kept);
   const connection = open();
   await vi.waitFor(() => expect(connection.isReady()).toBe(true));
   expect(asked).toEqual(actions);
-  const client = connection.getTransactionClient();
-  expect([client.getVersionId(), client.getSequenceId() === 1]).toEqual([version, isNew]);
+  expect(connection.getTransactionClient().getVersionId()).toBe(version);
   expect(connection.sessionId).toBe(version.split('_')[0]);
   expect(localStorage.getItem('versions_VERSIONID')).toBe(version);
 });

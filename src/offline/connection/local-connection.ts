@@ -118,7 +118,8 @@ export class LocalConnection implements IConnection, OwningConnection {
     const { client } = this;
     const sequence = client.getSequenceId();
     const isUsedUp = sequence !== undefined && sequence >= LocalConnection.MAX_RECSEQ;
-    const ready = () => this.becomeReady();
+    // Before its first record.
+    const ready = () => client.reserveNumbers().then(() => this.becomeReady());
     const begin = (onError: () => void) =>
       client.createVersion(
         VERSION_NAME,
@@ -129,17 +130,14 @@ export class LocalConnection implements IConnection, OwningConnection {
         },
         onError,
       );
-    /** Of a former page, other numbers may be in use than local storage knows. */
-    const goOn = (onError: () => void) =>
-      client.getActiveVersion(() => client.reserveNumbers().then(ready), onError);
     const recall = async () => {
       const isFound = await client.recallVersion().catch(logError);
       if (isFound) ready();
       else this.stayWithoutVersion(NO_FIRST_VERSION);
     };
-    if (isUsedUp) begin(() => goOn(() => this.stayWithoutVersion(NO_VERSION)));
+    if (isUsedUp) begin(() => client.getActiveVersion(ready, () => this.stayWithoutVersion(NO_VERSION)));
     else if (sequence === undefined) begin(recall);
-    else goOn(() => begin(recall));
+    else client.getActiveVersion(ready, () => begin(recall));
   }
 
   private becomeReady(): void {

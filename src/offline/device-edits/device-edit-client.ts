@@ -2,7 +2,7 @@ import { type DraftMark, markOf, wasStored } from '../../edits/draft-marks.ts';
 import type { CommitReport, EditClient, RowOutcome } from '../../edits/edit-client.ts';
 import type { ActionEntry, TransactionEvent } from '../../edits/edit-versions.ts';
 import { highestQueuedNumber } from '../../edits/queue/waiting-edits.ts';
-import { needsNumbers, reserveNumbers } from '../../edits/record-numbers.ts';
+import { NUMBER_LIMIT, needsNumbers, reserveNumbers } from '../../edits/record-numbers.ts';
 import { type ErrorCallback, errorMessage, type IConnection } from '../../foundation/connection/types.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
@@ -144,7 +144,10 @@ export class TransactionClientLocal implements EditClient {
   async reserveNumbers(): Promise<void> {
     const inTables = this.userDeviceId ? this.highestNumber(this.userDeviceId) : 0;
     const used = await Promise.all([inTables, highestQueuedNumber()]);
-    this.setSequenceId(await reserveNumbers((this.getSequenceId() ?? 1) - 1, ...used));
+    const first = await reserveNumbers((this.getSequenceId() ?? 1) - 1, ...used);
+    const next = this.getSequenceId() ?? 1;
+    // Meanwhile the page may have given many. Where they were used up without a network, it begins anew.
+    this.setSequenceId(next < NUMBER_LIMIT ? Math.max(first, next) : first);
   }
 
   /** The highest number that a record of the session has in the tables; 0 where they don't tell. */
@@ -247,7 +250,6 @@ export class TransactionClientLocal implements EditClient {
     if (!copy) return false;
     this.keep('_VERSIONID', copy);
     this.getActiveVersion();
-    await this.reserveNumbers();
     return true;
   }
 
