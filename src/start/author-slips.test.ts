@@ -12,7 +12,7 @@ const SEARCH = 'Wrenford.Public.Config/Search.xml';
 
 /** A file of the sample, what is right there, what somebody has made of it, and what the log says: else of the same file. */
 const SLIPS: [file: string, right: string | RegExp, wrong: string, told: string, toldOf?: string][] = [
-  [MAP, 'MapLayers.WmsLayer', 'MapLayers.WmzLayer', 'no layer class "Qel.Core.Layers.MapLayers.WmzLayer"'],
+  [MAP, 'Layer.SFLHiLiteLayer', 'Layer.HighLightLayer', 'no layer class "Qel.Layer.HighLightLayer"'],
   [MAP, 'Source="MX" GroupName="Surroundings"', 'Source="MXX"', 'no connection "MXX"'],
   [MAP, '/Notes">\n        <Title>My notes', '/Notez">\n<Title>My notes', 'no resource "Wrenford.ida/Notez"'],
   [
@@ -48,7 +48,7 @@ beforeAll(async () => {
   for (const [file, right, wrong] of SLIPS) {
     const text = await (await fetch(world.address('GetFile.aspx', { file, outputFormat: 'string' }))).text();
     const data = text.replace(right, wrong);
-    expect(data).not.toBe(text);
+    expect(data, `${right} is no longer in ${file}`).not.toBe(text);
     await world.ask('PutFile.aspx', { file, data });
   }
   for (const level of ['error', 'warn'] as const) {
