@@ -111,6 +111,16 @@ describe.each([
 
   const insert = 'INSERT INTO notes (id, text, rank) VALUES (?, ?, ?)';
 
+  test('what is left outlives the overwriting of what was deleted', async () => {
+    await transact(database, (transaction) => {
+      transaction.execute(insert, [1, 'gone', 1]);
+      transaction.execute(insert, [2, 'left', 2]);
+      transaction.execute('DELETE FROM notes WHERE id = 1');
+    });
+    await database.overwriteDeleted();
+    expect(await read(database, 'SELECT text FROM notes')).toEqual([{ text: 'left' }]);
+  });
+
   test('values come back as they were stored', async () => {
     await transact(database, (transaction) => {
       transaction.execute(insert, [1, "Žižkov 'x'; DROP TABLE notes", 1.5]);
