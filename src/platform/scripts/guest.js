@@ -515,8 +515,8 @@
   String.raw = (pieces, ...values) => raw({ raw: measured(pieces.raw, 'raw', LONGEST_LIST) }, ...values);
 
   // Lists that hold each other several times are written as often. With a function in between this can be stopped.
-  JSON.stringify = (value, replace = (_name, member) => member, space = undefined) =>
-    stringify(value, replace, space);
+  const keep = (_name, member) => member;
+  JSON.stringify = (value, replace, space) => stringify(value, replace ?? keep, space);
 
   const { drop } = Iterator.prototype;
   Iterator.prototype.drop = function (count) {
