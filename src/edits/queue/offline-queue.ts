@@ -812,7 +812,8 @@ export class OfflineQueue {
   ): Promise<() => void> {
     const { marks: _marks, openTry: _openTry, tries: _tries, isKnown: _isKnown, ...rest } = media;
     const edit: StoredEdit = { ...rest, id: getGuid(), savedAt: media.savedAt ?? this.journal.nextTime() };
-    await this.pictures.keep(edit, () => {});
+    // Those of an edit in this queue are kept with it.
+    if (edit.unkept || !edit.sparedFrom) await this.pictures.keep(edit, () => {});
     // The answer to an earlier try may have been lost.
     const textOf = ({ xml }: StoredEdit) => xml.replace(/kept:\d+| versionId="[^"]*"/g, '');
     for (const other of this.setAside()) if (textOf(other) === textOf(edit)) this.throwAway(other);

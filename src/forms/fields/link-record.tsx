@@ -67,7 +67,7 @@ function LinkRecord(field: FieldProps) {
       }}
     />
   );
-  const note = text && !isInUse.current ? LEFT[search.state] : undefined;
+  const note = text && !linked && !isInUse.current ? LEFT[search.state] : undefined;
   const after = (
     <>
       {control}
