@@ -254,7 +254,7 @@ export class EditedRecords implements IStateful {
         if (restored.getByName(name) == null && record.getByName(name) != null) restored._store(name, '');
       }
       this.takeEdit(restored);
-      this.announce([restored, record], 'Update');
+      this.announce([oldRecord, record], 'Update');
       return new RecordSetModifiedMemento(restored, record, source!, fields);
     }
     const inverse = memento.action === 'Insert' ? 'Delete' : 'Insert';
