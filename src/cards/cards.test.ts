@@ -7,6 +7,7 @@ import type { RecordAction } from '../edits/edited-records.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { deviceCache } from '../offline/kept-files/device-cache.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
+import { changedFields } from '../records/as-read.ts';
 import { Record } from '../records/record.ts';
 import { Resource } from '../resources/resource.ts';
 import { SurfaceContainerFactory } from '../surfaces/container-factory.ts';
@@ -181,6 +182,21 @@ test('a new note joins the others on the card, which stay as they are also when 
   await vi.waitFor(() => expect(text()).toContain('Nobody'));
   expect(text()).toContain('Gate is open');
   expect([...element.querySelectorAll('.note')].indexOf(former!)).toBe(1);
+});
+
+test('what was saved of the record on a card can be taken back there', async () => {
+  const widget = await showCard(await tappedParcel());
+  await vi.waitFor(() => expect(widget.params.isLoaded).toBe(true));
+  const record = () => widget.recordSet.getByIndex(0)!;
+  const former = record().val('LAND_USE');
+  const changed = record().clone();
+  changed.val('LAND_USE', 'Other');
+  const { recordChanged } = Resource.getResource(changed.getResourceName()!, 'MX')!;
+  recordChanged._notify({ records: [changed, record()], action: 'Update' });
+  await vi.waitFor(() => expect(record().val('LAND_USE')).toBe('Other'));
+  expect(changedFields(record())).not.toContain('LAND_USE');
+  record().val('LAND_USE', former);
+  expect(changedFields(record())).toContain('LAND_USE');
 });
 
 test('a new, a changed and a deleted note are known to the parcel itself, which is drawn anew', async () => {

@@ -10,6 +10,7 @@ import { debug } from '../../foundation/util/log.ts';
 import { isTrue, resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { compileScript, evaluate } from '../../platform/scripts/script-host.ts';
 import { checkEntries } from '../../platform/widgets/missing-entries.ts';
+import { noteAsRead } from '../../records/as-read.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import type { Resource } from '../../resources/resource.ts';
@@ -304,8 +305,10 @@ export class IWidget {
       const merged = former.clone();
       // What the card calculates it works out anew.
       const calculated = listOf(this.binding.CalculatedField).map(({ Name }) => Name);
-      for (const name of changed.getNames())
-        if (!calculated.includes(name)) merged.setByName(name, changed.getByName(name));
+      const names = changed.getNames().filter((name) => !calculated.includes(name));
+      for (const name of names) merged.setByName(name, changed.getByName(name));
+      // All of that is saved: whoever goes back to the former value changes the record again.
+      noteAsRead(merged, names);
       // With its key it keeps its place among the others.
       if (merged.getKey() !== former.getKey()) shown.removeRecord(former.getKey(), true);
       shown.setRecord(merged, true);
