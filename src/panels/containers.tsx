@@ -2,6 +2,7 @@ import type { ComponentType, VNode } from 'preact';
 import { resolveName } from '../foundation/names/names.ts';
 import { connected } from '../foundation/store/connected.tsx';
 import { StoreManager } from '../foundation/store/store-manager.ts';
+import { type Entries, openEntries } from '../state/open-entries.ts';
 import { closeCommandMenu } from './command-menu/actions.ts';
 import { PANEL_ACTIONS, type PanelAction } from './state/actions.ts';
 import {
@@ -12,6 +13,7 @@ import {
   type PanelKind,
   WORKFLOW_PANEL,
 } from './state/kinds.ts';
+import type { SurfacePanel } from './state/types.ts';
 import { CommandMenuPanelEvents, WorkflowPanelEvents } from './surface-events.ts';
 import { ExternalWrapper } from './views/external-wrapper.tsx';
 import { Modal, ModalV2 } from './views/modals.tsx';
@@ -50,6 +52,18 @@ function fullScreenOperations(dispatch: Dispatch): Operations {
   };
 }
 
+/** What would be lost with the other panels of the kind that are on show: the steps of another workflow, or entries. */
+function othersInUse(kind: PanelKind, id: string): Entries[] {
+  const panels: SurfacePanel[] = StoreManager.get(`${kind.branch}.${kind.list}`) ?? [];
+  const closed = panels.find((panel) => panel.id === id);
+  return openEntries.filter(
+    ({ panelKey, isHidden, hasAny, shared }) =>
+      !isHidden &&
+      (shared ? shared !== closed?.answers : hasAny) &&
+      panels.some((panel) => panel !== closed && panel.panelKey === panelKey),
+  );
+}
+
 /** Of the panels that a workflow runs in. Closing one for good ends a nested workflow, for which its parent waits. */
 function workflowOperations(
   kind: PanelKind,
@@ -68,9 +82,12 @@ function workflowOperations(
     },
     [`remove${name}`]: (id) => {
       events._notify({ action: 'remove' });
-      const isNested = (StoreManager.get('QEL.MX.ProcessArr')?.length ?? 0) > 0;
+      const others = othersInUse(kind, id);
+      // What lies over the step of a workflow doesn't end it.
+      const isNested =
+        !others.some(({ shared }) => shared) && (StoreManager.get('QEL.MX.ProcessArr')?.length ?? 0) > 0;
       const subprocessId = isNested ? StoreManager.get('QEL.MX.Workflow.data')?.subprocessId : undefined;
-      dispatch(actions.closeAll());
+      if (others.length === 0) dispatch(actions.closeAll());
       if (isNested) {
         const executed = resolveName('Qel.Cookbook.Action')?.Executed;
         executed?._notify({ success: false, action: 'cancel', subprocessId });

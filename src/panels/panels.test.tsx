@@ -160,6 +160,25 @@ describe('what the user does', () => {
     expect(isVisible('kept')).toBe(false);
   });
 
+  test('the cross of a panel that lies over a workflow’s step closes that panel alone, and each calls back its own owner', () => {
+    const log: string[] = [];
+    const executed = { _notify: () => log.push('cancelled') };
+    publish('Qel.Cookbook.Action', { Executed: executed });
+    workflow = { ProcessArr: [{}], Workflow: { data: {} } };
+    open('WorkflowPanel', {
+      id: 'step',
+      answers: { hasAny: false },
+      onCloseCallback: () => log.push('step'),
+    });
+    open('WorkflowPanel', { id: 'hint', onCloseCallback: () => log.push('hint') });
+    open('WorkflowPanel', { id: 'plain' });
+    cross('plain').click();
+    cross('hint').click();
+    expect([find('plain'), find('hint'), isVisible('step')]).toEqual([null, null, true]);
+    cross('step').click();
+    expect(log).toEqual(['hint', 'cancelled', 'step']);
+  });
+
   test('a way out asks first when something was entered, also on an earlier panel of the same owner', async () => {
     const form = '<form><input id="note"></form>';
     const answers = { hasAny: false };

@@ -286,7 +286,7 @@ const WORKFLOW_DEFAULTS = { showFinishButton: 'false' };
 
 export class WorkflowPanelSurface extends StoreSurface {
   constructor(params?: SurfaceContainerParameters) {
-    super(WORKFLOW_PANEL, params, WORKFLOW_DEFAULTS, ['showFinishButton', 'isMap']);
+    super(WORKFLOW_PANEL, params, WORKFLOW_DEFAULTS, ['showFinishButton', 'isMap', 'onCloseCallback']);
   }
 
   get newWorkflowPanel(): SurfacePanel {

@@ -50,7 +50,7 @@ export interface SurfacePanel {
   width?: string;
   height?: string;
   text?: string;
-  /** Only of command-menu panels; the other kinds keep one for the whole branch. */
+  /** Of the kinds that may show several panels; the others keep one for the whole branch. */
   onCloseCallback?: OnClose;
 }
 

@@ -121,6 +121,11 @@ export class FullScreenPanel extends SidePanels {
 export class WorkflowPanel extends SidePanels {
   protected readonly kind = WORKFLOW_PANEL;
 
+  /** Who describes a panel by an action may have left it to the branch. */
+  protected override callbackOf(panel: SurfacePanel): OnClose | undefined {
+    return 'onCloseCallback' in panel ? panel.onCloseCallback : super.callbackOf(panel);
+  }
+
   render() {
     return this.draw(this.panels, { className: join('stack-5', this.width) });
   }
