@@ -12,6 +12,7 @@ import {
 import { ExternalWrapper } from '../panels/views/external-wrapper.tsx';
 import { useFocus } from '../panels/views/focus.ts';
 import { ModalContents } from '../panels/views/modals.tsx';
+import type { DetailPanelState } from '../state/branches/detail-panel.ts';
 import { type MainContainerState, toggleSlideMenu } from '../state/branches/main-container.ts';
 import { DetailPanel } from './details/detail-panel.tsx';
 import { DrawingBar } from './drawing-bar/drawing-bar.tsx';
@@ -20,6 +21,7 @@ import { SidePanel } from './lists/side-panel.tsx';
 import { VantuMapContainer } from './map-view.tsx';
 import { MapController } from './menus/map-menu.tsx';
 import { SettingMenu } from './menus/setting-menu.tsx';
+import { Region } from './region.tsx';
 import { SearchToolbarContainer } from './search-bar/search-bar.tsx';
 import { StartupScreenContainer } from './startup-card.tsx';
 import { UnfinishedBar } from './unfinished/unfinished-bar.tsx';
@@ -35,6 +37,17 @@ interface MainPanelProps extends MainContainerState {
 /** What fills each panel. The same at each drawing of the layout, or all panels would be drawn with it. */
 const contents = <ExternalWrapper />;
 const modalContents = <ModalContents />;
+const details = <DetailPanel />;
+
+/** Its element stays, also without a card. */
+const DetailRegion = connected(
+  ({ recordSet }: DetailPanelState) => (
+    <Region class="panel on-right on-bottom stack-1 id-panel-details height-auto" opened={recordSet}>
+      {details}
+    </Region>
+  ),
+  'QEL.OVV.DetailPanel',
+);
 
 /**
  * Where everything stands on the screen. Regions that have nothing to show take no room. What they show hangs on their
@@ -68,9 +81,7 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
               <VantuMapContainer id="qelMapDiv" />
             </section>
           </div>
-          <div class="panel on-right on-bottom stack-1 id-panel-details height-auto">
-            <DetailPanel />
-          </div>
+          <DetailRegion />
           <SidePanel panelId="Site" />
           <SidePanel panelId="Contact" />
           <LegendPanel />

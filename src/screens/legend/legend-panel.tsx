@@ -3,6 +3,7 @@ import { connected } from '../../foundation/store/connected.tsx';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
 import { close, type LegendPanelState, updateLayer } from '../../state/branches/legend-panel.ts';
 import { TopToolbar } from '../menus/top-toolbar.tsx';
+import { Region } from '../region.tsx';
 
 interface LegendProps extends Partial<LegendPanelState> {
   /** Has the legend read the layer anew. */
@@ -64,7 +65,7 @@ function LayerCard({ layer, update }: { layer: IMapLayer; update: LegendProps['u
 function LegendComponent({ isShown, qelLayers = {}, update, close }: LegendProps) {
   if (isShown !== true) return null;
   return (
-    <div class="panel width-80 on-right stack-1">
+    <Region class="panel width-80 on-right stack-1">
       <TopToolbar menuType="TopToolbar_Legend" onClose={close} />
       <section class="card-section bg-light">
         <p>Layers</p>
@@ -76,7 +77,7 @@ function LegendComponent({ isShown, qelLayers = {}, update, close }: LegendProps
           ))}
         </ul>
       </section>
-    </div>
+    </Region>
   );
 }
 

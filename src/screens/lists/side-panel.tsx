@@ -6,6 +6,7 @@ import type { RecordSet } from '../../records/record-set.ts';
 import { addCardList } from '../../state/branches/card-list.ts';
 import { close, type SidePanelState } from '../../state/branches/side-panel.ts';
 import { TopToolbar } from '../menus/top-toolbar.tsx';
+import { Region } from '../region.tsx';
 import { CardList } from './card-list.tsx';
 
 /** The lists that have a place on the screen. */
@@ -30,6 +31,7 @@ class SideComponent extends Component<SideProperties, { card: RecordSet | null }
   private shown: RecordSet | undefined;
   /** The card over which the list was opened. */
   private cardBelow: RecordSet | null = null;
+  private opening = {};
   /** What is shown only holds the place of a list. */
   private isAwaited = false;
   private handedOver: SidePanelState['panels'] | undefined;
@@ -70,7 +72,10 @@ class SideComponent extends Component<SideProperties, { card: RecordSet | null }
     const { recordSet, options } = panels[id] ?? {};
     if (recordSet !== this.shown) {
       // What was awaited keeps its place: meanwhile another card may have been opened over it.
-      if (!this.isAwaited || !recordSet) this.cardBelow = StoreManager.get(CARD);
+      if (!this.isAwaited || !recordSet) {
+        this.cardBelow = StoreManager.get(CARD);
+        this.opening = {};
+      }
       this.shown = recordSet;
       this.isAwaited = options?.isWaiting === true;
     }
@@ -78,7 +83,8 @@ class SideComponent extends Component<SideProperties, { card: RecordSet | null }
     const isOverCard = this.cardBelow !== null && this.cardBelow === StoreManager.get(CARD);
     const classes = ['panel on-right stack-1', isOverCard && 'is-over-card', className];
     return (
-      <div
+      <Region
+        opened={this.opening}
         class={classes.filter(Boolean).join(' ')}
         style={{ '--place': String(Object.keys(panels).indexOf(id) + 1) }}
       >
@@ -86,7 +92,7 @@ class SideComponent extends Component<SideProperties, { card: RecordSet | null }
         <section class="panel-section order2-2 stack-1 panel-body js-list-view">
           <CardList listId={id} />
         </section>
-      </div>
+      </Region>
     );
   }
 }

@@ -1,0 +1,66 @@
+import './main-screen.css';
+import { render } from 'preact';
+import { afterEach, expect, test, vi } from 'vitest';
+import { page as browser } from 'vitest/browser';
+import { StoreManager } from '../foundation/store/store-manager.ts';
+import { WorkflowPanelContainer } from '../panels/containers.tsx';
+import { WorkflowPanelSurface } from '../panels/surfaces.ts';
+import { setupQelStore } from '../start/store-tree.ts';
+import * as legend from '../state/branches/legend-panel.ts';
+import { LegendPanel } from './legend/legend-panel.tsx';
+
+vi.spyOn(console, 'debug').mockImplementation(() => {});
+vi.spyOn(console, 'error').mockImplementation(() => {});
+
+const page = document.body.appendChild(document.createElement('main'));
+const toggleLegend = () => StoreManager.getStore().dispatch(legend.toggle());
+
+function openStep(answers: object): WorkflowPanelSurface {
+  const panel = new WorkflowPanelSurface({ answers: answers as any, buttons: [] });
+  panel.render(document.createElement('p'), () => panel.show());
+  return panel;
+}
+
+/** Whether a touch in the middle of the legend reaches it. */
+function isLegendInReach(): boolean {
+  const element = page.querySelector('.width-80')!;
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return element.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+}
+
+afterEach(async () => {
+  render(null, page);
+  await browser.viewport(390, 844);
+});
+
+test.each([
+  ['beside a tablet’s', 1024, 768],
+  ['before a narrow tablet’s', 768, 1024],
+  ['before a phone’s', 390, 844],
+])('what is opened stands %s step until another workflow covers it', async (_where, width, height) => {
+  await browser.viewport(width, height);
+  setupQelStore();
+  render(
+    <div class="off-canvas-wrap">
+      <WorkflowPanelContainer />
+      <div class="inner-wrap">
+        <div class="wrapper-panel id-wrapper-body">
+          <LegendPanel />
+        </div>
+      </div>
+    </div>,
+    page,
+  );
+  const visit = { hasAny: false };
+  const first = openStep(visit);
+  toggleLegend();
+  await expect.poll(isLegendInReach).toBe(true);
+  const second = openStep(visit);
+  first.remove();
+  await expect.poll(isLegendInReach).toBe(true);
+  const other = openStep({ hasAny: false });
+  await expect.poll(isLegendInReach).toBe(false);
+  other.remove();
+  second.remove();
+  await expect.poll(isLegendInReach).toBe(true);
+});

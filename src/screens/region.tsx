@@ -1,0 +1,26 @@
+import type { ComponentChildren, CSSProperties } from 'preact';
+import { useRef } from 'preact/hooks';
+import { connected } from '../foundation/store/connected.tsx';
+import { panelOnTop } from '../panels/on-top.ts';
+
+interface RegionProps {
+  class: string;
+  style?: CSSProperties;
+  children?: ComponentChildren;
+  /** Another value with each opening; one that goes with the region needs none. */
+  opened?: unknown;
+}
+
+/**
+ * A part of the main screen that opens and closes. What is opened while the step of a workflow is on show stands beside it or, where
+ * there is no room, before it. What was open already waits behind the step.
+ */
+export const Region = connected<RegionProps>(
+  ({ class: classes, opened, onTop, ...region }: RegionProps & { onTop: unknown }) => {
+    const opening = useRef({ opened, onTop });
+    if (opening.current.opened !== opened) opening.current = { opened, onTop };
+    const isOver = onTop !== null && opening.current.onTop === onTop;
+    return <div class={isOver ? `${classes} is-over-step` : classes} {...region} />;
+  },
+  () => ({ onTop: panelOnTop() }),
+);
