@@ -1,6 +1,6 @@
 /**
- * Many seeded days of work with replicated tables: edits on the device and elsewhere, broken lines, lost answers, starts in the
- * middle of a run and wrong clocks. After each, both sides have to be equal with no edit missing: `node bench/replication-days.mjs`.
+ * Many seeded days of work with replicated tables: edits on the device and elsewhere, broken lines, lost answers, wrong clocks, and a
+ * phone that ends the app at any moment, also three times in a row. After each, both sides have to be equal with no edit missing: `node bench/replication-days.mjs`.
  *
  *   --days 100
  *   --seed 1     of the first day

@@ -1,15 +1,18 @@
 /**
  * A note on a parcel, from the tap to the data service: `node bench/workflow.mjs`. It measures how long the user waits for a step,
- * and then cuts the line when finished photo notes are sent, before or after the service has done its work, and closes the app in
- * between: each note has to be on the service once, with its photo.
+ * and then cuts the line when finished photo notes are sent, before or after the service has done its work, and kills the app in
+ * between, in the end three times within a minute: each note has to be on the service once, with its photo if it has one.
  *
  *   --quick        only measures
  *   --cpu 4        how many times slower than this machine the processor is
  *   --address …    of a running server, in place of the built product
  */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
-import { newDevice, openForMeasuring, whenSettled } from '../tools/built-page.mjs';
+import { killDevice, newDevice, openForMeasuring, whenSettled } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -26,14 +29,28 @@ const PHOTO = fileURLToPath(new URL('../docs/app.jpg', import.meta.url));
 const { address, close, control } = await openForMeasuring(values.address);
 
 await control({ mend: true, reset: true });
-const context = await newDevice({ viewport: { width: 390, height: 844 }, hasTouch: true });
-// Whoever drives a browser gets each line of its log, which takes longer than the step. A phone has no such listener.
-await context.addInitScript(() => {
-  console.log = () => {};
-});
-const page = await context.newPage();
+const folder = mkdtempSync(join(tmpdir(), 'device-'));
 const failures = [];
-page.on('pageerror', ({ message }) => failures.push(message));
+let context;
+let page;
+
+async function openApp() {
+  context = await newDevice({ viewport: { width: 390, height: 844 }, hasTouch: true }, folder);
+  // Whoever drives a browser gets each line of its log, which takes longer than the step. A phone has no such listener.
+  await context.addInitScript(() => {
+    console.log = () => {};
+  });
+  page = await context.newPage();
+  page.on('pageerror', ({ message }) => failures.push(message));
+  await page.goto(address);
+  await isReady();
+}
+
+/** A phone ends the app without a word, and the user opens it again. */
+async function killApp() {
+  await killDevice(context, page);
+  await openApp();
+}
 
 const button = (name) => page.getByRole('button', { name, exact: true });
 const isReady = () => whenSettled(page);
@@ -83,8 +100,7 @@ async function leave() {
 
 const middle = (times) => Math.round(times.sort((a, b) => a - b)[Math.floor(times.length / 2)]);
 
-await page.goto(address);
-await isReady();
+await openApp();
 await openParcel();
 await page.waitForTimeout(2000);
 const device = await context.newCDPSession(page);
@@ -108,7 +124,7 @@ console.log(
   `\nFrom the tap to the first field: ${middle(first)} ms. From Next to the next step: ${middle(next)} ms.`,
 );
 
-/** How often a photo note of that title is on the service, in the user's edit version. */
+/** How often a note of that title is on the service, in the user's edit version: those that were cut with their photos. */
 const countNotes = (title) =>
   page.evaluate(
     (text) =>
@@ -116,7 +132,7 @@ const countNotes = (title) =>
         const question = {
           datasource: 'Wrenford.ida/Notes',
           fields: 'IMAGE_BODY',
-          query: `TITLE = '${text}' and IMAGE_BODY like 'GetMedia%'`,
+          query: `TITLE = '${text}'${text.startsWith('Cut') ? " and IMAGE_BODY like 'GetMedia%'" : ''}`,
         };
         const take = (answer) => resolve([answer.Response.Results.Data?.Row ?? []].flat().length);
         window.Qel.Env.Connections.MX.getJson('GetQuery.aspx', question, take, () => resolve(-1));
@@ -155,12 +171,22 @@ for (const cut of values.quick ? [] : ['before', 'after']) {
       }
       if (closes) {
         sent.catch(() => {});
-        await page.reload();
-        await isReady();
+        await killApp();
       } else await sent;
       await control({ mend: true });
     }
   }
+}
+for (let end = 1; end <= 3 && !values.quick; end++) {
+  const title = `Before end ${end}`;
+  titles.push(title);
+  await openParcel();
+  await openNotes();
+  await button('Write a note').click();
+  await page.locator('#TITLE').fill(title);
+  await button('Finish').click();
+  await page.locator('#TITLE').waitFor({ state: 'hidden' });
+  await killApp();
 }
 if (titles.length > 0) await send();
 let lost = 0;
@@ -174,5 +200,6 @@ for (const title of titles) {
 }
 for (const message of failures) console.log(`Error on the page: ${message}`);
 await context.close();
+rmSync(folder, { recursive: true, force: true });
 await close();
 process.exit(lost > 0 || failures.length > 0 ? 1 : 0);

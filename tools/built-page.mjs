@@ -87,10 +87,19 @@ export async function openForMeasuring(givenAddress) {
 
 /**
  * For measurements: a new device, with a storage on the disk as a phone has it. In the contexts that a browser opens beside
- * its own, all files lie in the memory of another process, and a database there is many times slower.
+ * its own, all files lie in the memory of another process, and a database there is many times slower. One with a folder finds there
+ * what an earlier one has left.
  */
-export function newDevice(options) {
-  return chromium.launchPersistentContext('', { executablePath: findChromium(), ...options });
+export function newDevice(options, folder = '') {
+  return chromium.launchPersistentContext(folder, { executablePath: findChromium(), ...options });
+}
+
+/** Ends the browser as a phone ends an app: nothing is written to the disk any more. */
+export async function killDevice(context, page) {
+  const session = await context.newCDPSession(page);
+  const closed = new Promise((resolve) => context.once('close', resolve));
+  session.send('Browser.crash').catch(() => {});
+  await closed;
 }
 
 /** Waits until the app has started and the device holds its tables, which come behind the start. */
