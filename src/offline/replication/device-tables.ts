@@ -198,16 +198,17 @@ export class DeviceTables {
   }
 
   /**
-   * Takes away versions that are over, and that the data service has. Where a later one waits to be sent, they tell that it has the
-   * record.
+   * Takes away versions that are over, and that the data service has. Where a later one waits to be sent, or was refused and may be
+   * sent again, they tell that it has the record.
    */
   async clearRetired({ tableName, lastRowId }: ReplicatedTable): Promise<void> {
     const name = quoted(tableName);
     await inTransaction(this.database, (transaction) =>
       transaction.execute(
         `DELETE FROM ${name} WHERE _STATUS = 'Deleted' AND ${ROW_NUMBER} <= ? AND ${NOT_REFUSED}
-         AND _QEL_ID NOT IN (SELECT _QEL_ID FROM ${name} WHERE ${ROW_NUMBER} > ?)`,
-        [lastRowId, tableName, lastRowId],
+         AND _QEL_ID NOT IN (SELECT _QEL_ID FROM ${name} WHERE ${ROW_NUMBER} > ?)
+         AND _QEL_ID NOT IN (SELECT recordId FROM ${REFUSED} WHERE tableName = ?)`,
+        [lastRowId, tableName, lastRowId, tableName],
       ),
     );
   }

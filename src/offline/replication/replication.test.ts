@@ -182,6 +182,19 @@ describe('a field without a value', () => {
     expect(emptied.map((name) => added.getAttribute(name))).toEqual([null, null, null]);
   });
 
+  test('is emptied at the service also where that takes the change only on a later day', async () => {
+    await sync(notes());
+    await write('Update', { _QEL_ID: '0_2', BODY: '' });
+    await world.control({ refuse: { resource: 'Notes', times: 3 } });
+    for (let run = 0; run < 3; run++) await syncAgain();
+    endApp();
+    await startApp();
+    await sync(notes());
+    const [{ id }] = listUnacceptedEdits();
+    await retryUnacceptedEdit(id);
+    expect((await world.state()).transactions.at(-1).xml).toContain('BODY=""');
+  });
+
   test('is left alone at the service where the configuration doesn’t have it fetched', async () => {
     const table = { ...notes(), fields: '_QEL_ID, BODY' };
     await sync(table);
