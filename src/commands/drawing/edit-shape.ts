@@ -16,7 +16,7 @@ import { latLngToPixel, PixelReference, pixelToLatLng } from '../../resources/pi
 import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { AbstractCommand, type CommandOutcome } from '../base/abstract-command.ts';
-import { layUnsentOver } from '../query/unsent-records.ts';
+import { askWithUnsent, layUnsentOver } from '../query/unsent-records.ts';
 import { drawingSessionOf } from './drawing-session.ts';
 import { layerOf } from './drawings-layer.ts';
 
@@ -87,18 +87,23 @@ function wholeRecord(
     keyValue: String(given.getKey()),
     returnFullWkt: 'true',
   };
-  const page = 'GetByKey.aspx';
-  const finish = (answer: ServerJSON | null) => {
+  const question = { connection, resource, page: 'GetByKey.aspx', params };
+  const read = (answer: ServerJSON | null) => {
     const found = answer && JSON2RecordSet(answer, keyFields, resource)[0]?.getByIndex(0);
     const records = new RecordSet(keyFields);
     records.setRecord(found?.val('GEOMETRY') ? found : given.clone(), true);
-    layUnsentOver(records, { connection, resource, page, params }, () => {
-      const record = records.getByIndex(0);
-      callback(record?.val('GEOMETRY') ? record : null);
-    });
+    return records;
   };
-  if (connection) connection.getJson(page, params, finish, () => finish(null));
-  else finish(null);
+  const take = (records: RecordSet) => {
+    const record = records.getByIndex(0);
+    callback(record?.val('GEOMETRY') ? record : null);
+  };
+  const takeGiven = () => {
+    const records = read(null);
+    layUnsentOver(records, question, () => take(records));
+  };
+  if (connection) askWithUnsent(question, read, take, takeGiven);
+  else takeGiven();
 }
 
 /** What draws the record: its own symbology where the layer keeps that, else what the style makes of it. */

@@ -121,6 +121,27 @@ test.each([
   expect(changedFields(changed)).toEqual([]);
 });
 
+test('what goes out while the service answers is in that answer all the same', async () => {
+  let tellSent: (actions: object[]) => void = () => {};
+  const client = { addCallback: (_event: string, hear: any) => (tellSent = hear), removeCallback: vi.fn() };
+  Object.assign(Connections.MX, { getTransactionClient: () => client });
+  const callback = vi.fn();
+  makeCommand({ Service: 'GetQuery' }).exec(undefined, callback);
+  leaveUnsent('Acct/Parcels', 'Update _QEL_ID="1" TITLE="corrected" PHOTO="kept:7"', 'Insert _QEL_ID="s_1"');
+  tellSent([{ action: 'Update', resource: 'Acct/Parcels' }]);
+  vi.mocked(editQueue.unsent).mockReturnValue([]);
+  vi.mocked(editQueue.waitingEdits).mockReturnValue([]);
+  getJson.mock.lastCall![2](answerWith({ _QEL_ID: '1', TITLE: 'former', PHOTO: 'old' }));
+  await vi.waitFor(() => expect(callback).toHaveBeenCalled());
+  const records: Record[] = callback.mock.lastCall![0].toArray();
+  const read = records.map((record) => ['_QEL_ID', 'TITLE', 'PHOTO'].map((name) => record.val(name)));
+  expect(read).toEqual([
+    ['s_1', undefined, undefined],
+    ['1', 'corrected', 'old'],
+  ]);
+  expect(client.removeCallback).toHaveBeenCalledOnce();
+});
+
 test('a record that only this device has is told from what waits to be sent', async () => {
   leaveUnsent('Acct/Parcels', 'Insert _QEL_ID="17" LABEL="Gate"');
   const callback = vi.fn();

@@ -27,7 +27,7 @@ import {
 } from '../base/question-control.ts';
 import { orderByHeading } from './heading-order.ts';
 import { queryParameters } from './query-parameters.ts';
-import { layUnsentOver } from './unsent-records.ts';
+import { askWithUnsent, layUnsentOver } from './unsent-records.ts';
 
 /** Gets the records of each answer. After a failure the set is empty and the reason stands beside it. */
 export type QueryCallback = (recordSet: RecordSet, failure?: unknown) => void;
@@ -173,23 +173,22 @@ export class QueryCommand extends AbstractCommand {
     }
     const page = `${Service}.aspx`;
     const params = queryParameters({ ...this.params, ...run });
-    const take = (result: RecordSet) =>
-      layUnsentOver(result, { connection, resource: String(ResourceName), page, params }, () => {
-        this.records = result.toArray();
-        const change = ModifyRecordSetDelegate ? getPackage(ModifyRecordSetDelegate) : undefined;
-        if (typeof change === 'function') change(result, finish);
-        else finish(result);
-      });
+    const question = { connection, resource: String(ResourceName), page, params };
+    const take = (result: RecordSet) => {
+      this.records = result.toArray();
+      const change = ModifyRecordSetDelegate ? getPackage(ModifyRecordSetDelegate) : undefined;
+      if (typeof change === 'function') change(result, finish);
+      else finish(result);
+    };
     const first = passed?.getByIndex(0);
     if (first && params.keyName && this.isOnlyHere(first)) {
       const known = new RecordSet(first.getCompositeKeyField());
       known.setRecord(first.clone(), true);
-      take(known);
+      layUnsentOver(known, question, () => take(known));
       return;
     }
-    const read = (json: ServerJSON) =>
-      take(JSON2RecordSet(json, undefined, ResourceName)?.[0] ?? new RecordSet());
-    connection.getJson(page, params, read, fail);
+    const read = (json: ServerJSON) => JSON2RecordSet(json, undefined, ResourceName)?.[0] ?? new RecordSet();
+    askWithUnsent(question, read, take, fail);
   }
 
   // Around the device.

@@ -1,6 +1,11 @@
 import { waitingInOutboxes } from '../../edits/queue/outboxes.ts';
 import { countEdits, readContents, unsentRecords } from '../../edits/queue/waiting-edits.ts';
-import { type IConnection, listOf, type RequestParameters } from '../../foundation/connection/types.ts';
+import {
+  type IConnection,
+  listOf,
+  type RequestParameters,
+  type ServerJSON,
+} from '../../foundation/connection/types.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
 import { error } from '../../foundation/util/log.ts';
@@ -31,8 +36,14 @@ interface Unsent {
   isInTable?: boolean;
 }
 
-async function unsentOf(resource: string): Promise<Unsent[]> {
-  const queued = Object.keys(Connections).flatMap((id) => unsentRecords(id, resource));
+/** What has gone out since a question was put, by the names of resources in small letters. */
+type Sent = Map<string, Unsent[]>;
+
+const queuedOf = (resource: string): Unsent[] =>
+  Object.keys(Connections).flatMap((id) => unsentRecords(id, resource));
+
+async function unsentOf(resource: string, sent?: Sent): Promise<Unsent[]> {
+  const queued = [...(sent?.get(resource.toLowerCase()) ?? []), ...queuedOf(resource)];
   const edits = (await waitingInOutboxes()).sort((one, other) => one.savedAt - other.savedAt);
   const rows = edits.flatMap((edit) => edit.rows);
   const inTables = rows
@@ -89,10 +100,10 @@ function takeValues(record: DataRecord, changed: DataRecord): void {
 }
 
 /** Does with the linked records what `layUnsentOver` promises. `links` is the configured text. */
-async function takeUnsentLinks(records: DataRecord[], links: string): Promise<void> {
+async function takeUnsentLinks(records: DataRecord[], links: string, sent?: Sent): Promise<void> {
   const configured: Record<string, Link> = JSON.parse(links);
   for (const [name, { To = '', FromKey = '', ToKey = '' }] of Object.entries(configured)) {
-    for (const unsent of await unsentOf(To)) {
+    for (const unsent of await unsentOf(To, sent)) {
       const parentKey = unsent.values[ToKey];
       const linked: DataRecord[] = records.flatMap(
         (record) => record.getProperty('link')?.[name]?.toArray() ?? [],
@@ -163,9 +174,9 @@ async function asksFor(record: DataRecord, { page, params, resource }: Question)
   return !params.geo || liesAt(record, params);
 }
 
-async function takeUnsent(records: RecordSet, question: Question): Promise<void> {
+async function takeUnsent(records: RecordSet, question: Question, sent?: Sent): Promise<void> {
   const { connection, resource, params } = question;
-  for (const unsent of await unsentOf(resource)) {
+  for (const unsent of await unsentOf(resource, sent)) {
     // The device has answered out of its tables, as they are now.
     if (unsent.isInTable && connection === Connections.LOCAL) continue;
     const known = records.toArray().find((each) => String(each.val('_QEL_ID')) === unsent.values._QEL_ID);
@@ -185,15 +196,53 @@ async function takeUnsent(records: RecordSet, question: Question): Promise<void>
  * question is about them, those that were changed here get their new values, and those that were deleted here are taken away; the
  * linked ones too. Calls back in any case, and at once where nothing waits.
  */
-export function layUnsentOver(records: RecordSet, question: Question, callback: () => void): void {
+export function layUnsentOver(
+  records: RecordSet,
+  question: Question,
+  callback: () => void,
+  sent?: Sent,
+): void {
   const { waiting, setAside } = countEdits();
-  if (waiting + setAside === 0) {
+  if (waiting + setAside === 0 && !sent?.size) {
     callback();
     return;
   }
   const { links } = question.params;
-  takeUnsent(records, question)
-    .then(() => (links ? takeUnsentLinks(records.toArray(), String(links)) : undefined))
+  takeUnsent(records, question, sent)
+    .then(() => (links ? takeUnsentLinks(records.toArray(), String(links), sent) : undefined))
     .catch(error)
     .then(callback);
+}
+
+/**
+ * Puts the question, and lays over the records of its answer what that need not know: also what has gone out since, for the service may
+ * have answered before it got that.
+ */
+export function askWithUnsent(
+  question: Question,
+  read: (answer: ServerJSON) => RecordSet,
+  take: (records: RecordSet) => void,
+  fail: (failure: unknown) => void,
+): void {
+  const { connection, page, params } = question;
+  const client = connection.getTransactionClient?.();
+  const sent: Sent = new Map();
+  const handle = client?.addCallback('transactionComplete', (actions) => {
+    for (const name of new Set(actions.map(({ resource }) => resource.toLowerCase())))
+      sent.set(name, [...(sent.get(name) ?? []), ...queuedOf(name)]);
+  });
+  const end = () => client?.removeCallback('transactionComplete', handle);
+  connection.getJson(
+    page,
+    params,
+    (answer: ServerJSON) => {
+      end();
+      const records = read(answer);
+      layUnsentOver(records, question, () => take(records), sent);
+    },
+    (failure: unknown) => {
+      end();
+      fail(failure);
+    },
+  );
 }

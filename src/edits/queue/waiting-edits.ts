@@ -113,9 +113,14 @@ export function unsentRecords(connectionId: string, resourceName: string): Unsen
 
 /** The value of an unsent record's field with its photos and recordings as whole contents; undefined when one can't be read now. */
 async function withContents(value: string): Promise<string | undefined> {
-  const contents = new Map<string, string | undefined>();
+  const contents = new Map<string, string>();
   try {
-    for (const id of keptIdsIn(value)) contents.set(id, await editQueue.contentOf(id));
+    for (const id of keptIdsIn(value)) {
+      const content = await editQueue.contentOf(id);
+      // Its edit has gone out meanwhile.
+      if (content === undefined) return undefined;
+      contents.set(id, content);
+    }
   } catch (failure) {
     logError(failure);
     return undefined;

@@ -11,8 +11,8 @@ import {
   QuestionControl,
   type StoredConfiguration,
 } from '../../commands/base/question-control.ts';
-import { layUnsentOver } from '../../commands/query/unsent-records.ts';
-import { errorMessage, type RequestParameters } from '../../foundation/connection/types.ts';
+import { askWithUnsent } from '../../commands/query/unsent-records.ts';
+import { errorMessage, type RequestParameters, type ServerJSON } from '../../foundation/connection/types.ts';
 import { initClassEvents, type QelEvent, StaticEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -237,20 +237,19 @@ export class ShowInSurfaceCommand extends AbstractCommand {
   ): void {
     const { ResourceName = '', ModifyRecordSetDelegate } = this.params;
     const connection = Connections[this.connectionId()];
-    const take = (answer: any) => {
-      const records = JSON2RecordSet(answer, undefined, ResourceName)?.[0] ?? new RecordSet();
-      layUnsentOver(records, { connection, resource: ResourceName, page, params }, () => {
-        if (!records.getCount()) error(`ShowInSurfaceCommand: ${ResourceName} has no record for ${page}`);
-        const change = ModifyRecordSetDelegate ? getPackage(ModifyRecordSetDelegate) : undefined;
-        if (typeof change === 'function') change(records, () => draw(records));
-        else draw(records);
-      });
+    const take = (records: RecordSet) => {
+      if (!records.getCount()) error(`ShowInSurfaceCommand: ${ResourceName} has no record for ${page}`);
+      const change = ModifyRecordSetDelegate ? getPackage(ModifyRecordSetDelegate) : undefined;
+      if (typeof change === 'function') change(records, () => draw(records));
+      else draw(records);
     };
     const refuse = (failure: unknown) => {
       error(`ShowInSurfaceCommand: ${errorMessage(failure)}`);
       fail();
     };
-    if (connection) connection.getJson(page, params, take, refuse);
+    const read = (answer: ServerJSON) =>
+      JSON2RecordSet(answer, undefined, ResourceName)?.[0] ?? new RecordSet();
+    if (connection) askWithUnsent({ connection, resource: ResourceName, page, params }, read, take, refuse);
     else refuse(new Error(`there is no connection "${this.connectionId()}"`));
   }
 
