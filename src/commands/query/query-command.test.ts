@@ -3,6 +3,7 @@ import { editQueue } from '../../edits/persistence.ts';
 import { addOutbox } from '../../edits/queue/waiting-edits.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { Resources } from '../../foundation/registries/resources.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import { changedFields } from '../../records/as-read.ts';
 import { Record } from '../../records/record.ts';
@@ -208,6 +209,14 @@ test('what is known already is not asked for; a failure gives an empty set with 
   makeCommand({ Service: 'GETBYKEY' }).exec(known, callback);
   const [set, failure] = callback.mock.lastCall!;
   expect([set.getCount(), failure.message]).toEqual([0, 'offline']);
+});
+
+test('once the device holds the records, it is asked for them', () => {
+  const device = { getJson: vi.fn() };
+  Resources['ACCT/PARCELS_MX'] = { connectionObj: device } as never;
+  makeCommand({ Service: 'GETBYGEOMETRY', Geo: 'POINT(-98 38)' }).exec();
+  delete Resources['ACCT/PARCELS_MX'];
+  expect([device.getJson.mock.calls.length, getJson.mock.calls.length]).toEqual([1, 0]);
 });
 
 test('around the device it asks where it is, each time anew; following it, only when it has moved', () => {

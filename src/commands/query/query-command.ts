@@ -1,6 +1,5 @@
 import { unsentRecords } from '../../edits/queue/waiting-edits.ts';
 import { errorMessage, type RequestParameters, type ServerJSON } from '../../foundation/connection/types.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
 import { getPackage } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
 import { distanceBetweenLatLongs } from '../../geometry/earth/sphere.ts';
@@ -15,6 +14,7 @@ import {
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { connectionOf } from '../../resources/connection-of.ts';
 import { AbstractCommand } from '../base/abstract-command.ts';
 import type { CommandParameters } from '../base/parameters.ts';
 import {
@@ -147,7 +147,7 @@ export class QueryCommand extends AbstractCommand {
     const name = resource?.resourceName ?? resource?.getResourceName?.();
     const isSame = name && String(name).toLowerCase() === String(ResourceName ?? '').toLowerCase();
     const own = isSame ? resource.dataConnectionId || resource.connectionId : null;
-    return Connections[own || ConnectionId || ''];
+    return connectionOf(ResourceName, own || ConnectionId || '');
   }
 
   private send(run: RequestParameters, passed: RecordSet | undefined, answer: QueryCallback): void {
