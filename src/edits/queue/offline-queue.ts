@@ -28,6 +28,7 @@ import { type RowOutcome, tellCallbacks } from '../edit-client.ts';
 import { BrowserPictureStore, type PictureStore } from '../media/picture-store.ts';
 import {
   insertsAsUpdates,
+  recordsOf,
   requestRoot,
   requestWith,
   shareRecords,
@@ -95,7 +96,10 @@ interface Entry {
   isPassedOver?: boolean;
 }
 
-function entryOf(edit: StoredEdit, key?: string): Entry {
+function entryOf(edit: StoredEdit & { hasTakenIn?: boolean }, key?: string): Entry {
+  // Earlier versions of the app said this of all its records at once.
+  if (edit.hasTakenIn) edit.takenIn ??= [...recordsOf(edit)];
+  delete edit.hasTakenIn;
   return {
     edit,
     key,

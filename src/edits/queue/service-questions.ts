@@ -52,10 +52,11 @@ export function describeLayer(
   });
 }
 
-/** Times and numbers may come back in a longer form. */
+/** Times and numbers may come back in a longer form, and yes and no with a capital. */
 const plain = (text: unknown) =>
   String(text ?? '')
     .replace(/^([\d-]{10})T/, '$1 ')
+    .replace(/^(True|False)$/, (word) => word.toLowerCase())
     .replace(/\.0+$/, '');
 
 /** The values that come back from the service as they were sent. It writes shapes and photos in its own way. */

@@ -330,6 +330,19 @@ describe('a table', () => {
     expect(failures?.[0].table.tableName).toBe(failed);
   });
 
+  test('brings its rows while an edit of another layer gets no answer', async () => {
+    await sync(notes());
+    const held = holdRequests(/transaction/i);
+    const xml = '<Request><Insert resource="Wrenford.ida/Trees"><Row TITLE="Oak"/></Insert></Request>';
+    editQueue.add({ connectionId: 'MX', xml, temporaryResourceName: '' });
+    await expect.poll(() => held.addresses.length).toBe(1);
+    await change({ _QEL_ID: '0_1', TITLE: 'From the office' });
+    expect(await syncAgain()).toBeUndefined();
+    expect(await titlesHere()).toMatchObject({ '0_1': 'From the office' });
+    editQueue.discardAll();
+    held.letGo();
+  });
+
   test('that only sends brings no rows, and one that only brings sends none', async () => {
     await sync(notes({ oneWaySync: 'PUSH' }));
     expect(await titlesHere()).toEqual({});
