@@ -110,6 +110,30 @@ test('a workflow goes on where the app has ended, with the answers of all its st
   await vi.waitFor(async () => expect(await findDrafts()).toEqual([]));
 });
 
+test('an answer that is hidden only after the app has ended is not stored', async () => {
+  const hide = `<Field Name="TITLE"><Validators><Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Equality">
+    <Parameter Name="value" Value="no"/></Validator></Validators></Field>`;
+  const fields = `<Data><Field Name="TITLE" Type="TextBox"/><Field Name="BODY" Type="TextBox"><Listeners>
+    <Listener Class="Qel.Toolkit.UI.StatorForm.Listeners.Hide">${hide}</Listener></Listeners></Field></Data>`;
+  const ask = form('', { InputValidatorPath: fields });
+  const way = ['start > ask', 'ask > more', 'more > store', 'store > end'];
+  await world.start(process({ ask, more: form('APN'), store: service('TransactRecord') }, way));
+  await enter('TITLE', 'yes');
+  await enter('BODY', 'Two of them');
+  await press('Next');
+  await field('APN');
+  await endApp();
+  await resumeWorkflow((await findDrafts())[0]);
+  await field('APN');
+  await press('Back');
+  await enter('TITLE', 'no');
+  await vi.waitFor(() => expect(document.querySelector('#BODY')?.checkVisibility() ?? false).toBe(false));
+  await press('Next');
+  await field('APN');
+  await press('Finish');
+  await vi.waitFor(async () => expect(await storedRows('TITLE', 'BODY')).toEqual(['no ']));
+});
+
 async function finishWithRefusal(): Promise<void> {
   const fields = { ask: form('TITLE'), store: service('TransactRecord') };
   const oneStep = process(fields, ['start > ask', 'ask > store', 'store > end']);

@@ -120,7 +120,7 @@ export abstract class FormStep extends Base {
         const answered = record.clone(true);
         // What was typed on an earlier visit into a field that is hidden by now is no answer.
         for (const name of Object.keys(this.typedBefore))
-          if (!Object.hasOwn(values, name)) answered.val(name, this.cameWith[name] ?? null);
+          if (!Object.hasOwn(values, name)) answered.val(name, this.cameWith[name]);
         this.write(answered, values);
         this.typedBefore = { ...this.typedBefore, ...entered };
         this.result = new RecordSet(answered.getCompositeKeyField());
@@ -171,7 +171,7 @@ export abstract class FormStep extends Base {
 
   private noteOrigin(record: DataRecord, entered: Values): void {
     for (const name of Object.keys(entered))
-      if (!Object.hasOwn(this.cameWith, name)) this.cameWith[name] = record.val(name);
+      if (!Object.hasOwn(this.cameWith, name)) this.cameWith[name] = record.val(name) ?? null;
   }
 
   private enteredIn(values: Values, record: DataRecord): Values {
