@@ -144,6 +144,23 @@ test('what a step was given is there again when the user has gone back past it, 
   );
 });
 
+test('a new photo that is taken away again leaves the record its own', async () => {
+  const photo = form('PHOTO', { ClassName: 'TakePhoto', PhotoField: 'IMAGE_BODY' });
+  const way = ['start > photo', 'photo > more', 'more > store', 'store > end'];
+  const steps = { photo, more: form('APN'), store: service('TransactRecord') };
+  await world.start(process(steps, way), {}, recordsOf({ IMAGE_BODY: 'own' }));
+  await enter('PHOTO', 'new');
+  press('Next');
+  await field('APN');
+  press('Back');
+  await enter('PHOTO', '');
+  press('Next');
+  await field('APN');
+  press('Finish');
+  await isOver();
+  await vi.waitFor(async () => expect(await storedRows('IMAGE_BODY')).toEqual(['own']));
+});
+
 test('an answer that a later one has hidden is not stored, also when it was given on an earlier visit', async () => {
   const hide = `<Field Name="TITLE"><Validators><Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Equality">
     <Parameter Name="value" Value="no"/></Validator></Validators></Field>`;

@@ -58,7 +58,7 @@ export abstract class FormStep extends Base {
   /** What the record has got of earlier visits. */
   protected typedBefore: Values = {};
   /** What it came with in the fields that the user has filled in, on all visits. */
-  private cameWith: Values = {};
+  protected cameWith: Values = {};
   /** What the step has handed over last. */
   private result: RecordSet | undefined;
 
@@ -169,7 +169,7 @@ export abstract class FormStep extends Base {
     };
   }
 
-  private noteOrigin(record: DataRecord, entered: Values): void {
+  protected noteOrigin(record: DataRecord, entered: Values): void {
     for (const name of Object.keys(entered))
       if (!Object.hasOwn(this.cameWith, name)) this.cameWith[name] = record.val(name) ?? null;
   }

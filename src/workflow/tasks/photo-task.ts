@@ -36,9 +36,10 @@ export class TakePhoto extends FormStep {
     else record.val('PHOTO', this.own);
     const photo = PHOTO || others.PHOTO2;
     const isTakenAway = !photo && this.typedBefore.PHOTO;
-    super.write(record, {
-      ...others,
-      ...((photo || isTakenAway) && { [this._params.PhotoField]: photo ?? '' }),
-    });
+    const { PhotoField } = this._params;
+    this.noteOrigin(record, { [PhotoField]: photo });
+    // Where a new photo is taken away again, the record keeps its own.
+    const kept = photo || this.cameWith[PhotoField];
+    super.write(record, { ...others, ...((photo || isTakenAway) && { [PhotoField]: kept }) });
   }
 }
