@@ -10,11 +10,13 @@ import {
   type SendReport,
   type StorageChange,
 } from '../src/edits/queue/offline-queue.ts';
+import { recordIdOf, requestRoot, rowsOf } from '../src/edits/request-rows.ts';
 import type { TransactionClient } from '../src/edits/transaction-client.ts';
 import type { Connection } from '../src/foundation/connection/remote-connection.ts';
 import { errorMessage } from '../src/foundation/connection/types.ts';
 import { Connections } from '../src/foundation/registries/connections.ts';
 import { OperationManager } from '../src/foundation/undo/operation-manager.ts';
+import { JSON2RecordSet } from '../src/records/answers/answer-reader.ts';
 import { Record as DataRecord } from '../src/records/record.ts';
 import type { EditService } from './edit-service.ts';
 
@@ -176,16 +178,36 @@ export class EditApp {
     const note = new DataRecord('_QEL_ID', 'Notes');
     const marks = { _QEL_ID: `${this.session}_${number}`, _SESSIONID: this.session, _RECSEQ: String(number) };
     for (const [name, value] of Object.entries({ ...marks, ...values })) note.val(name, value);
+    return this.change(() => this.notes.addRecord(note));
+  }
+
+  /** Saves what differs from the note as it was read. */
+  saveChanges(note: DataRecord, former: DataRecord): Promise<string> {
+    return this.change(() => this.notes.updateRecord(note, former));
+  }
+
+  private change(work: () => void): Promise<string> {
     Connections.MX = this.connection;
     OperationManager.sendThrough(this.persistence);
     return new Promise((heard) => {
       OperationManager.beginOperationGroup();
-      this.notes.addRecord(note);
+      work();
       OperationManager.endOperationGroup(
         (_answer, attempted, written) => heard(`${written} of ${attempted} written`),
         (failure) => heard(isNotYetSafe(failure) ? 'not yet safe' : errorMessage(failure)),
       );
     });
+  }
+
+  /** A note as a card shows it: what the service has, and over it what waits to be sent. */
+  read(id: string, types: Record<string, string>): DataRecord {
+    const rows = this.queue.unsent().flatMap(({ xml }) => rowsOf(requestRoot(xml)!));
+    const unsent = rows.filter(({ row }) => recordIdOf(row) === id).flatMap(({ row }) => [...row.attributes]);
+    const values = Object.fromEntries(unsent.map(({ name, value }) => [name, value]));
+    const AttributeType = Object.entries(types).map(([name, type]) => ({ name, Datatype: { type } }));
+    const Data = { Row: { _QEL_ID: id, ...this.service.records.get(id), ...values } };
+    const answer: any = { Response: { Results: { Data, Schema: { ElementType: { AttributeType } } } } };
+    return JSON2RecordSet(answer, '_QEL_ID', 'Notes')[0].getByIndex(0)!;
   }
 
   send(): Promise<SendReport> {

@@ -6,8 +6,10 @@ import { JSON2RecordSet } from '../records/answers/answer-reader.ts';
 import { Record } from '../records/record.ts';
 import type { EditClient } from './edit-client.ts';
 import { type EditedLayer, EditedRecords } from './edited-records.ts';
+import '../styles/names.ts';
 import './names.ts';
 import { closeOperationGroup } from './operation-groups.ts';
+import { editQueue } from './persistence.ts';
 
 let service: EditService;
 let layer: EditedLayer & { connectionId: string; connectionObj: any };
@@ -177,6 +179,15 @@ describe('where a colleague changes the same record', () => {
     await save(() => notes.updateRecord(own, own));
     expect(service.records.get(ID)).toMatchObject(stored);
 
+    const before = new Record('_QEL_ID', 'Notes');
+    for (const [name, value] of Object.entries(stored)) before.val(name, value);
+    const after = before.clone();
+    after.val('TEXT', 'new');
+    await save(() => notes.updateRecord(after, before));
+    service.changeAsColleague(ID, { OWNER: 'Berta' });
+    expect(await undone(() => OperationManager.undo(true))).toMatchObject({ ...stored, OWNER: 'Berta' });
+    service.changeAsColleague(ID, { OWNER: 'Anna' });
+
     const record = read();
     const former = record.clone();
     former.val('_STATUS', 'Active');
@@ -188,6 +199,21 @@ describe('where a colleague changes the same record', () => {
       TEXT: 'old',
       _STATUS: 'Active',
     });
+  });
+
+  test('what was thrown away is sent again when the card is saved once more, and looks that a layer has given stay', async () => {
+    const card = read();
+    const former = card.clone();
+    card.val('_SYMBOLOGY', null);
+    card.val('TEXT', 'new');
+    const looks = [{ serialize: () => 'BasicSymbolizer=SIZE:2' }];
+    await save(() => notes.updateRecord(card, former, '_SYMBOLOGY', looks));
+    service.changeAsColleague(ID, { TEXT: 'old' });
+    await save(() => notes.updateRecord(card, former));
+    expect(service.records.get(ID)).toMatchObject({ TEXT: 'old', _SYMBOLOGY: 'BasicSymbolizer=SIZE:2' });
+    editQueue.discardAll();
+    await save(() => notes.updateRecord(card, former));
+    expect(service.records.get(ID)).toMatchObject({ TEXT: 'new', _SYMBOLOGY: 'BasicSymbolizer=SIZE:2' });
   });
 
   test('two changes of one record in one group both arrive', async () => {

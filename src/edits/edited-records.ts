@@ -13,7 +13,7 @@ import { passMark } from './draft-marks.ts';
 import type { EditClient } from './edit-client.ts';
 import { copySharingLinks, LINK_PROPERTIES } from './former-records.ts';
 import { findNewRecord, forgetNewRecord, noteNewRecord } from './new-records.ts';
-import { noteStored, storeFor } from './stored-copies.ts';
+import { fieldsToStore, noteStored, storeFor } from './stored-copies.ts';
 
 /** The fields that tell a new record's key and origin, and those that a deleted row is sent with. */
 export const TRANSACTION_FIELDS = ['_SESSIONID', '_RECSEQ', '_CREATEDBY'];
@@ -99,7 +99,7 @@ export class EditedRecords implements IStateful {
     saveState?: boolean,
   ): void {
     if (!record || !this.transactionClient) return;
-    const edited = storeFor(record, copySharingLinks(record));
+    const edited = storeFor(record, copySharingLinks(record), symbolizers && symbologyField);
     for (const name of LINK_PROPERTIES) if (record.hasProperty(name)) record.getProperties()[name] = null;
     const previous = this.takeEdit(edited) ?? this.findSaved(edited);
     if (Array.isArray(symbolizers) && symbologyField) {
@@ -108,7 +108,7 @@ export class EditedRecords implements IStateful {
     if (saveState === false) return;
 
     if (previous) {
-      const fields = changedFields(edited) ?? edited.getNames();
+      const fields = fieldsToStore(edited) ?? edited.getNames();
       this.saveState(new RecordSetModifiedMemento(edited, previous, this.layer.connectionId, fields));
       this.announce([edited, previous], 'Update');
     } else {
@@ -190,15 +190,14 @@ export class EditedRecords implements IStateful {
     const { source } = memento;
     const client = source ? Connections[source]?.getTransactionClient?.() : this.transactionClient;
     if (!memento.record || !client) return;
-    const edited = this.editedRecords.get(keyOf(memento.record));
-    const record: Record = edited ? copySharingLinks(edited) : memento.record;
+    const record = this.editedRecords.get(keyOf(memento.record)) ?? memento.record;
     if ('oldRecord' in memento) memento.oldRecord?.val('_CREATEDBY', client.getVersionId());
     client.addTransaction(memento.action, this.rowOf(record, memento), this.layer.resourceName);
   }
 
   private rowOf(record: Record, memento: RecordMemento | RecordSetModifiedMemento): Record {
     if (memento.action === 'Delete') return this.deletedRow(record);
-    if (!('oldRecord' in memento)) return record;
+    if (!('oldRecord' in memento)) return copySharingLinks(record);
     return this.changedRow(record, memento);
   }
 

@@ -16,6 +16,7 @@ import { forgetNewRecord } from './new-records.ts';
 import { OfflineQueue } from './queue/offline-queue.ts';
 import { countInOutboxes, sendOutboxes } from './queue/outboxes.ts';
 import { recordIdOf, requestRoot, rowsOf } from './request-rows.ts';
+import { noteDiscard } from './stored-copies.ts';
 import { TransactionClient } from './transaction-client.ts';
 
 interface Change {
@@ -134,6 +135,7 @@ export const editQueue = new OfflineQueue();
 
 // What the data service never had is new when it is saved again.
 editQueue.discarded.addCallback((edits) => {
+  noteDiscard();
   for (const edit of edits) {
     const root = requestRoot(edit.xml);
     for (const { action, resource, row } of root ? rowsOf(root) : []) {

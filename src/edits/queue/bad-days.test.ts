@@ -1,6 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { EditApp, WindowLock } from '../../../testing/edit-app.ts';
 import { EditService, type Trouble } from '../../../testing/edit-service.ts';
+import { OperationManager } from '../../foundation/undo/operation-manager.ts';
+import { NamedStack } from '../../foundation/undo/operations.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
+import { readBack, writeDown } from '../../state/drafts/written-values.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -146,15 +150,139 @@ async function spendDay(seed: number): Promise<void> {
   app.close();
 }
 
+/** Fields of the notes that two people work on. */
+const TYPES = { OWNER: 'string', PHONE: 'string', COUNT: 'int', DUE: 'date', PARTS: 'json' };
+type Field = keyof typeof TYPES;
+const FIELDS = Object.keys(TYPES) as Field[];
+
+/** A value as the service keeps it. */
+function textFor(field: Field, number: number): string {
+  if (field === 'COUNT') return String(number);
+  if (field === 'DUE') return `${(number % 12) + 1}/${(number % 28) + 1}/${2000 + number}`;
+  return field === 'PARTS' ? JSON.stringify([{ KIND: 'door' }, { KIND: number }]) : `${field} ${number}`;
+}
+
+/** Enters a value into a card. Lists are changed in place. */
+function enter(card: DataRecord, field: Field, text: string): void {
+  const parts = card.val(field);
+  if (field === 'PARTS' && text && parts) parts.splice(0, parts.length, ...JSON.parse(text));
+  else card.val(field, field === 'PARTS' && text ? JSON.parse(text) : text);
+}
+
+/**
+ * A day on which a colleague changes other fields of the same notes. Cards stay open for long and are saved more than once, the phone
+ * ends the app, drafts are taken up again, and saved changes are undone and done again, while the line fails in every way.
+ */
+async function shareDay(seed: number): Promise<void> {
+  const random = randomFrom(seed);
+  const anyOf = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)];
+  localStorage.clear();
+  const service = new EditService();
+  service.trouble = troubleFrom(random);
+  const session = `shared${seed}`;
+  let app = await EditApp.open(service, { session, patience: 50 });
+  let count = 0;
+
+  const ids = [1, 2].map((number) => `${session}_${number}`);
+  const expected = new Map<string, Record<string, string>>();
+  /** The fields that the user changes; all others are the colleague's. */
+  const own = new Map<string, Field[]>();
+  for (const id of ids) {
+    const values = Object.fromEntries(FIELDS.map((field) => [field, textFor(field, ++count)]));
+    expected.set(id, values);
+    own.set(
+      id,
+      FIELDS.filter(() => random() < 0.5),
+    );
+    service.changeAsColleague(id, { _SESSIONID: session, _RECSEQ: id.split('_')[1], ...values });
+  }
+  const cards = new Map<string, DataRecord>();
+  /** What the latest saves of this page have replaced, and what undo has. */
+  let steps: { id: string; before: object; after: object }[] = [];
+  let undone: typeof steps = [];
+  const forgetSteps = () => {
+    steps = [];
+    undone = [];
+    OperationManager._undoStack = new NamedStack('UndoStack');
+    OperationManager._redoStack = new NamedStack('RedoStack');
+  };
+  forgetSteps();
+
+  for (let turn = 0; turn < 12; turn++) {
+    const id = anyOf(ids);
+    const values = expected.get(id)!;
+    const fields = own.get(id)!;
+    const colleagues = FIELDS.filter((field) => !fields.includes(field));
+    if (random() < 0.5 && colleagues.length > 0) {
+      const field = anyOf(colleagues);
+      values[field] = textFor(field, ++count);
+      service.changeAsColleague(id, { [field]: values[field] });
+    }
+    const chance = random();
+    if (chance < 0.6 && fields.length > 0) {
+      const card = cards.get(id) ?? app.read(id, TYPES);
+      cards.set(id, card);
+      const former = card.clone();
+      const changed = [...new Set([anyOf(fields), anyOf(fields)])];
+      const before = Object.fromEntries(changed.map((field) => [field, values[field]]));
+      for (const field of changed) {
+        values[field] = random() < 0.2 ? '' : textFor(field, ++count);
+        enter(card, field, values[field]);
+      }
+      if (random() < 0.2) {
+        // The phone ends the app before the card is saved, and the user goes on with the draft.
+        const draft = JSON.parse(JSON.stringify(writeDown([card, former], { idOf: () => undefined })));
+        await app.queue.whenKept();
+        app = await app.restart({ session, patience: 50 });
+        cards.clear();
+        forgetSteps();
+        const [resumed, itsFormer] = readBack(draft, () => undefined);
+        app.saveChanges(resumed, itsFormer);
+      } else {
+        app.saveChanges(card, former);
+        steps.push({ id, before, after: Object.fromEntries(changed.map((field) => [field, values[field]])) });
+        undone = [];
+      }
+    } else if (chance < 0.8) {
+      const isUndo = random() < 0.6;
+      const step = (isUndo ? steps : undone).pop();
+      if (step) {
+        if (isUndo) OperationManager.undo(true);
+        else OperationManager.redo();
+        (isUndo ? undone : steps).push(step);
+        Object.assign(expected.get(step.id)!, isUndo ? step.before : step.after);
+        cards.delete(step.id);
+      }
+    } else cards.delete(id);
+    if (random() < 0.5) await new Promise((done) => setTimeout(done, random() * 12));
+  }
+
+  service.trouble = () => undefined;
+  await app.queue.whenKept();
+  app = await app.restart({ session, patience: 5000 });
+  await app.send();
+  for (const edit of app.queue.setAside()) app.queue.retry(edit.id);
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
+  for (const [id, values] of expected) expect(service.records.get(id)).toMatchObject(values);
+  app.close();
+}
+
 /** How many days a run spends; more of them find rarer faults. */
 const DAYS = Number(import.meta.env.VITE_DAYS) || 100;
 
-test('many days on a bad line: every edit is on the service once, or set aside with a word', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
-  vi.spyOn(console, 'debug').mockImplementation(() => {});
-  for (let seed = 1; seed <= DAYS; seed++) {
-    await spendDay(seed).catch((failure) => {
-      throw new Error(`Day ${seed}: ${failure.message}`, { cause: failure });
-    });
-  }
-}, 600_000);
+test.each([
+  ['every edit is on the service once, or set aside with a word', spendDay],
+  ['what a colleague changes in the same notes meanwhile stays', shareDay],
+])(
+  'many days on a bad line: %s',
+  async (_what, spend) => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    vi.spyOn(console, 'debug').mockImplementation(() => {});
+    for (let seed = 1; seed <= DAYS; seed++) {
+      await spend(seed).catch((failure) => {
+        throw new Error(`Day ${seed}: ${failure.message}`, { cause: failure });
+      });
+    }
+  },
+  600_000,
+);

@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import { type Random, randomFrom } from '../../../dev/service/county/random.ts';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
 
 /**
  * Seeded days of work: edits on the device, in the office and on another device, with lines that break, answers that get lost,
@@ -102,13 +103,18 @@ class Device {
     );
   }
 
+  /** Notes that the user has opened, and that others may have changed since. */
+  private readonly cards = new Map<string, DataRecord>();
+
   /** Does one edit as the user would. Gives the title under which it must arrive, where it was taken and has one. */
   async edit(random: Random, title: string): Promise<string | null> {
     const resource = this.modules.resources.Resource.getResource(NOTES, 'MX')!;
     const rows = await this.rows();
+    if (this.cards.size === 0)
+      for (const id of Object.keys(rows)) this.cards.set(id, (await this.record(id))!);
     const id = random() < 0.3 ? undefined : random.pick(Object.keys(rows));
     const { OperationManager } = this.modules.undo;
-    const former = id && (await this.record(id));
+    const former = id && (this.cards.get(id) ?? (await this.record(id)));
     const isDeletion = former && random() < 0.2;
     OperationManager.beginOperationGroup('edit');
     if (!former) {
@@ -120,13 +126,28 @@ class Device {
       const changed = former.clone();
       changed.val('TITLE', title);
       resource.updateRecord(changed, former);
+      this.cards.set(id!, changed);
     }
-    return new Promise((resolve) =>
+    const isTaken = await new Promise<boolean>((resolve) =>
       OperationManager.endOperationGroup(
-        () => resolve(isDeletion ? null : title),
-        () => resolve(null),
+        () => resolve(true),
+        () => resolve(false),
       ),
     );
+    if (!isTaken || isDeletion) this.cards.delete(id!);
+    if (isTaken && former && !isDeletion) await this.expectBodyOfOthers(title);
+    return isTaken && !isDeletion ? title : null;
+  }
+
+  /** Others write the body of a note: what had reached the device of it stays when the title is changed here. */
+  private async expectBodyOfOthers(title: string): Promise<void> {
+    const bodies = await this.modules.database.openDatabase(this.database).read(
+      `SELECT own.BODY AS own, before.BODY AS before FROM Notes AS own JOIN Notes AS before
+       ON before._QEL_ID = own._QEL_ID AND before._RETIREDBY = own._CREATEDBY AND before._RETIREDDATE = own._CREATEDDATE
+       WHERE own.TITLE = ?`,
+      [title],
+    );
+    for (const { own, before } of bodies) expect(own).toBe(before);
   }
 
   private async record(id: string) {
@@ -155,7 +176,9 @@ async function officeEdit(random: Random, title: string): Promise<void> {
   const { _QEL_ID } = random.pick(rows);
   const values = random() < 0.25 ? { _SESSIONID: 'office', _RECSEQ: title } : { _QEL_ID };
   const action = '_SESSIONID' in values ? 'Insert' : random() < 0.2 && rows.length > 5 ? 'Delete' : 'Update';
-  await world.control({ change: { resource: NOTES, action, values: { ...values, TITLE: title } } });
+  await world.control({
+    change: { resource: NOTES, action, values: { ...values, TITLE: title, BODY: title } },
+  });
 }
 
 /** A version from another device, whose clock may be a day off. Like this one it makes it later than the one it knows. */
@@ -166,6 +189,7 @@ async function editOfAnotherDevice(random: Random, title: string): Promise<void>
   const values = {
     ...row,
     TITLE: title,
+    BODY: title,
     _CREATEDBY: '555_1',
     _CREATEDDATE: `${time.toISOString().slice(0, 19)}Z`,
   };

@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import '../../drawing/symbolizers/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { Point } from '../../geometry/point.ts';
 import { Record } from '../../records/record.ts';
 import { ResourceReference } from '../../resources/resource-reference.ts';
 import { Legend } from '../layers/legend.ts';
 import { SldBodyStyle, SldStyle } from '../style.ts';
 import { forgetStyleRules } from '../style-rules.ts';
+import { Symbolizer } from './symbolizer.ts';
 
 let getJson: ReturnType<typeof vi.fn>;
 /** What the connection answers to the page, given its parameters. */
@@ -161,6 +163,22 @@ test.each([
   reference.getResource = () => ({ addRecord }) as any;
   reference.addRecord(new Record(), symbolizers, false);
   expect(addRecord.mock.calls[0].slice(1)).toEqual([field, isKept ? symbolizers : undefined, false]);
+});
+
+test.each([
+  ['that was turned', { EDIT_ANGLE: 30 }, true],
+  ['of which only a corner was moved', {}, false],
+])('the looks of a shape %s are stored: %s', (_what, turn, isStored) => {
+  const reference = makeReference();
+  reference._ldr = rules('CAD', '', ['_SYMBOLOGY']) as any;
+  const updateRecord = vi.fn();
+  reference.getResource = () => ({ updateRecord }) as any;
+  const record = new Record();
+  record.val('_SYMBOLOGY', 'BasicSymbolizer=SIZE:2;FILL_COLOR:#80FFFF00');
+  const symbolizers = Symbolizer.getSymbolizers(record.val('_SYMBOLOGY'))!;
+  Object.assign(symbolizers[0].renderingProperty, { EDIT_ORIGIN: new Point(1, 2), ...turn });
+  reference.updateRecord(record, record, symbolizers);
+  expect(updateRecord.mock.calls[0][3]).toBe(isStored ? symbolizers : undefined);
 });
 
 describe('style documents', () => {

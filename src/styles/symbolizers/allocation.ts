@@ -242,7 +242,19 @@ export function updateRecord(
   symbolizers?: any[] | null,
 ): void {
   const { field, kept } = symbologyOf(reference, symbolizers);
-  reference.getResource()?.updateRecord(record, former, field, kept);
+  const before = Symbolizer.getSymbolizers(record.val(field));
+  // Somebody else may have changed the looks meanwhile.
+  const isSame = kept && before && looksOf(kept) === looksOf(before);
+  reference.getResource()?.updateRecord(record, former, field, isSame ? undefined : kept);
+}
+
+/** As text. About what a shape could be turned says nothing until it is. */
+function looksOf(symbolizers: Symbolizer[]): string {
+  const copies = symbolizers.map((symbolizer) => symbolizer.getClone());
+  for (const { renderingProperty } of copies) {
+    if (renderingProperty.EDIT_ANGLE == null) delete renderingProperty.EDIT_ORIGIN;
+  }
+  return Symbolizer.serialize(copies);
 }
 
 function symbologyOf(reference: ResourceReference, symbolizers?: any[] | null) {
