@@ -500,6 +500,21 @@ test('photos in sections travel too; where the service refuses them, the rest ar
   expect(asideOf()).toEqual([true]);
 });
 
+test('a note that a broken line kept from going without its photo goes out with it, once the service takes that', async () => {
+  const met = JSON.stringify([{ PHOTO: 'data:image/jpeg;base64,AAAA' }]);
+  service.refuses = (row) => row.getAttribute('PEOPLE') === met;
+  fail('transaction', 'cut before');
+  const { trouble } = service;
+  service.trouble = (page, asked) => (asked.xml?.includes('base64') ? undefined : trouble(page, asked));
+  await app.save('insert', { _RECSEQ: '1', TEXT: 'visit', PEOPLE: met });
+  await app.send();
+  expect(notices()).toEqual([]);
+  service.refuses = () => false;
+  mend();
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 0 });
+  expect([service.written, [...service.records.values()][0].PEOPLE]).toEqual([['Insert s_1'], met]);
+});
+
 test('a photo file is found again when an update of the app has moved its folder', async () => {
   let folder = 'file:///one/';
   let isReadable = false;

@@ -567,6 +567,8 @@ export class OfflineQueue {
         entry.isPassedOver = true;
         return this.next() !== entry;
       }
+      // It has not arrived, and still holds the photos that it was to go without.
+      if (state === 'clear' && this.entries.includes(entry)) this.forgetSpared(entry.edit);
     }
     if (!this.entries.includes(entry)) return true;
     // It takes in an earlier edit of the same record.
@@ -821,13 +823,19 @@ export class OfflineQueue {
     // The answer to an earlier try may have been lost.
     const textOf = ({ xml }: StoredEdit) => xml.replace(/kept:\d+| versionId="[^"]*"/g, '');
     for (const other of this.setAside()) if (textOf(other) === textOf(edit)) this.throwAway(other);
-    this.aside.add(edit, words, !isFinal);
+    // Until the other try has been refused too, there is nothing to tell.
+    this.aside.add({ ...edit, isKnown: !isFinal }, words, !isFinal);
     if (isFinal && !this.isRunning) this.aside.tellNews();
     await this.fromDatabase(this.copies.whenWritten());
     return () => {
       const kept = this.aside.find(edit.id);
       if (kept) this.throwAway(kept);
     };
+  }
+
+  private forgetSpared(edit: StoredEdit): void {
+    const spared = this.setAside().filter(({ sparedFrom }) => sparedFrom === edit.id);
+    for (const each of spared) if (shareRecords(each, edit)) this.throwAway(each);
   }
 
   /** The user's edits that are set aside, the oldest first. */
