@@ -52,7 +52,7 @@ test.each<[name: string, params: object, passing: unknown[], failing: unknown[]]
   ['Regex', { Regex: '^a' }, [undefined, 'abc'], ['', 'Abc']],
   ['Regex', {}, ['', 'anything'], []],
   // The last one would take years: what can't be tested in time passes.
-  ['Regex', { Regex: '^(\\w+ ?)+$' }, ['two words', `${'a'.repeat(40)}!`], []],
+  ['Regex', { Regex: '^(\\w+ ?)+$' }, ['two words', `${'a'.repeat(40)}!`], ['two!']],
   ['Regex', { Regex: '^(\\w+-?)+$' }, ['a-b'], ['a b']],
   ['Length', { MAX: '5' }, ['', '12345', '😀abc', 12], ['123456', '😀😀😀', 123456]],
   ['Range', { min: '10' }, ['', undefined, ' 12 ', '0x1A', 10, '10'], ['   ', '12abc', 9]],
