@@ -84,7 +84,51 @@ function tellReady(): void {
   document.addEventListener = function (this: Document, name: string, heard: any, options?: any) {
     if (name === 'deviceready') setTimeout(heard, 0, new Event(name));
     else listen.call(this, name, heard, options);
+    if (name === 'backbutton') backListeners.add(heard);
   } as typeof listen;
+  const end = document.removeEventListener;
+  document.removeEventListener = function (this: Document, name: string, heard: any, options?: any) {
+    end.call(this, name, heard, options);
+    if (name === 'backbutton') backListeners.delete(heard);
+  } as typeof end;
+}
+
+const backListeners = new Set<unknown>();
+
+/** The button below the phone's screen. While the page doesn't listen to it, it leaves the app. */
+function addBackButton(): void {
+  const button = document.createElement('div');
+  button.textContent = '◁';
+  button.title = 'The phone’s back button';
+  button.style.cssText = `position:fixed;z-index:1000;top:45%;left:0;width:24px;height:56px;border-radius:0 12px 12px 0;
+    background:#111c;color:#fff;font:20px/56px system-ui;text-align:center;cursor:pointer`;
+  document.body.append(button);
+  // A dialog of the page keeps touches from everything else, but not from the phone.
+  const isOn = ({ clientX, clientY }: MouseEvent) => {
+    const { right, top, bottom } = button.getBoundingClientRect();
+    return clientX < right && clientY > top && clientY < bottom;
+  };
+  for (const name of [
+    'pointerdown',
+    'pointerup',
+    'mousedown',
+    'mouseup',
+    'touchstart',
+    'touchend',
+    'click',
+  ]) {
+    const press = (event: Event) => {
+      const place = event instanceof TouchEvent ? event.changedTouches[0] : event;
+      if (!isOn(place as MouseEvent)) return;
+      event.stopImmediatePropagation();
+      // A touch that is prevented leads to no click.
+      if (!name.startsWith('touch')) event.preventDefault();
+      if (name !== 'click') return;
+      if (backListeners.size > 0) document.dispatchEvent(new Event('backbutton'));
+      else location.assign('about:blank');
+    };
+    window.addEventListener(name, press, { capture: true, passive: false });
+  }
 }
 
 Object.assign(globalThis, {
@@ -109,3 +153,4 @@ for (const [name, value] of Object.entries({ camera, contacts })) {
   Object.defineProperty(navigator, name, { value, configurable: true });
 }
 tellReady();
+addEventListener('DOMContentLoaded', addBackButton);

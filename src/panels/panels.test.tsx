@@ -217,17 +217,28 @@ describe('what the user does', () => {
     expect(find('below')).toBeNull();
   });
 
-  test('the phone’s back button asks before entries are lost, and is left alone otherwise', async () => {
+  test('the phone’s back button closes what lies on top, asks before entries are lost, and then leaves the app', async () => {
+    const [listen, leave] = [
+      vi.spyOn(document, 'addEventListener'),
+      vi.spyOn(document, 'removeEventListener'),
+    ];
     const press = () => document.dispatchEvent(new Event('backbutton'));
+    const question = () => document.querySelector<HTMLElement>('dialog[open]');
     open('WorkflowPanel', { id: 'p' }, '<form><input id="note"></form>');
-    press();
-    expect(find('p')).not.toBeNull();
     find('note')!.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    open('Modal', { id: 'news' });
     press();
-    document.querySelector<HTMLElement>('dialog[open] .is-danger')!.click();
+    expect([find('news'), isVisible('p')]).toEqual([null, true]);
+    press();
+    expect(question()).not.toBeNull();
+    press();
+    await vi.waitFor(() => expect(question()).toBeNull());
+    expect(isVisible('p')).toBe(true);
+    press();
+    question()!.querySelector<HTMLElement>('.is-danger')!.click();
     await vi.waitFor(() => expect(find('p')).toBeNull());
-    press();
-    expect(document.querySelector('dialog[open]')).toBeNull();
+    const times = (spy: typeof listen) => spy.mock.calls.filter(([name]) => name === 'backbutton').length;
+    await vi.waitFor(() => expect([times(listen), times(leave as any)]).toEqual([1, 1]));
   });
 
   test('a modal with entries makes room for one that opens by itself, and comes back after it', async () => {
@@ -271,6 +282,16 @@ describe('what the user does', () => {
     await vi.waitFor(() => expect(document.activeElement).toBe(find('p')));
     await userEvent.keyboard('{Escape}');
     expect(find('p')).toBeNull();
+    await vi.waitFor(() => expect(document.activeElement).toBe(opener));
+
+    // Each step of a workflow is opened from the one before, which is gone by then.
+    const first = open('WorkflowPanel', { id: 'first' }, '<button type="button" id="next"></button>');
+    await vi.waitFor(() => expect(document.activeElement).toBe(find('first')));
+    find('next')!.focus();
+    const second = open('WorkflowPanel', { id: 'second' });
+    first.surface.remove();
+    await vi.waitFor(() => expect(document.activeElement).toBe(find('second')));
+    second.surface.remove();
     await vi.waitFor(() => expect(document.activeElement).toBe(opener));
     opener.remove();
   });

@@ -62,7 +62,7 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
       <WorkflowPanelContainer>{contents}</WorkflowPanelContainer>
       <div class="inner-wrap">
         <div
-          ref={useFocus<HTMLDivElement>(!menuIsShown)}
+          ref={useFocus<HTMLDivElement>(!menuIsShown, toggleSlideMenu)}
           class="panel width2-80 on-left is-off-canvas background-dark stack-2 js-panel-menu is-collapsed"
           role="dialog"
           aria-label="Menu"

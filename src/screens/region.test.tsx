@@ -63,4 +63,6 @@ test.each([
   other.remove();
   second.remove();
   await expect.poll(isLegendInReach).toBe(true);
+  document.dispatchEvent(new Event('backbutton'));
+  expect(page.querySelector('.width-80')).toBeNull();
 });

@@ -1,7 +1,8 @@
 import type { ComponentChildren, CSSProperties } from 'preact';
-import { useRef } from 'preact/hooks';
+import { useLayoutEffect, useRef } from 'preact/hooks';
 import { connected } from '../foundation/store/connected.tsx';
 import { panelOnTop } from '../panels/on-top.ts';
+import { takeBackButton } from '../platform/shell/back-button.ts';
 
 interface RegionProps {
   class: string;
@@ -9,6 +10,8 @@ interface RegionProps {
   children?: ComponentChildren;
   /** Another value with each opening; one that goes with the region needs none. */
   opened?: unknown;
+  /** For the phone's back button, where the region is only there while it is open. */
+  onClose?(): void;
 }
 
 /**
@@ -16,11 +19,13 @@ interface RegionProps {
  * there is no room, before it. What was open already waits behind the step.
  */
 export const Region = connected<RegionProps>(
-  ({ class: classes, opened, onTop, ...region }: RegionProps & { onTop: unknown }) => {
+  ({ class: classes, opened, onClose, onTop, ...region }: RegionProps & { onTop: unknown }) => {
     const opening = useRef({ opened, onTop });
     if (opening.current.opened !== opened) opening.current = { opened, onTop };
     const isOver = onTop !== null && opening.current.onTop === onTop;
-    return <div class={isOver ? `${classes} is-over-step` : classes} {...region} />;
+    const element = useRef<HTMLDivElement>(null);
+    useLayoutEffect(() => onClose && takeBackButton(element.current!, onClose), [onClose]);
+    return <div ref={element} class={isOver ? `${classes} is-over-step` : classes} {...region} />;
   },
   () => ({ onTop: panelOnTop() }),
 );

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useMemo } from 'preact/hooks';
-import { askBeforeDiscarding, type Entries, openEntries, withThoseBehind } from '../../state/open-entries.ts';
+import { askBeforeDiscarding, type Entries, openEntries } from '../../state/open-entries.ts';
 import type { SurfacePanel } from '../state/types.ts';
 
 function askFirst(entries: Entries[], goOn: () => void): void {
@@ -13,28 +13,6 @@ function askFirst(entries: Entries[], goOn: () => void): void {
 /** For a way out that lies beside the panel: it closes the newest. */
 export const askBeforeClosingNewest = (goOn: () => void): void =>
   askFirst(openEntries.filter(({ isHidden }) => !isHidden).slice(-1), goOn);
-
-const inDanger = () =>
-  openEntries.findLast(
-    (entries) => !entries.isHidden && withThoseBehind(entries).some(({ hasAny }) => hasAny),
-  );
-
-function pressCross(): void {
-  const open = document.querySelector<HTMLDialogElement>('dialog[open]');
-  if (open) {
-    // It may hold what has been typed.
-    if (open.dispatchEvent(new Event('cancel', { cancelable: true }))) open.close();
-  } else document.getElementById(`close_button_${inDanger()?.panelId}`)?.click();
-}
-
-/**
- * While entries would be lost, Android's back button presses the cross of their panel, which asks. As long as somebody listens to it,
- * the phone itself does nothing with it. Whoever changes by himself what would be lost calls this.
- */
-export function heedBackButton(): void {
-  if (inDanger()) document.addEventListener('backbutton', pressCross);
-  else document.removeEventListener('backbutton', pressCross);
-}
 
 /** An owner of several panels tells by itself what was entered in any of them. */
 function entriesOf({ answers: shared, panelKey, title, id }: Partial<SurfacePanel>): Entries {
@@ -64,25 +42,19 @@ export function useEntries(panel: Partial<SurfacePanel>) {
   const leave = () => {
     const place = openEntries.indexOf(entries);
     if (place >= 0) openEntries.splice(place, 1);
-    heedBackButton();
   };
   useLayoutEffect(() => leave, []);
   useLayoutEffect(() => {
     entries.isHidden = isHidden === true;
-    if (entries.isHidden) {
-      heedBackButton();
-      return;
-    }
+    if (entries.isHidden) return;
     leave();
     openEntries.push(entries);
-    heedBackButton();
   }, [isHidden]);
 
   return {
     note(event: Event): void {
       if (!(event.target as Element).closest('form')) return;
       entries.hasAny = true;
-      heedBackButton();
     },
     askFirst: (goOn: () => void) => askFirst([entries], goOn),
   };

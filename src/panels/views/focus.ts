@@ -1,26 +1,32 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
+import { takeBackButton } from '../../platform/shell/back-button.ts';
+import { rememberOpener } from '../../platform/widgets/focus-return.ts';
 
 const isInside = (element: Element | null): boolean => element?.contains(document.activeElement) === true;
 
 /**
  * Takes the keyboard into a panel that opens, and back to where it was when the panel goes. Never within the drawing:
- * a field that loses the focus may run commands.
+ * a field that loses the focus may run commands. `goBack` is what the phone's back button does with the panel.
  */
-export function useFocus<Panel extends HTMLElement>(isHidden: boolean | undefined) {
+export function useFocus<Panel extends HTMLElement>(
+  isHidden: boolean | undefined,
+  goBack?: (panel: Panel) => void,
+) {
   const panel = useRef<Panel>(null);
   useLayoutEffect(() => {
     const element = panel.current;
     if (isHidden || !element) return;
-    const opener = document.activeElement as HTMLElement | null;
+    const returnFocus = rememberOpener(element);
+    const leaveBackButton = goBack && takeBackButton(element, () => goBack(element));
     queueMicrotask(() => {
       // Its owner may have chosen a field already.
       if (element.isConnected && !isInside(element)) element.focus({ preventScroll: true });
     });
     return () => {
+      leaveBackButton?.();
       if (!isInside(element)) return;
       queueMicrotask(() => {
-        const isLost = document.activeElement === document.body || isInside(element);
-        if (isLost && opener?.isConnected) opener.focus({ preventScroll: true });
+        if (document.activeElement === document.body || isInside(element)) returnFocus();
       });
     };
   }, [isHidden]);

@@ -9,7 +9,7 @@ import { CommandBar, join, pagesWith } from './command-bar.tsx';
 import { askBeforeClosingNewest, useEntries } from './entries.ts';
 import { ExternalWrapper } from './external-wrapper.tsx';
 import { useFocus } from './focus.ts';
-import { closeOnEscape, LoadingWheel, TitleBar } from './panel-parts.tsx';
+import { closeOnEscape, LoadingWheel, pressCross, TitleBar } from './panel-parts.tsx';
 import { keyOf, Panels, type PanelsProps } from './panels.tsx';
 
 /** The command bars of all pages; only those of the current page show. */
@@ -83,7 +83,7 @@ interface RoomProps {
 function Room({ modal: { id, title, isHidden }, isSmall, className, children }: RoomProps) {
   return (
     <div
-      ref={useFocus<HTMLDivElement>(isHidden)}
+      ref={useFocus<HTMLDivElement>(isHidden, pressCross)}
       id={id}
       tabIndex={-1}
       class={join('reveal-modal small', !isHidden && 'open', className)}

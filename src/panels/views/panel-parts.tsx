@@ -28,12 +28,14 @@ export function TitleBar({ panelId, title, className = '', onClose }: TitleBarPr
   );
 }
 
-/** For the keys of a panel: Escape presses its cross, where that can be seen. */
-export function closeOnEscape(event: KeyboardEvent): void {
-  if (event.key !== 'Escape' || event.defaultPrevented) return;
-  const { id } = event.currentTarget as HTMLElement;
+/** Presses the cross of a panel, where that can be seen. */
+export function pressCross({ id }: HTMLElement): void {
   const cross = document.getElementById(`close_button_${id}`);
   if (cross?.checkVisibility()) cross.click();
+}
+
+export function closeOnEscape(event: KeyboardEvent): void {
+  if (event.key === 'Escape' && !event.defaultPrevented) pressCross(event.currentTarget as HTMLElement);
 }
 
 /** Shows that something is on its way. The sheet takes it away as soon as there is something to see. */

@@ -6,7 +6,7 @@ import type { CommandBarName, OnClose, SurfacePanel } from '../state/types.ts';
 import { CommandBar, join, pagesWith } from './command-bar.tsx';
 import { useEntries } from './entries.ts';
 import { useFocus } from './focus.ts';
-import { closeOnEscape, LoadingWheel, TitleBar } from './panel-parts.tsx';
+import { closeOnEscape, LoadingWheel, pressCross, TitleBar } from './panel-parts.tsx';
 import { keyOf, Panels } from './panels.tsx';
 
 const BARS: [name: CommandBarName, className: string][] = [
@@ -58,7 +58,7 @@ const PanelFrame = memo(function PanelFrame(props: PanelFrameProps) {
   const close = () => (removeOnClose ? entries.askFirst(() => onClose(panel)) : onClose(panel));
   return (
     <div
-      ref={useFocus<HTMLDivElement>(isHidden)}
+      ref={useFocus<HTMLDivElement>(isHidden, pressCross)}
       id={id}
       tabIndex={-1}
       class={join('panel on-right', className, panelClasses)}

@@ -1,5 +1,7 @@
 import '../look/buttons.css';
 import './dialog.css';
+import { takeBackButton } from '../shell/back-button.ts';
+import { rememberOpener } from './focus-return.ts';
 
 export interface DialogButton {
   label: string;
@@ -70,6 +72,8 @@ export class Dialog {
   readonly #body = make('div', 'dialog-body');
   readonly #buttons = make('footer', 'dialog-buttons');
   readonly #options: DialogOptions;
+  #leaveBackButton: (() => void) | undefined;
+  #returnFocus: (() => void) | undefined;
 
   constructor(options: DialogOptions = {}) {
     this.#options = options;
@@ -107,6 +111,11 @@ export class Dialog {
     element.addEventListener('close', () => {
       isTyped = false;
       // It may have been opened again meanwhile.
+      if (!element.open) {
+        this.#leaveBackButton?.();
+        // The browser only knows the way back to what can still be seen.
+        if (document.activeElement === document.body) this.#returnFocus?.();
+      }
       if (!options.staysOnClose && !element.open) element.remove();
       options.onClose?.(this);
     });
@@ -130,12 +139,17 @@ export class Dialog {
   open(): void {
     if (this.isOpen) return;
     const { element } = this;
+    this.#returnFocus = rememberOpener(element);
     // As the last one, it lies above others that are open.
     (element.parentElement ?? document.body).append(element);
     if (this.#options.isModal === false) element.show();
     else element.showModal();
     if (!element.querySelector('[autofocus]')) element.focus();
     this.#keepInPage();
+    this.#leaveBackButton?.();
+    this.#leaveBackButton = takeBackButton(element, () => {
+      if (element.dispatchEvent(new Event('cancel', { cancelable: true }))) this.close();
+    });
     this.#options.onOpen?.(this);
   }
 

@@ -2,6 +2,7 @@ import './detail-panel.css';
 import { Component, createRef } from 'preact';
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
 import { connected } from '../../foundation/store/connected.tsx';
+import { takeBackButton } from '../../platform/shell/back-button.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import { DETAILPANEL_CLOSE, type DetailPanelState } from '../../state/branches/detail-panel.ts';
@@ -25,6 +26,7 @@ class OpenDetails extends Component<DetailProperties> {
   private readonly bar = createRef<HTMLElement>();
 
   private endWatching = () => {};
+  private leaveBackButton: (() => void) | undefined;
 
   private get region(): HTMLElement | null | undefined {
     return this.bar.current?.parentElement;
@@ -32,7 +34,9 @@ class OpenDetails extends Component<DetailProperties> {
 
   override componentDidMount(): void {
     // The one before may have been pulled up.
-    this.region?.scrollTo?.({ top: 0, behavior: 'instant' });
+    const { region } = this;
+    region?.scrollTo?.({ top: 0, behavior: 'instant' });
+    if (region) this.leaveBackButton = takeBackButton(region, this.props.closePanel);
     if (this.props.recordSet) this.showOnMap(this.props.recordSet);
     this.watchRecord();
     portrait.addEventListener('change', this.followTurn);
@@ -58,6 +62,7 @@ class OpenDetails extends Component<DetailProperties> {
 
   override componentWillUnmount(): void {
     this.endWatching();
+    this.leaveBackButton?.();
     portrait.removeEventListener('change', this.followTurn);
     unfinishedChanged.removeCallback(this.followOffer);
   }

@@ -65,7 +65,7 @@ function LayerCard({ layer, update }: { layer: IMapLayer; update: LegendProps['u
 function LegendComponent({ isShown, qelLayers = {}, update, close }: LegendProps) {
   if (isShown !== true) return null;
   return (
-    <Region class="panel width-80 on-right stack-1">
+    <Region class="panel width-80 on-right stack-1" onClose={close}>
       <TopToolbar menuType="TopToolbar_Legend" onClose={close} />
       <section class="card-section bg-light">
         <p>Layers</p>

@@ -85,6 +85,7 @@ class SideComponent extends Component<SideProperties, { card: RecordSet | null }
     return (
       <Region
         opened={this.opening}
+        onClose={this.close}
         class={classes.filter(Boolean).join(' ')}
         style={{ '--place': String(Object.keys(panels).indexOf(id) + 1) }}
       >

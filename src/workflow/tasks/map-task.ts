@@ -6,7 +6,6 @@ import { geoJsonGeomToWKT, geometryToGeoJSON } from '../../geometry/texts/geojso
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import { type ModalMapBinding, ModalMap as SmallMap } from '../../map/small-map/modal-map.ts';
-import { heedBackButton } from '../../panels/views/entries.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
@@ -117,7 +116,6 @@ export class ModalMap extends Base {
       const run = getCurrentState()?._QEL_RUN;
       if (run) run.answers.hasAny = true;
       keepRunningWorkflow();
-      heedBackButton();
       if (button) button.disabled = false;
     });
     map.render(shown, null, (smallMap) => {
