@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import {
   form,
   NOTES,
@@ -10,6 +11,7 @@ import {
 } from '../../../testing/workflow-world.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { publish } from '../../foundation/names/names.ts';
+import { Point } from '../../geometry/point.ts';
 import { RunActivityType } from '../launcher/run-activity-type.ts';
 import { getCurrentState } from '../state/current-state.ts';
 import { TransformRecord } from './transform-record.ts';
@@ -156,4 +158,34 @@ test('a place that is kept as a text is on the map when the user comes to it aga
   );
   await vi.waitUntil(() => document.querySelector('.step-hint'));
   expect(next.disabled).toBe(false);
+});
+
+test('a place is still there when the user has gone back past the map and changed what comes before it', async () => {
+  const steps = {
+    ask: form('TITLE'),
+    where: { params: { ClassName: 'ModalMap', GeoType: 'POINT' } },
+    more: form('BODY'),
+  };
+  const way = ['start > ask', 'ask > where', 'where > more', 'more > end'];
+  await world.start(process(steps, way), {}, recordsOf({ GEOMETRY: new Point(-97.5, 35.5) }));
+  const tap = async (name: string) => {
+    const button = await vi.waitUntil(() =>
+      [...document.querySelectorAll<HTMLButtonElement>('button:enabled')].find(
+        (each) => each.textContent?.trim() === name && each.checkVisibility(),
+      ),
+    );
+    button.click();
+  };
+  await field('TITLE');
+  await tap('Next');
+  const map = await vi.waitUntil(() => document.querySelector('.small-map-pin')?.closest('.small-map'));
+  await userEvent.click(map!, { position: { x: 60, y: 60 } });
+  const place = () => String(getCurrentState()!.recordSet!.getByIndex(0)!.val('GEOMETRY'));
+  await tap('Back');
+  await userEvent.fill(await field('TITLE'), 'Other');
+  await tap('Next');
+  await tap('Next');
+  await field('BODY');
+  expect(place()).toMatch(/^POINT/);
+  expect(place()).not.toBe('POINT(-97.5 35.5)');
 });

@@ -142,14 +142,6 @@ export abstract class FormStep extends Base {
   /** The form stays, and shows what is wrong. */
   protected refuse(_values: Values): void {}
 
-  private get drafts() {
-    return getCurrentState()?._QEL_RUN.drafts;
-  }
-
-  private get elementId(): string {
-    return getCurrentState()?.wfsID ?? '';
-  }
-
   answersSoFar(): StepEntries | undefined {
     const { form, record } = this;
     if (!form?.isShown || !record) return undefined;

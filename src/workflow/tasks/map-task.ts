@@ -57,6 +57,8 @@ export class ModalMap extends Base {
   private recordSet: RecordSet | undefined;
   private map: SmallMap | null = null;
   private leaveSurroundings = () => {};
+  /** The place that the user has shown, on any visit, by the name of its field. */
+  private placed: Table | undefined;
 
   constructor(params?: Table | null, context?: CommandContext | null, label?: string) {
     super(clone(params ?? {}), context, label);
@@ -65,6 +67,8 @@ export class ModalMap extends Base {
   override _execute(recordSet: RecordSet = new RecordSet(['_QEL_ID'])): void {
     if (recordSet.getCount() === 0) recordSet.setRecord(firstOrNew(recordSet), true);
     this.recordSet = recordSet;
+    this.placed = this.drafts?.get(this.elementId) ?? getCurrentState()?.memento?.entered;
+    for (const [name, place] of Object.entries(this.placed ?? {})) recordSet.getByIndex(0)?.val(name, place);
     const type = this.geometryType(recordSet);
     const params = { SurfaceContainerType: 'fullScreenPanel', ...this._params };
     this.createSurface(params, recordSet, undefined, this.context, this.label, () => {
@@ -125,31 +129,40 @@ export class ModalMap extends Base {
   }
 
   private take(geometry: Geometry, recordSet: RecordSet, textField: string | undefined): void {
-    const record = recordSet.getByIndex(0);
-    if (textField) record?.val(textField, JSON.stringify(geometryToGeoJSON(geometry).geometry));
-    else record?.val('GEOMETRY', geometry);
+    const place = textField ? JSON.stringify(geometryToGeoJSON(geometry).geometry) : geometry;
+    const field = textField ?? 'GEOMETRY';
+    recordSet.getByIndex(0)?.val(field, place);
+    this.placed = { [field]: place };
   }
 
   answersSoFar(): StepEntries {
-    return { recordSet: this.recordSet };
+    return { recordSet: this.recordSet, typed: this.placed };
   }
 
   end(ok: () => void): void {
     if (isRecording()) Debug.StatorInputToJSON(this.recordSet);
     this.handOver(this.recordSet);
-    this.dispose(ok);
+    this.close();
+    this.drafts?.delete(this.elementId);
+    ok();
   }
 
   dispose(ok: () => void): void {
+    // It is there when the user comes to the map again.
+    if (this.placed) this.drafts?.set(this.elementId, this.placed);
+    this.close();
+    ok();
+  }
+
+  private close(): void {
     this.leaveSurroundings();
     this.leaveSurroundings = () => {};
     this.map?.dispose();
     this.map = null;
-    ok();
   }
 
   override _saveState(memento: TaskMemento): TaskMemento {
-    return { ...memento, recordSet: this.recordSet };
+    return { ...memento, recordSet: this.recordSet, entered: this.placed };
   }
 
   override _restoreState({ recordSet }: TaskMemento): void {

@@ -110,6 +110,15 @@ export abstract class Base implements RunningTask {
     return getCurrentState()?.currentCommand === this;
   }
 
+  /** What was entered in steps that the user has left without ending them, by their elements. */
+  protected get drafts() {
+    return getCurrentState()?._QEL_RUN.drafts;
+  }
+
+  protected get elementId(): string {
+    return getCurrentState()?.wfsID ?? '';
+  }
+
   // Parameters.
 
   /** Works the parameters out. The records come first, since the others' expressions read them. */
