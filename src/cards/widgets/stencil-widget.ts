@@ -209,8 +209,7 @@ export class StencilClassWidget extends IWidget {
         isFound ||= !isEmpty || !loaded;
         if (isEmpty && !this.params.waitForRecords) keepKnown();
         else if (loaded) {
-          this.recordSet = loaded;
-          this.watchRecords(loaded);
+          this.takeRecords(loaded);
         }
         next(index + 1);
       });
@@ -231,10 +230,16 @@ export class StencilClassWidget extends IWidget {
     super.dispose();
   }
 
+  /** What the user has entered by now goes over to them at once: the card may be closed before it is drawn anew. */
+  private takeRecords(recordSet: RecordSet): void {
+    this.recordSet = recordSet;
+    this.forms.follow(recordSet.getByIndex?.(0));
+    this.watchRecords(recordSet);
+  }
+
   override render(recordSet: RecordSet, element: HTMLElement, clear?: boolean): void {
     if (recordSet && recordSet !== this.recordSet) {
-      this.recordSet = recordSet;
-      this.watchRecords(recordSet);
+      this.takeRecords(recordSet);
     }
     this.renderInvoked = true;
     this.htmlDom = element;
