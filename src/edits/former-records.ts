@@ -17,6 +17,13 @@ export function copySharingLinks(record: Record): Record {
   return copy;
 }
 
+/** A copy that knows nothing of linked records. */
+export function copyWithoutLinks(record: Record): Record {
+  const copy = copySharingLinks(record);
+  for (const name of LINK_PROPERTIES) delete copy.getProperties()[name];
+  return copy;
+}
+
 /** The property that holds a record as it was before somebody began to edit it. Copies of the record have it too. */
 const FORMER = 'former';
 
@@ -35,8 +42,8 @@ export function formerOf(record: Record): Record | undefined {
 
 /** What the record holds has been saved: the next undo goes back to that. */
 export function renewFormer(record: Record): void {
-  const former = copySharingLinks(record);
-  for (const name of [...LINK_PROPERTIES, FORMER]) delete former.getProperties()[name];
+  const former = copyWithoutLinks(record);
+  delete former.getProperties()[FORMER];
   record.getProperties()[FORMER] = former;
 }
 

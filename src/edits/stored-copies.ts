@@ -1,4 +1,5 @@
 import { changedFields, noteAsRead } from '../records/as-read.ts';
+import type { ValueMap } from '../records/field-table.ts';
 import type { Record } from '../records/record.ts';
 
 /** What was stored of a record, and how often the user had thrown edits away by then. */
@@ -15,6 +16,8 @@ interface Original {
 
 /** What the copies that are stored were made of. */
 const originals = new WeakMap<Record, Original>();
+/** The records on cards that have taken over what was changed in another one. */
+const followers = new WeakMap<Record, Record[]>();
 const stored = new WeakMap<Record, Stored>();
 let discards = 0;
 
@@ -24,6 +27,22 @@ export function storeFor(record: Record, copy: Record, added?: string | null): R
   return copy;
 }
 
+/**
+ * A record on a card has taken over these fields of a changed one. That may still be on its way to the stores: until it is kept, a
+ * save that fails can be tried again.
+ */
+export function noteTakenOver(record: Record, names: readonly string[], changed: Record): void {
+  if (changed._asRead) noteAsRead(record, names, changed._asRead);
+  followers.set(changed, [...(followers.get(changed) ?? []), record]);
+}
+
+function keepNote(record: Record, names: readonly string[], values: ValueMap): void {
+  noteAsRead(record, names, values);
+  const earlier = stored.get(record);
+  const all = earlier?.discards === discards ? [...new Set([...earlier.names, ...names])] : names;
+  stored.set(record, { names: all, discards });
+}
+
 /** The fields of a copy have been stored, or wait for it on the device. */
 export function noteStored(copy: Record, names: readonly string[]): void {
   noteAsRead(copy, names);
@@ -31,11 +50,9 @@ export function noteStored(copy: Record, names: readonly string[]): void {
   for (let origin = originals.get(copy); origin; origin = originals.get(origin.record)) {
     const { record, added } = origin;
     own = own.filter((name) => name !== added);
-    noteAsRead(record, own, copy._fieldArray);
-    const earlier = stored.get(record);
-    const all = earlier?.discards === discards ? [...new Set([...earlier.names, ...own])] : own;
-    stored.set(record, { names: all, discards });
+    keepNote(record, own, copy._fieldArray);
   }
+  for (const record of followers.get(copy) ?? []) keepNote(record, names, copy._fieldArray);
 }
 
 /** The user has thrown edits away: what an open card has saved may not have reached anybody. */

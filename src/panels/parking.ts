@@ -46,11 +46,13 @@ export function whenGone<Entry>(
   callback: () => void,
 ): () => void {
   let isOver = false;
+  // The subscription calls back before there is a way out of it.
+  let endWatching: (() => void) | null = null;
   const stop = () => {
     isOver = true;
     endWatching?.();
   };
-  const endWatching = StoreManager.subscribe(path, (entries: Entry[] | null) => {
+  endWatching = StoreManager.subscribe(path, (entries: Entry[] | null) => {
     if (isOver || entries?.some(isEntry)) return;
     stop();
     callback();

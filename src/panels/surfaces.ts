@@ -2,7 +2,7 @@ import { QelEvent } from '../foundation/events/event.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { getGuid } from '../foundation/util/basics.ts';
 import { debug } from '../foundation/util/log.ts';
-import { openEntries, type SharedAnswers } from '../state/open-entries.ts';
+import { type Entries, openEntries, type SharedAnswers } from '../state/open-entries.ts';
 import type { SurfaceButton, SurfaceContainer, SurfaceContainerParameters } from '../surfaces/container.ts';
 import { freeId, park, whenGone, withDefaults } from './parking.ts';
 import { PANEL_ACTIONS, type PanelActions } from './state/actions.ts';
@@ -111,16 +111,23 @@ abstract class StoreSurface implements SurfaceContainer {
     this.isDisposed = false;
     this.panel = { ...this.panel, domId: holder.id, panelKey: getGuid() };
 
-    const { onCloseCallback, preventOutsideClose, id } = params;
+    const { onCloseCallback, preventOutsideClose } = params;
     this.dispatch(actions.create({ [kind.panelField]: this.panel, onCloseCallback, preventOutsideClose }));
     rendered.add(this);
     this.disposeWithPanel();
+    // A kind may keep the panel that has the id already: that one is shown in the place of this one, which is gone by now.
+    if (!this.isDisposed) this.addButtons();
+    callback?.();
+  }
+
+  private addButtons(): void {
+    const { kind, actions } = this;
+    const { id, buttons } = this.params;
     this.dispatch(actions.addPage(id, FIRST_PAGE));
-    for (const button of params.buttons) {
+    for (const button of buttons) {
       const bar = button.footerTwo && !kind.isModal ? 'footerTwo' : 'footerOne';
       this.dispatch(actions.addCommand(id, FIRST_PAGE, bar, commandOf(button)));
     }
-    callback?.();
   }
 
   show(callback?: () => void): void {
@@ -129,8 +136,9 @@ abstract class StoreSurface implements SurfaceContainer {
     if (!this.kind.isStacked) {
       for (const other of rendered) {
         // Panels of one id can't be shown one by one.
-        if (other.kind === this.kind && other.params.id !== this.params.id)
-          other.stepAside(this.params.leadsBack);
+        if (other.kind !== this.kind || other.params.id === this.params.id) continue;
+        const entries = other.entries;
+        if (entries && (this.params.leadsBack || entries.hasAny || entries.shared)) other.stepAside();
       }
       this.dispatch(this.actions.closeAll());
     }
@@ -147,7 +155,8 @@ abstract class StoreSurface implements SurfaceContainer {
 
   remove(callback?: () => void): void {
     this.log('remove');
-    this.dispatch(this.actions.remove(this.params.id));
+    // By now another panel may have its id.
+    if (!this.isDisposed) this.dispatch(this.actions.remove(this.params.id));
     this.dispose();
     callback?.();
   }
@@ -171,20 +180,26 @@ abstract class StoreSurface implements SurfaceContainer {
     return `${this.kind.branch}.${this.kind.list}`;
   }
 
+  /** What the user has entered into the panel, while it is shown. */
+  private get entries(): Entries | undefined {
+    return openEntries.find(({ panelKey, isHidden }) => panelKey === this.panel.panelKey && !isHidden);
+  }
+
+  /** Closes the panels of a kind, whoever has opened them. One with entries that are to stay is there again right after it. */
+  static closeAll(kind: PanelKind, areToStay: (entries: Entries) => boolean): void {
+    for (const surface of rendered) {
+      const entries = surface.entries;
+      if (surface.kind === kind && entries?.hasAny && areToStay(entries)) surface.stepAside();
+    }
+    StoreManager.getStore().dispatch(PANEL_ACTIONS.get(kind)!.closeAll());
+  }
+
   /**
    * The next panel of a kind takes the place of the one before it. One in which the user has entered something hides
    * instead, and comes back when the place is free, unless its owner has taken it away by then. So does each step of a
    * workflow, which would otherwise have no way on, and whatever the next one leads back to.
    */
-  private stepAside(isAwaited: boolean): void {
-    const { panelKey } = this.panel;
-    const isInUse = openEntries.some(
-      (entries) =>
-        entries.panelKey === panelKey &&
-        !entries.isHidden &&
-        (isAwaited || entries.hasAny || entries.shared !== undefined),
-    );
-    if (!isInUse) return;
+  private stepAside(): void {
     this.dispatch(this.actions.close(this.params.id));
     aside.push(this);
     // Between two panels that follow each other the place is free for a moment.
@@ -202,9 +217,8 @@ abstract class StoreSurface implements SurfaceContainer {
   /** With what the kind keeps of the newest panel alone. */
   private open(): void {
     const { id, onCloseCallback, preventOutsideClose } = this.params;
-    this.dispatch(
-      this.actions.open(id, { onCloseCallback, ...(this.kind.isModal && { preventOutsideClose }) }),
-    );
+    const kept = { onCloseCallback, ...(this.kind.isModal && { preventOutsideClose }) };
+    this.dispatch(this.actions.open(id, this.isDisposed ? undefined : kept));
   }
 
   private stopWaiting(): void {
@@ -232,6 +246,18 @@ abstract class StoreSurface implements SurfaceContainer {
     this.onDisposeListener._notify();
     this.onDisposeListener.clear();
   }
+}
+
+/**
+ * For who closes all modals without knowing them. The step of a workflow stays, which would have no way on; a card leaves the draft of
+ * what was entered.
+ */
+export const closeModals = () => StoreSurface.closeAll(MODAL, ({ shared }) => shared !== undefined);
+
+/** A workflow has ended, and its panels go. What was entered into others stays. */
+export function closeWorkflowPanels(): void {
+  for (const kind of [WORKFLOW_PANEL, FULL_SCREEN_PANEL])
+    StoreSurface.closeAll(kind, ({ shared }) => shared === undefined);
 }
 
 const MODAL_FIELDS = ['width', 'height'] as const;

@@ -13,6 +13,13 @@ export function putFirst(record: DataRecord, set: RecordSet): void {
   for (const member of [record, ...others]) set.setRecord(member, true);
 }
 
+/** Has a copy hear of the changes of its linked records, as the record does that it was made of. */
+export function hearLinks(copy: DataRecord): DataRecord {
+  for (const [name, linked] of Object.entries(copy.getProperty('link') ?? {}))
+    if (linked instanceof RecordSet) copy.addLink(name, linked, true);
+  return copy;
+}
+
 /**
  * Puts a linked record in the place of the one with its key, or takes that away, in the links of the record above it. Whoever
  * draws that record hears of it.

@@ -1,7 +1,7 @@
 import { errorMessage } from '../foundation/connection/types.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { error } from '../foundation/util/log.ts';
-import { fullScreenPanelActions, workflowPanelActions } from '../panels/state/actions.ts';
+import { closeWorkflowPanels } from '../panels/surfaces.ts';
 import type { WorkflowData } from './state/types.ts';
 import { beginStep } from './steps/step-actions.ts';
 
@@ -38,8 +38,7 @@ export function driveWorkflows(): (() => void) | null {
         dispatch({ type: 'error', error: { message: `This step failed: ${errorMessage(failure)}` } });
       }
     } else if (data.type === 'finish') {
-      dispatch(workflowPanelActions.closeAll());
-      dispatch(fullScreenPanelActions.closeAll());
+      closeWorkflowPanels();
     }
   });
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { publish } from '../../foundation/names/names.ts';
+import { noteAsRead } from '../../records/as-read.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
@@ -74,8 +75,8 @@ test('what is being typed outlives a change of the record elsewhere, and keeps t
   const known = card.recordSet.getByIndex(0)!;
   expect([known.val('SURNAME'), known.val('FRIEND')]).toEqual(['Lovelace', 'true']);
 
-  // Once it is sent off, the newest change counts.
-  element.querySelector('form')!.requestSubmit();
+  // Once it is stored, the newest change counts.
+  noteAsRead(known);
   const later = known.clone();
   later.val('SURNAME', 'King');
   later.val('CITY', 'Ockham');

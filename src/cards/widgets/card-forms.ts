@@ -1,5 +1,7 @@
 import { keepFormer } from '../../edits/former-records.ts';
 import { isTrue } from '../../foundation/util/texts.ts';
+import { isWholeDay, readDateText, writeDateTime } from '../../records/answers/date-texts.ts';
+import { changedFields } from '../../records/as-read.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 
 type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
@@ -12,8 +14,19 @@ const isEntry = (field: unknown): field is Entry =>
 
 const isTick = (field: Entry) => field.type === 'checkbox';
 
+/** Fields for dates take local time. */
+function textFor(field: Entry, value: unknown): string {
+  const takesDay = field.type === 'date';
+  const takesDate = takesDay || field.type === 'datetime-local';
+  const date = takesDate && typeof value === 'string' ? readDateText(value) : value;
+  if (!(date instanceof Date)) return String(value ?? '');
+  if (Number.isNaN(date.getTime())) return '';
+  const text = writeDateTime(date);
+  return takesDay || (!takesDate && isWholeDay(date)) ? text.slice(0, 10) : text.slice(0, 16);
+}
+
 function fill(field: Entry, value: unknown): void {
-  const text = String(value ?? '');
+  const text = textFor(field, value);
   if (isTick(field)) (field as HTMLInputElement).checked = isTrue(text);
   else if (field.type === 'radio') (field as HTMLInputElement).checked = field.value === text;
   else field.value = text;
@@ -23,40 +36,79 @@ const read = (field: Entry) => (isTick(field) ? String((field as HTMLInputElemen
 
 /** The forms of a card: their fields edit those of the record that have their names. */
 export class CardForms {
-  /** What the user has entered and not sent off yet, by the names of the fields. */
-  private readonly entered = new Map<string, string>();
+  /** What the record held in each field when that was last filled or typed into. */
+  private readonly shown = new Map<string, unknown>();
+  /** The fields that the user, or a command such as a scan, has changed since the card was opened. */
+  private readonly entered = new Set<string>();
   private record: DataRecord | undefined;
 
-  /** A record that has been changed elsewhere comes as a new one. It takes over what the user has entered meanwhile. */
+  /** A record that has been changed elsewhere comes as a new one. It takes over what has been entered and not stored yet. */
   follow(record: DataRecord | undefined): void {
-    if (record === this.record) return;
+    const former = this.record;
+    for (const name of this.writtenElsewhere()) this.entered.add(name);
+    if (record === former) return;
     this.record = record;
-    for (const [name, value] of this.entered) this.write(name, value);
+    const changed = former && changedFields(former);
+    for (const name of this.entered) {
+      if (changed && !changed.includes(name)) this.entered.delete(name);
+      else this.write(name, former ? former.val(name) : this.shown.get(name));
+    }
   }
 
-  private write(name: string, value: string): void {
+  /** The fields into which something else than their form has written, such as the scan of a barcode. */
+  private writtenElsewhere(): string[] {
+    const { record } = this;
+    if (!record) return [];
+    return [...this.shown.keys()].filter((name) => record.val(name) !== this.shown.get(name));
+  }
+
+  private write(name: string, value: unknown): void {
     if (!this.record) return;
     keepFormer(this.record);
     this.record.val(name, value);
   }
 
+  /** The markup stays, and the record may hold something else by now. */
+  refresh(parts: Node[]): void {
+    const changed = this.writtenElsewhere();
+    for (const form of formsIn(parts)) this.fill(form, (name) => changed.includes(name));
+  }
+
   bind(parts: Node[]): void {
-    const elements = parts.filter((part) => part instanceof Element);
-    for (const form of elements.flatMap((part) => [part, ...part.querySelectorAll('form')])) {
-      if (!(form instanceof HTMLFormElement)) continue;
-      for (const field of form.elements) if (isEntry(field)) fill(field, this.record?.val(field.name));
+    for (const form of formsIn(parts)) {
+      this.fill(form);
       form.addEventListener('input', ({ target }) => {
         if (!isEntry(target)) return;
-        this.entered.set(target.name, read(target));
-        this.write(target.name, read(target));
+        const value = read(target);
+        this.entered.add(target.name);
+        this.shown.set(target.name, value);
+        this.write(target.name, value);
       });
-      // Its commands have run: what is stored by now may be changed by others again.
-      form.addEventListener('submit', (event) => {
-        event.preventDefault();
-        this.entered.clear();
-      });
+      // Its commands have run.
+      form.addEventListener('submit', (event) => event.preventDefault());
     }
   }
+
+  private fill(form: HTMLFormElement, isWanted = (_name: string) => true): void {
+    if (this.record) keepFormer(this.record);
+    for (const field of form.elements) {
+      if (!isEntry(field) || !isWanted(field.name)) continue;
+      const { name } = field;
+      const value = this.record?.val(name);
+      const isWritten = this.entered.has(name) && this.shown.get(name) !== value;
+      this.shown.set(name, value);
+      fill(field, value);
+      // Whoever keeps what is entered hears of it as of what is typed.
+      if (isWritten) field.dispatchEvent(new Event('change', { bubbles: true }));
+    }
+  }
+}
+
+function formsIn(parts: Node[]): HTMLFormElement[] {
+  const elements = parts.filter((part) => part instanceof Element);
+  return elements
+    .flatMap((part) => [part, ...part.querySelectorAll('form')])
+    .filter((part) => part instanceof HTMLFormElement);
 }
 
 /** Draws anew within the element. The field in which the user types keeps the cursor, and the phone its keyboard. */

@@ -1,4 +1,5 @@
 import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
+import { TransactRecord } from '../../commands/field/transact-record.ts';
 import { errorMessage, isOwnRefusal, isRefusal, listOf } from '../../foundation/connection/types.ts';
 import { SilentEvent, StaticEvent } from '../../foundation/events/event.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -41,7 +42,18 @@ const PATIENT_ATTEMPTS = 2;
 /** Milliseconds. Whoever has waited longer for what he tapped is doing something else by now. */
 const TAP_PATIENCE = 10_000;
 
+/** What a button says of itself while it can't be tapped. */
+const RESTING = ['aria-disabled', 'aria-busy'];
+
 const noticeMarkup = (text: string) => `<p class="card-section">${escapeMarkup(text)}</p>`;
+
+/** Records without a key are known by nothing but themselves. */
+const haveSameKeys = (records: DataRecord[], others: DataRecord[]) =>
+  records.length === others.length &&
+  records.every((record, index) => {
+    const key = record.getKey();
+    return record === others[index] || (key != null && key !== '' && key === others[index].getKey());
+  });
 
 /** What can be folded, in the order in which it stands on the card. */
 const foldsOf = (node: Node): Element[] =>
@@ -73,6 +85,7 @@ export class StencilClassWidget extends IWidget {
   /** What stands in the element goes with the next drawing, also when a later call is the one that draws. */
   declare private isClearing: boolean;
   declare private forms: CardForms;
+  declare private isStoring: boolean;
   /** The service refuses the record, or doesn't have it. */
   declare private hasNoMore: boolean;
   /** For the record, and for the template. */
@@ -95,6 +108,7 @@ export class StencilClassWidget extends IWidget {
     this.renderings = 0;
     this.isClearing = false;
     this.forms = new CardForms();
+    this.isStoring = false;
     this.hasNoMore = false;
     this.retries = [];
     this.linked = new Map();
@@ -107,6 +121,7 @@ export class StencilClassWidget extends IWidget {
     super.watchRecords(recordSet);
     const parentRecord = recordSet?.getByIndex(0);
     if (!parentRecord) return;
+    this.forms?.follow(parentRecord);
     for (const { widget } of this.linked?.values() ?? []) widget.params.parentRecord = parentRecord;
   }
 
@@ -318,7 +333,7 @@ export class StencilClassWidget extends IWidget {
       });
       this.unbindCommands();
       this.bindAll(element);
-    }
+    } else this.forms.refresh(this.drawn);
     this.isClearing = false;
     element.classList.add('card-place');
     // The style sheet shows by it whether what is empty is still to come.
@@ -401,13 +416,17 @@ export class StencilClassWidget extends IWidget {
     callback: (commands: CommandObject[]) => void,
   ): void {
     callback(
-      commandsOf(node).map((entry) => ({
-        id: entry.ID,
-        surfaceId: entry.SurfaceID ?? (node === this.binding ? undefined : node.SurfaceID) ?? entry.ID ?? '',
-        label: entry.Label ?? '',
-        icon: entry.Icon,
-        exec: () => this.runCommand(entry),
-      })),
+      commandsOf(node).map((entry) => {
+        const command: CommandObject = {
+          id: entry.ID,
+          surfaceId:
+            entry.SurfaceID ?? (node === this.binding ? undefined : node.SurfaceID) ?? entry.ID ?? '',
+          label: entry.Label ?? '',
+          icon: entry.Icon,
+          exec: () => this.runCommand(entry, document.getElementById(command.surfaceId)),
+        };
+        return command;
+      }),
     );
   }
 
@@ -434,7 +453,7 @@ export class StencilClassWidget extends IWidget {
     return command;
   }
 
-  private runCommand(entry: CommandEntry): void {
+  private runCommand(entry: CommandEntry, button: HTMLElement | null): void {
     this.tapped = undefined;
     const command = this.makeCommand(entry, this.recordSet);
     if (!command) {
@@ -448,6 +467,10 @@ export class StencilClassWidget extends IWidget {
         command,
         closeWindow: isClosing && event?.executed !== false,
       });
+    if (command instanceof TransactRecord) {
+      this.store(command, button, tell);
+      return;
+    }
     const { commandExecuted } = command;
     const tellsItself = commandExecuted !== undefined && !(commandExecuted instanceof SilentEvent);
     if (tellsItself) commandExecuted.addCallback(tell);
@@ -459,6 +482,26 @@ export class StencilClassWidget extends IWidget {
       return;
     }
     if (!tellsItself) tell();
+  }
+
+  /** The button rests until the records are on the device. What can't be stored stays in the card. */
+  private store(
+    command: TransactRecord,
+    button: HTMLElement | null,
+    tell: (event?: { executed: boolean }) => void,
+  ): void {
+    if (this.isStoring) return;
+    this.isStoring = true;
+    for (const name of RESTING) button?.setAttribute(name, 'true');
+    command.keep(this.recordSet, (failure) => {
+      this.isStoring = false;
+      for (const name of RESTING) button?.removeAttribute(name);
+      if (failure !== undefined)
+        showToast(`${errorMessage(failure)} What you entered is still here.`, {
+          header: 'This is not saved',
+        });
+      tell(failure === undefined ? undefined : { executed: false });
+    });
   }
 
   // Widgets for linked records.
@@ -487,6 +530,13 @@ export class StencilClassWidget extends IWidget {
           records.length === given.length && records.every((record, index) => record === given[index]);
         if (former && (isGiven(former.given) || isGiven(former.widget.linkRecords[name]))) {
           former.widget.params.parentRecord = parentRecord;
+          return former.widget;
+        }
+        // It draws the card's own record, which has come whole by now, or was changed: a watch runs on.
+        if (former && !name && haveSameKeys(former.given, given)) {
+          former.given = given;
+          former.widget.params.parentRecord = parentRecord;
+          former.widget.refreshCallback({ newRec: records });
           return former.widget;
         }
         const Class = (getClass(link.Class ?? '') ?? StencilClassWidget) as typeof StencilClassWidget;

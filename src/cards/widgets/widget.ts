@@ -1,4 +1,6 @@
 import { COMMAND_EVENT } from '../../commands/command-event.ts';
+import { copySharingLinks } from '../../edits/former-records.ts';
+import { noteTakenOver } from '../../edits/stored-copies.ts';
 import { listOf } from '../../foundation/connection/types.ts';
 import { disposeClassEvents, initClassEvents, QelEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
@@ -10,7 +12,7 @@ import { debug } from '../../foundation/util/log.ts';
 import { isTrue, resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { compileScript, evaluate } from '../../platform/scripts/script-host.ts';
 import { checkEntries } from '../../platform/widgets/missing-entries.ts';
-import { noteAsRead } from '../../records/as-read.ts';
+import { hearLinks } from '../../records/links.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import type { Resource } from '../../resources/resource.ts';
@@ -248,6 +250,8 @@ export class IWidget {
   /** Works out for the records what is drawn with them: calculated fields, field ids, commands and widgets below. */
   prepare(recordSet: RecordSet, done: () => void): void {
     this.recordSet = recordSet;
+    // Another widget of the card may have put a changed record into it.
+    this.watchRecords(recordSet);
     const preparation = ++this.preparations;
     this.applyCalculatedFields(this.binding, recordSet, () => {
       if (preparation !== this.preparations) {
@@ -302,13 +306,12 @@ export class IWidget {
     if (former !== changed && sameForm(former, changed)) return false;
     if (former !== changed) {
       // The changed record may hold only some of the fields: the others are still true.
-      const merged = former.clone();
+      const merged = hearLinks(copySharingLinks(former));
       // What the card calculates it works out anew.
       const calculated = listOf(this.binding.CalculatedField).map(({ Name }) => Name);
       const names = changed.getNames().filter((name) => !calculated.includes(name));
       for (const name of names) merged.setByName(name, changed.getByName(name));
-      // All of that is saved: whoever goes back to the former value changes the record again.
-      noteAsRead(merged, names);
+      noteTakenOver(merged, names, changed);
       // With its key it keeps its place among the others.
       if (merged.getKey() !== former.getKey()) shown.removeRecord(former.getKey(), true);
       shown.setRecord(merged, true);

@@ -1,8 +1,11 @@
+import { valueWithContents } from '../../edits/media/media.ts';
+import { mediaNamesIn } from '../../edits/media/media-names.ts';
 import type { Connection } from '../../foundation/connection/remote-connection.ts';
 import { errorMessage, listOf } from '../../foundation/connection/types.ts';
 import { remoteConnectionWithId } from '../../foundation/registries/connections.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
+import { writeDateTime } from '../../records/answers/date-texts.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { AbstractCommand } from '../base/abstract-command.ts';
 import { isPlainObject } from '../base/parameters.ts';
@@ -19,6 +22,18 @@ interface ReportParameters {
 }
 
 type Fields = Record<string, unknown>;
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value));
+
+/** A value as others can read it: dates as local time, photos and recordings with their contents. */
+async function readable(value: unknown): Promise<unknown> {
+  if (typeof value === 'string') return (await valueWithContents(value)) ?? value;
+  if (value instanceof Date) return Number.isNaN(value.getTime()) ? null : writeDateTime(value);
+  if (Array.isArray(value)) return Promise.all(value.map(readable));
+  if (!isPlainObject(value)) return value;
+  const entries = Object.entries(value).map(async ([name, each]) => [name, await readable(each)] as const);
+  return Object.fromEntries(await Promise.all(entries));
+}
 
 /**
  * Reports the fields of a record as a new case of the report service, as far as that knows them. `executed` carries whether
@@ -50,8 +65,9 @@ export class DataReportingCommand extends AbstractCommand<ReportParameters> {
       return false;
     }
     try {
-      const answer = this.ask({ op: 'setdata', data: known });
-      this.remember(known);
+      const data = (await readable(known)) as Fields;
+      const answer = this.ask({ op: 'setdata', data });
+      this.remember(data);
       await answer;
     } catch (failure) {
       error(`Error in creating the data issue: ${errorMessage(failure)}`);
@@ -76,13 +92,14 @@ export class DataReportingCommand extends AbstractCommand<ReportParameters> {
     });
   }
 
-  /** The next report can be filled in with these values. */
+  /** The next report can be filled in with these values. Photos and recordings belong to one report alone. */
   private remember(fields: Fields): void {
     const { CacheFields, CacheStorage } = this.params;
     const names = listOf(typeof CacheFields === 'string' ? CacheFields.split(',') : CacheFields);
     const values = names
       .map((name) => String(name).trim())
       .filter((name) => Object.hasOwn(fields, name) && fields[name] != null && fields[name] !== '')
+      .filter((name) => mediaNamesIn(textOf(fields[name])).length === 0)
       .map((name) => [name, fields[name]]);
     if (typeof CacheStorage !== 'string' || !CacheStorage) {
       error('DataReportingCommand: Invalid Storage Name.');

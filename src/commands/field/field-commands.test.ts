@@ -1,6 +1,8 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
 import { openSession } from '../../../testing/session.ts';
+import { inTimeZone } from '../../../testing/time-zone.ts';
+import { noteMediaLocation } from '../../edits/media/noted-locations.ts';
 import type { Connection } from '../../foundation/connection/remote-connection.ts';
 import { publish } from '../../foundation/names/names.ts';
 import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
@@ -169,6 +171,21 @@ test('a data issue is sent with the fields that the report service knows, and ch
     Other: 'x',
     ContactName: 'Ida',
   });
+});
+
+test('others can read what is reported: days stay the same, and photos come with their content, which is not remembered', async () => {
+  const photo = URL.createObjectURL(new Blob(['wall'], { type: 'image/jpeg' }));
+  noteMediaLocation(photo);
+  const content = `data:image/jpeg;base64,${btoa('wall')}`;
+  await inTimeZone('Europe/Berlin', async () => {
+    const day = new Date(2026, 11, 9);
+    const issue = { Subject: day, ADDRESS: photo, Description: [{ PHOTO: photo, SINCE: day }] };
+    expect(await report(recordSetOf(issue), { CacheFields: 'Subject,ADDRESS,Description' })).toBe(true);
+  });
+  const Subject = '2026-12-09T00:00:00';
+  const Description = [{ PHOTO: content, SINCE: Subject }];
+  expect(JSON.parse((await reported()).at(-1).data)).toEqual({ Subject, ADDRESS: content, Description });
+  expect(JSON.parse(localStorage.getItem('_rdi_data')!)).toEqual({ Subject });
 });
 
 test.each([

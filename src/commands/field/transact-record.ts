@@ -1,7 +1,8 @@
-import { formerOf, renewFormer } from '../../edits/former-records.ts';
+import { copyWithoutLinks, formerOf, LINK_PROPERTIES, renewFormer } from '../../edits/former-records.ts';
 import { foreignFields } from '../../edits/layer-fields.ts';
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
 import { storeFor } from '../../edits/stored-copies.ts';
+import { TransactionClient } from '../../edits/transaction-client.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
@@ -9,6 +10,7 @@ import { callSafely } from '../../foundation/util/call-safely.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { error } from '../../foundation/util/log.ts';
+import { changedFields } from '../../records/as-read.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
@@ -30,14 +32,29 @@ export interface TransactParameters {
 /** Gets the caller's record set and, when not everything was stored, why. */
 export type TransactCallback = (recordSet: unknown, failure?: unknown) => void;
 
+/** What is to happen while records are being stored. */
+interface StoreSteps {
+  onApplied?(): void;
+  /** The changes are on their way, except what has failed by then. */
+  onClosed?(failure?: unknown): void;
+  onEnd(failure?: unknown): void;
+}
+
 const says = (flag: unknown, word: 'true' | 'false') => String(flag).toLowerCase() === word;
 
-/** The records that are stored of a set, each with those that are linked to it, one level deep. */
-export function recordsToStore(recordSet: unknown, { TransactRecordSet }: TransactParameters): DataRecord[] {
+/**
+ * The records that are stored of a set, each with those that are linked to it, one level deep. An update leaves out linked ones that
+ * nobody has touched: somebody else may have changed them meanwhile.
+ */
+export function recordsToStore(
+  recordSet: unknown,
+  { TransactRecordSet, operation }: TransactParameters,
+): DataRecord[] {
   const all = recordSet instanceof RecordSet ? recordSet.toArray() : [];
+  const isTouched = (linked: DataRecord) => operation !== 'Update' || changedFields(linked)?.length !== 0;
   return (says(TransactRecordSet, 'true') ? all : all.slice(0, 1)).flatMap((record) => {
     const links: RecordSet[] = Object.values(record.getProperty('link') ?? {});
-    return [record, ...links.flatMap((linked) => linked.toArray())];
+    return [record, ...links.flatMap((linked) => linked.toArray()).filter(isTouched)];
   });
 }
 
@@ -57,28 +74,62 @@ export class TransactRecord {
     return true;
   }
 
-  /** Calls back exactly once, whatever happens. */
+  /** Calls back exactly once, whatever happens. The records have no linked ones any more. */
   exec(recordSet: unknown, callback?: TransactCallback): void {
-    // Whoever closes the group knows how it ended.
-    const isLeftOpen = says(this.params.CommitTransaction, 'false');
     const records = recordsToStore(recordSet, this.params);
     const done = typeof callback === 'function' ? callback : undefined;
+    this.store(records, {
+      onApplied: () => {
+        for (const record of records) for (const name of LINK_PROPERTIES) record.removeProperty(name);
+      },
+      onEnd: (failure) => {
+        if (failure === undefined) callSafely(done, recordSet);
+        else callSafely(done, recordSet, failure);
+      },
+    });
+  }
+
+  /**
+   * For who shows the records, and may go on showing them. Calls back exactly once, as soon as they are on the device or can't be
+   * stored: nobody waits for the data service.
+   */
+  keep(recordSet: unknown, callback: (failure?: unknown) => void): void {
+    let isTold = false;
+    const tell = (failure?: unknown) => {
+      if (!isTold) callSafely(callback, failure);
+      isTold = true;
+    };
+    const records = recordsToStore(recordSet, this.params);
+    // The device's own tables tell at once how it ended.
+    const isQueued = (record: DataRecord) => this.clientOf(record) instanceof TransactionClient;
+    this.store(records, {
+      onClosed: (failure) => {
+        if (failure !== undefined || records.every(isQueued)) tell(failure);
+      },
+      onEnd: tell,
+    });
+  }
+
+  private store(records: DataRecord[], { onApplied, onClosed, onEnd }: StoreSteps): void {
+    // Whoever closes the group knows how it ended.
+    const isLeftOpen = says(this.params.CommitTransaction, 'false');
     const endStoring = storeEntered(records);
     const finish = (failure?: unknown) => {
       if (!isLeftOpen) endStoring(failure);
-      if (failure === undefined) {
-        callSafely(done, recordSet);
-        return;
-      }
-      error(`Error transacting record. ${errorMessage(failure)}`);
-      callSafely(done, recordSet, failure);
+      if (failure !== undefined) error(`Error transacting record. ${errorMessage(failure)}`);
+      onEnd(failure);
     };
     // Other changes that are made while the metadata loads belong to the same group.
     openGroup();
     this.loadResources(records, () => {
       const failure = openGroup() ?? this.applyAll(records);
-      if (isLeftOpen) finish(failure);
-      else closeOperationGroup((notSent) => finish(failure ?? notSent));
+      onApplied?.();
+      if (isLeftOpen) {
+        finish(failure);
+        return;
+      }
+      closeOperationGroup((notSent) => finish(failure ?? notSent));
+      onClosed?.(failure);
     });
   }
 
@@ -91,6 +142,10 @@ export class TransactRecord {
 
   private resourceOf(record: DataRecord): Resource | null {
     return Resource.getResource(record.getResourceName() ?? '', this.connectionId);
+  }
+
+  private clientOf(record: DataRecord) {
+    return this.resourceOf(record)?.connectionObj?.getTransactionClient?.();
   }
 
   private loadResources(records: DataRecord[], callback: () => void): void {
@@ -117,12 +172,10 @@ export class TransactRecord {
   private apply(record: DataRecord): void {
     const { operation, includeGeometry } = this.params;
     const resource = this.resourceOf(record);
-    if (!resource?.connectionObj?.getTransactionClient?.()) {
+    if (!resource || !this.clientOf(record)) {
       throw new Error(`${record.getResourceName()} on ${this.connectionId} takes no changes.`);
     }
-    record.removeProperty('chainedRecordSets');
-    record.removeProperty('link');
-    const copy = storeFor(record, record.clone());
+    const copy = storeFor(record, copyWithoutLinks(record));
     const former = formerOf(record)?.clone() ?? copy;
     for (const each of [copy, former]) {
       if (!includeGeometry) each.remove('GEOMETRY');

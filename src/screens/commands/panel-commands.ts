@@ -6,7 +6,7 @@ import { CommandWrapper } from '../../commands/base/command-wrapper.ts';
 import { logOut } from '../../commands/toolbar/log-out.ts';
 import { QelEvent, SilentEvent } from '../../foundation/events/event.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
-import { modalActions } from '../../panels/state/actions.ts';
+import { closeModals } from '../../panels/surfaces.ts';
 import * as legend from '../../state/branches/legend-panel.ts';
 import { toggleSlideMenu } from '../../state/branches/main-container.ts';
 import * as sidePanel from '../../state/branches/side-panel.ts';
@@ -59,7 +59,7 @@ export class CloseModalContainerCommand extends AbstractCommand {
   }
 
   override exec(): void {
-    dispatch(modalActions.closeAll());
+    closeModals();
   }
 }
 
@@ -123,7 +123,7 @@ export class ModalCommandWrapper extends CommandWrapper {
   }
 
   protected override finish(): void {
-    dispatch(modalActions.closeAll());
+    closeModals();
   }
 }
 

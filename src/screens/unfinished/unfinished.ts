@@ -2,7 +2,13 @@ import { QelEvent } from '../../foundation/events/event.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { confirmNatively } from '../../platform/shell/dialogs.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
-import { type Draft, type DraftKind, type FoundDraft, findDrafts } from '../../state/drafts/drafts.ts';
+import {
+  type Draft,
+  type DraftKind,
+  draftLeft,
+  type FoundDraft,
+  findDrafts,
+} from '../../state/drafts/drafts.ts';
 import { type Entries, openEntries } from '../../state/open-entries.ts';
 import { showAnswers } from './kept-answers.tsx';
 
@@ -55,6 +61,8 @@ export async function leaveDraft(draft: Draft | undefined): Promise<void> {
   count(found);
   unfinishedChanged._notify();
 }
+
+draftLeft.addCallback(leaveDraft);
 
 function settle(draft: FoundDraft): void {
   unfinished.splice(unfinished.indexOf(draft), 1);

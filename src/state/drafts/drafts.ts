@@ -10,6 +10,7 @@ import {
   isSetAside,
   isWaiting,
 } from '../../edits/stored-drafts.ts';
+import { QelEvent } from '../../foundation/events/event.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
@@ -59,6 +60,9 @@ const open = new Set<Draft>();
 
 /** Those of an earlier page that the user has been asked about, and has neither taken up nor thrown away. */
 const offered = new Set<FoundDraft>();
+
+/** Something has taken away what a draft was read from, and nobody has asked the user. Whoever can offer it to him takes it up. */
+export const draftLeft = new QelEvent<Draft>();
 
 /** Held by the page to which a draft belongs. */
 const lockOf = (id: string) => `field client: draft ${id}`;

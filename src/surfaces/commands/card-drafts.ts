@@ -1,8 +1,9 @@
 import type { IWidget } from '../../cards/widgets/widget.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
 import { RecordSet } from '../../records/record-set.ts';
-import { Draft, type Entered, type FoundDraft } from '../../state/drafts/drafts.ts';
+import { Draft, draftLeft, type Entered, type FoundDraft } from '../../state/drafts/drafts.ts';
 import { type KeptTexts, writeDown } from '../../state/drafts/written-values.ts';
+import { type Entries, openEntries } from '../../state/open-entries.ts';
 
 /** What opens a card like it. */
 interface Opening {
@@ -36,16 +37,52 @@ export function keepCard(
   const beginDraft = () => new Draft('card', readEntries, former, records);
   // Most cards have no form.
   let draft = former && beginDraft();
-  htmlDom?.addEventListener('input', ({ target }) => {
+  const note = ({ target }: Event) => {
     const { form, name, value } = target as HTMLInputElement;
-    if (!form || !name) return;
+    if (!form || !name || entered.get(name) === value) return;
     entered.set(name, value);
     draft ??= beginDraft();
     draft.changed();
-  });
+  };
+  for (const name of ['input', 'change']) htmlDom?.addEventListener(name, note);
   // The panel asks before it is closed.
   if (former) {
     setTimeout(() => htmlDom?.querySelector('form')?.dispatchEvent(new Event('change', { bubbles: true })));
   }
   return () => draft;
+}
+
+/** What becomes of the drafts of the cards that a panel shows. */
+export class PanelDrafts {
+  /** They tell whether the user would lose something. Whoever asks him about it first settles that. */
+  private readonly entries: Entries | undefined;
+
+  constructor(
+    panelId: string,
+    private readonly waysToDrafts: ReturnType<typeof keepCard>[],
+  ) {
+    this.entries = openEntries.find((entries) => entries.panelId === panelId);
+  }
+
+  private get drafts(): Draft[] {
+    return this.waysToDrafts.flatMap((draftOf) => draftOf() ?? []);
+  }
+
+  /** A command of a card has run. */
+  settle({ executed, closeWindow }: { executed?: boolean; closeWindow?: boolean } = {}): void {
+    const { drafts, entries } = this;
+    const isSaved = executed !== false && drafts.length > 0 && drafts.every(({ isUnsaved }) => !isUnsaved);
+    if (entries && (closeWindow || isSaved)) entries.hasAny = false;
+  }
+
+  /** The panel is gone. What nobody has settled is offered to the user again. */
+  leave(): void {
+    // A command that has closed the panel tells only then that it is done with it.
+    queueMicrotask(() => {
+      for (const draft of this.drafts) {
+        if (this.entries?.hasAny) draftLeft._notify(draft);
+        else draft.close();
+      }
+    });
+  }
 }

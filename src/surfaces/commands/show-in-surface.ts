@@ -21,13 +21,14 @@ import { countDown } from '../../foundation/util/count-down.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
+import { hearLinks } from '../../records/links.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { Resource } from '../../resources/resource.ts';
 import type { FoundDraft } from '../../state/drafts/drafts.ts';
 import type { SurfaceContainer, SurfaceContainerParameters } from '../container.ts';
 import { SurfaceContainerFactory } from '../container-factory.ts';
-import { keepCard } from './card-drafts.ts';
+import { keepCard, PanelDrafts } from './card-drafts.ts';
 
 /** One of several contents that a container shows together. */
 export interface SubSurface {
@@ -106,7 +107,7 @@ export class ShowInSurfaceCommand extends AbstractCommand {
       this.makeContent(passed, content, (parts) => this.tell(parts.length > 0));
       return;
     }
-    this.openContainer(passed, (container) => {
+    this.openContainer(passed, (container, id) => {
       if (!container) {
         this.tell(false);
         return;
@@ -115,11 +116,11 @@ export class ShowInSurfaceCommand extends AbstractCommand {
       const content = document.createElement('div');
       let shown: SubSurface[] = [];
       let isClosed = false;
-      let drafts: ReturnType<typeof keepCard>[] = [];
+      let drafts: PanelDrafts | undefined;
       container.onDisposeListener?.addCallback(() => {
         isClosed = true;
         clearTimeout(waiting);
-        for (const draftOf of drafts) draftOf()?.close();
+        drafts?.leave();
         for (const { widget } of shown) widget.dispose();
         this.surfaceClosed._notify();
       });
@@ -140,7 +141,13 @@ export class ShowInSurfaceCommand extends AbstractCommand {
         }
         if (isOpen && parts.length === 0) container.remove();
         this.show(container, parts, isOpen);
-        drafts = this.keepForms(parts);
+        drafts = new PanelDrafts(id, this.keepForms(parts));
+        for (const { widget } of parts) {
+          widget.commandExecuted.addCallback((event) => {
+            drafts?.settle(event);
+            if (event?.closeWindow) container.remove();
+          });
+        }
       });
     });
   }
@@ -161,18 +168,20 @@ export class ShowInSurfaceCommand extends AbstractCommand {
 
   private openContainer(
     passed: RecordSet | undefined,
-    callback: (container?: SurfaceContainer) => void,
+    callback: (container: SurfaceContainer | undefined, id: string) => void,
   ): void {
     const { surfaceContainerType, SurfaceType, SurfaceName, KeyValues, leadsBack } = this.params;
+    // Panels of one id would open, close and go together, such as a form and the details of the same record.
+    const isFree = KeyValues && !document.getElementById(String(KeyValues));
+    const id = isFree ? String(KeyValues) : `surface_${getGuid()}`;
     const parameters: SurfaceContainerParameters = {
       leadsBack,
       ...this.readOptions(),
       surfaceContainerType: lower(surfaceContainerType || SurfaceType || SurfaceName || '_default'),
       record: passed?.getByIndex(0)?.toJSON().record,
-      // Without an id of its own, a panel would share every opening and closing with all others like it.
-      id: KeyValues ? String(KeyValues) : `surface_${getGuid()}`,
+      id,
     };
-    new SurfaceContainerFactory().createSurfaceContainer(parameters, callback);
+    new SurfaceContainerFactory().createSurfaceContainer(parameters, (container) => callback(container, id));
   }
 
   private readOptions(): object {
@@ -207,7 +216,8 @@ export class ShowInSurfaceCommand extends AbstractCommand {
     const usesPassed = lower(UsePassedRecord) === 'true';
     const record = usesPassed ? passed?.getByIndex(0) : undefined;
     const name = record?.getResourceName() ?? ResourceName;
-    this.drawParts(record, name, SurfaceName, content, finish);
+    // A form edits what it shows, and may be thrown away. Whoever has passed the record still shows it.
+    this.drawParts(record && hearLinks(record.clone()), name, SurfaceName, content, finish);
   }
 
   /** The page and what it is asked, where the parameters say which record is wanted. */
@@ -301,12 +311,8 @@ export class ShowInSurfaceCommand extends AbstractCommand {
       this.tell(false);
       return;
     }
-    for (const { widget } of parts) {
-      widget.commandExecuted.addCallback((event) => {
-        if (event?.closeWindow) container.remove();
-      });
-      if (container.getContainerId) widget.setContainerId(container.getContainerId());
-    }
+    const { getContainerId } = container;
+    if (getContainerId) for (const { widget } of parts) widget.setContainerId(getContainerId.call(container));
     if (isOpen) {
       this.tell(true);
       return;
