@@ -23,6 +23,7 @@ import {
   workflowPanelReducer,
 } from './state/reducers.ts';
 import type { SurfacePanel } from './state/types.ts';
+import { closeWorkflowPanels } from './surfaces.ts';
 import { ExternalWrapper } from './views/external-wrapper.tsx';
 import { ModalContents } from './views/modals.tsx';
 
@@ -140,6 +141,42 @@ describe('what an owner does with a panel', () => {
     waiting.remove();
     expect(document.querySelector('[id^=tempContainer]')).toBeNull();
   });
+});
+
+test('a workflow panel whose id is taken shows the one that has it, and its owner hears that it is gone', () => {
+  const next = { id: 'next', location: 'right', Name: 'Next' } as const;
+  const closed = vi.fn();
+  const first = open('WorkflowPanel', { id: 'p', buttons: [next], onCloseCallback: closed });
+  first.surface.hide();
+  const gone = vi.fn();
+  const second = createSurface('WorkflowPanel', { id: 'p', onCloseCallback: () => expect.unreachable() });
+  second.onDisposeListener!.addCallback(gone);
+  second.render(document.createElement('article'), () => second.show());
+  expect(gone).toHaveBeenCalledOnce();
+  expect([isVisible('p'), find('p')!.contains(first.contents), find('next')]).toEqual([
+    true,
+    true,
+    expect.anything(),
+  ]);
+  second.remove();
+  expect(isVisible('p')).toBe(true);
+  cross('p').click();
+  expect(closed).toHaveBeenCalledOnce();
+});
+
+test('when a workflow ends, its step goes, and a form that somebody else has opened stays', async () => {
+  const form = '<form><input></form>';
+  const fill = (id: string) =>
+    find(id)!
+      .querySelector('input')!
+      .dispatchEvent(new InputEvent('input', { bubbles: true }));
+  open('WorkflowPanel', { id: 'step', answers: { hasAny: false } }, form);
+  open('WorkflowPanel', { id: 'form' }, form);
+  open('WorkflowPanel', { id: 'untouched' }, form);
+  for (const id of ['step', 'form']) fill(id);
+  closeWorkflowPanels();
+  await vi.waitFor(() => expect(isVisible('form')).toBe(true));
+  expect([find('step'), find('untouched')]).toEqual([null, null]);
 });
 
 describe('what the user does', () => {

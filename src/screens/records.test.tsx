@@ -4,7 +4,9 @@ import { userEvent } from 'vitest/browser';
 import { type CardWorld, openCardWorld, PARCELS } from '../../testing/card-world.ts';
 import { holdRequests } from '../../testing/held-requests.ts';
 import { removeMap, sampleMap } from '../../testing/sample-map.ts';
+import { openVersion } from '../../testing/session.ts';
 import '../commands/names.ts';
+import '../edits/names.ts';
 import { createCommand } from '../commands/base/create-command.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { ModalContainer } from '../panels/containers.tsx';
@@ -288,6 +290,57 @@ test('a command of a card closes the modal around it, also one that never tells 
   page.querySelector<HTMLElement>('.reveal-modal.open [id^=legend]')!.click();
   expect(page.querySelector('.reveal-modal.open')).toBeNull();
   expect(StoreManager.get('QEL.OVV.LegendPanel')!.isShown).toBe(true);
+});
+
+test('a form on a record of a list changes nothing until it is saved, and outlives what else opens', async () => {
+  const resource = Resource.getResource('Wrenford.ida/Contacts', 'MX')!;
+  await openVersion();
+  await offerDrafts({ card: resumeCard } as any);
+  run('Qel.Cookbook.Commands.ShowListCommand', { ResourceName: resource.resourceName, ListId: 'Site' });
+  const card = () => page.querySelector<HTMLElement>('.card_list-item:has(> .wrapper-flex)');
+  const change = () => card()?.querySelector<HTMLElement>('[id^=contactChange]');
+  await vi.waitUntil(change);
+  const contact = StoreManager.get('QEL.OVV.SidePanel.panels')!.Site.recordSet.getByIndex(0)!;
+  const field = () => vi.waitUntil(() => page.querySelector<HTMLInputElement>('.open [name=CELLNUMBER]'));
+  const press = (selector: string) =>
+    page.querySelector<HTMLElement>(`.reveal-modal.open ${selector}`)!.click();
+  const former = contact.val('CELLNUMBER');
+
+  change()!.click();
+  await userEvent.fill(await field(), 'thrown away');
+  press('[id^=close_button_]');
+  document.querySelector<HTMLElement>('dialog[open] .is-danger')!.click();
+  await expect.poll(() => page.querySelector('.reveal-modal')).toBeNull();
+  expect(contact.val('CELLNUMBER')).toBe(former);
+
+  // Twice the same record, of which the first form is being filled in.
+  const params = {
+    ...{ SurfaceName: 'ChangeContact', SurfaceType: 'modal', ResourceName: resource.resourceName },
+    ...{ KeyFields: '_QEL_ID', KeyValues: contact.val('_QEL_ID'), Fields: '*' },
+  };
+  run('Qel.Toolkit.Commands.ShowInSurfaceCommand', params);
+  await userEvent.fill(await field(), '0172');
+  run('Qel.Toolkit.Commands.ShowInSurfaceCommand', params);
+  await expect.poll(() => page.querySelectorAll('.reveal-modal').length).toBe(2);
+  expect((await field()).value).toBe(former);
+  press('[id^=close_button_]');
+  await expect.poll(async () => (await field()).value).toBe('0172');
+
+  run('Qel.Cookbook.Commands.ModalCommandWrapper', {
+    ClassName: 'Qel.Cookbook.Commands.ToggleLegendCommand',
+  });
+  await expect.poll(() => read('.unfinished-bar')).toContain('0172');
+  page.querySelector<HTMLElement>('.unfinished-bar .is-main')!.click();
+  expect((await field()).value).toBe('0172');
+  press('[id^=saveContact]');
+  await expect.poll(() => page.querySelector('.reveal-modal')).toBeNull();
+  await expect.poll(() => card()!.textContent).toContain('0172');
+  expect(read('.unfinished-bar')).toBe('');
+  await expect
+    .poll(async () => (await world.state()).transactions.at(-1)?.xml)
+    .toContain('CELLNUMBER="0172"');
+  expect((await world.state()).transactions.at(-1).xml).not.toContain('SURNAME');
+  await discardOpenDrafts();
 });
 
 test('a modal for a record that is not there says so; a card keeps what was known of it', async () => {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import '../../commands/names.ts';
 import { publish } from '../../foundation/names/names.ts';
 import { noteAsRead } from '../../records/as-read.ts';
 import { Record } from '../../records/record.ts';
@@ -43,6 +44,76 @@ test('a form in a card edits the record, and is sent off only when it is filled 
   expect(element.querySelector('input')).toBe(surname);
   save.click();
   expect(stored).toEqual(['Lovelace']);
+});
+
+/** Draws a card with that form, and gives its fields by their names. */
+async function openForm(record: Record, markup: string, binding: object = {}) {
+  const recordSet = new RecordSet(['_QEL_ID']);
+  recordSet.setRecord(record, true);
+  const element = document.body.appendChild(document.createElement('div'));
+  const context = (globalThis as any).Qel.CommandContext;
+  const template = (() => `<form>${markup}</form>`) as any;
+  const card = new StencilClassWidget(binding, template, recordSet, context, {}, (records, drawn) =>
+    drawn.render(records, element),
+  );
+  await vi.waitFor(() => expect(element.querySelector('form')).not.toBeNull());
+  const value = (name: string) => element.querySelector<HTMLInputElement>(`[name=${name}]`)!.value;
+  const type = (name: string, text: string) => {
+    const field = element.querySelector<HTMLInputElement>(`[name=${name}]`)!;
+    field.value = text;
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+  };
+  return { card, element, value, type };
+}
+
+function contact(values: { [name: string]: unknown }): Record {
+  const record = new Record('_QEL_ID', 'Acct/Contacts');
+  for (const [name, value] of Object.entries({ _QEL_ID: '1', ...values })) record.val(name, value);
+  return record;
+}
+
+test('fields show what the record holds by now: late values, dates, and a scanned code in place of a typed one', async () => {
+  const markup = '<input name="SURNAME"><input name="SINCE" type="date"><input name="CODE">';
+  const { card, element, value, type } = await openForm(contact({}), markup);
+  type('CODE', '12');
+  const whole = new RecordSet(['_QEL_ID']);
+  whole.setRecord(contact({ SURNAME: 'Byron', SINCE: new Date(2026, 11, 9), CODE: '' }), true);
+  card.refreshCallback({ newRec: whole });
+  await vi.waitFor(() => expect(value('SURNAME')).toBe('Byron'));
+  expect([value('SINCE'), value('CODE')]).toEqual(['2026-12-09', '12']);
+
+  const heard = vi.fn();
+  element.addEventListener('change', heard);
+  card.recordSet.getByIndex(0)!.val('CODE', '4711');
+  await vi.waitFor(() => expect(value('CODE')).toBe('4711'));
+  // The panel asks before it throws the code away.
+  expect(heard).toHaveBeenCalledOnce();
+  card.onResourceChange({ records: [contact({ SURNAME: 'King', CODE: '' })], action: 'Update' });
+  await vi.waitFor(() => expect(value('SURNAME')).toBe('King'));
+  expect([value('CODE'), card.recordSet.getByIndex(0)!.val('CODE')]).toEqual(['4711', '4711']);
+});
+
+test('what could not be stored stays in the card, which says so, whatever comes from elsewhere', async () => {
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const command = {
+    ...{ ID: 'save', Class: 'Qel.Toolkit.Commands.TransactRecord' },
+    Parameter: [
+      { Name: 'operation', Value: 'Update' },
+      { Name: 'CloseWindow', Value: 'true' },
+    ],
+  };
+  const markup = '<input name="SURNAME"><button id="save">Save</button>';
+  const { card, element, value, type } = await openForm(contact({}), markup, { Command: command });
+  const told = vi.fn();
+  card.commandExecuted.addCallback(({ closeWindow }) => told(closeWindow));
+  type('SURNAME', 'Lovelace');
+  element.querySelector('button')!.click();
+  await vi.waitFor(() => expect(told.mock.calls).toEqual([[false]]));
+  expect(document.querySelector('.toasts')?.textContent).toContain('What you entered is still here.');
+  card.onResourceChange({ records: [contact({ SURNAME: 'Byron', CITY: 'London' })], action: 'Update' });
+  await vi.waitFor(() => expect(card.recordSet.getByIndex(0)!.val('CITY')).toBe('London'));
+  expect([value('SURNAME'), card.recordSet.getByIndex(0)!.val('SURNAME')]).toEqual(['Lovelace', 'Lovelace']);
+  errors.mockRestore();
 });
 
 test('what is being typed outlives a change of the record elsewhere, and keeps the cursor', async () => {

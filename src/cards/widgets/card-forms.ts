@@ -41,11 +41,13 @@ export class CardForms {
   /** The fields that the user, or a command such as a scan, has changed since the card was opened. */
   private readonly entered = new Set<string>();
   private record: DataRecord | undefined;
+  /** The record whose values the fields show. */
+  private filledWith: DataRecord | undefined;
 
   /** A record that has been changed elsewhere comes as a new one. It takes over what has been entered and not stored yet. */
   follow(record: DataRecord | undefined): void {
     const former = this.record;
-    for (const name of this.writtenElsewhere()) this.entered.add(name);
+    if (former === this.filledWith) for (const name of this.otherValues()) this.entered.add(name);
     if (record === former) return;
     this.record = record;
     const changed = former && changedFields(former);
@@ -55,8 +57,8 @@ export class CardForms {
     }
   }
 
-  /** The fields into which something else than their form has written, such as the scan of a barcode. */
-  private writtenElsewhere(): string[] {
+  /** The names of the fields that show something else than the record holds. */
+  private otherValues(): string[] {
     const { record } = this;
     if (!record) return [];
     return [...this.shown.keys()].filter((name) => record.val(name) !== this.shown.get(name));
@@ -70,8 +72,8 @@ export class CardForms {
 
   /** The markup stays, and the record may hold something else by now. */
   refresh(parts: Node[]): void {
-    const changed = this.writtenElsewhere();
-    for (const form of formsIn(parts)) this.fill(form, (name) => changed.includes(name));
+    const names = this.otherValues();
+    for (const form of formsIn(parts)) this.fill(form, (name) => names.includes(name));
   }
 
   bind(parts: Node[]): void {
@@ -91,6 +93,7 @@ export class CardForms {
 
   private fill(form: HTMLFormElement, isWanted = (_name: string) => true): void {
     if (this.record) keepFormer(this.record);
+    this.filledWith = this.record;
     for (const field of form.elements) {
       if (!isEntry(field) || !isWanted(field.name)) continue;
       const { name } = field;

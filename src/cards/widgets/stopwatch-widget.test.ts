@@ -3,6 +3,7 @@ import { publish } from '../../foundation/names/names.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
+import { StencilClassWidget } from './stencil-widget.ts';
 import { formatElapsed, StopWatch } from './stopwatch-widget.ts';
 
 const registry = publishApplication(buildApplicationContext({} as any), '');
@@ -88,4 +89,38 @@ test('keeps its time for the record and runs the commands of exactly that name',
   watch.widget.dispose();
   expect(showWatch(17, binding).time()).toBe('00:00:04');
   expect(showWatch(17, {}).widget.timeKey).toBe('elapsedTime17');
+});
+
+test('runs on when the record of its card is saved, and begins anew for another one', async () => {
+  vi.useRealTimers();
+  publish('Qel.Toolkit.UI.Widgets.StopWatch', StopWatch);
+  const binding = { Link: { Class: 'Qel.Toolkit.UI.Widgets.StopWatch', SurfaceID: 'watch' } };
+  const setOf = (id: number | undefined, NAME: string) => {
+    const record = new Record('_QEL_ID', 'Acct/Sites');
+    for (const [name, value] of Object.entries({ _QEL_ID: id, NAME })) record.val(name, value);
+    const recordSet = new RecordSet(['_QEL_ID']);
+    recordSet.setRecord(record, true);
+    return recordSet;
+  };
+  const element = document.body.appendChild(document.createElement('div'));
+  const template = (({ record }: any) => `<h2>${record.NAME}</h2><div id="watch"></div>`) as any;
+  const card = new StencilClassWidget(binding, template, setOf(1, 'Farm'), context, {}, (records, drawn) =>
+    drawn.render(records, element),
+  );
+  const isRunning = () => element.querySelector<HTMLElement>('.startBtnSWW')?.hidden;
+  const showNext = async (records: RecordSet, name: string) => {
+    card.refreshCallback({ newRec: records });
+    await vi.waitFor(() => expect(element.querySelector('h2')?.textContent).toBe(name));
+    return isRunning();
+  };
+  await vi.waitFor(() => expect(isRunning()).toBe(false));
+  const start = () => element.querySelector<HTMLElement>('.startBtnSWW')!.click();
+  start();
+  card.onResourceChange({ records: [setOf(1, 'Big farm').getByIndex(0)!], action: 'Update' });
+  await vi.waitFor(() => expect(element.querySelector('h2')?.textContent).toBe('Big farm'));
+  expect(isRunning()).toBe(true);
+  expect(await showNext(setOf(undefined, 'New'), 'New')).toBe(false);
+  start();
+  expect(await showNext(setOf(undefined, 'Newer'), 'Newer')).toBe(false);
+  card.dispose();
 });

@@ -119,6 +119,26 @@ test('an undo goes back to what the record held when the user began to edit it, 
   expect(titles).toEqual(['changed again', 'changed', 'as it was']);
 });
 
+test('an update stores no linked record that nobody has touched, and a card keeps its links', async () => {
+  const [note, first, second] = ['house', 'left', 'right'].map((title) => newRecord(NOTES, title));
+  await transact(setOf(note, first, second), { operation: 'Insert', TransactRecordSet: 'true' });
+  const [shown, untouched, touched] = await Promise.all(
+    [note, first, second].map(async (record) => (await read(record)).getByIndex(0)!),
+  );
+  shown.addLink('NEAR', setOf(untouched, touched));
+  shown.val('BODY', 'changed');
+  touched.val('BODY', 'changed too');
+  const command = new TransactRecord({ operation: 'Update' }, { applicationObjects: registry } as any);
+  await world.control({ delay: 500 });
+  const answered = world.state().then(({ transactions }) => transactions.length);
+  const failure = await new Promise((kept) => command.keep(setOf(shown), kept));
+  // Nobody waits for the data service.
+  expect([failure, (await world.state()).transactions.length]).toEqual([undefined, await answered]);
+  await expect.poll(sent).toEqual(['Update Notes', 'Update Notes']);
+  expect((await world.state()).transactions.at(-1).xml).not.toContain('left');
+  expect(shown.getProperty('link').NEAR.getCount()).toBe(2);
+});
+
 test('the group stays open for whoever wants to close it', async () => {
   const before = (await world.state()).transactions.length;
   const params = { operation: 'Insert', CommitTransaction: 'FALSE' };

@@ -1,6 +1,7 @@
 import { prepareSurfaceOnce } from '../../cards/transformer/prepare-surface.ts';
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
+import { findNewRecord } from '../../edits/new-records.ts';
 import { countEditsOfPage } from '../../edits/queue/waiting-edits.ts';
 import { SilentEvent } from '../../foundation/events/event.ts';
 import { Qel } from '../../foundation/names/names.ts';
@@ -10,6 +11,7 @@ import { getGuid } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
@@ -107,15 +109,17 @@ export class AddContactCommand extends AbstractCommand {
           : 'The contact is saved on this device.';
       showToast(words, { header: this.label });
     };
-    // The change is kept as soon as its operation group is closed.
-    const tell = ({ action }: { action: string }) => {
-      if (action === 'Insert') setTimeout(say);
+    let made: DataRecord | undefined;
+    const note = ({ action, records }: { action: string; records: DataRecord[] }) => {
+      if (action === 'Insert') [made] = records;
     };
     const end = () => {
-      resource.recordChanged.removeCallback(tell);
+      resource.recordChanged.removeCallback(note);
       this.surface.surfaceClosed.removeCallback(end);
+      // It may be that the contact could not be stored, and the user has given up.
+      if (made && findNewRecord(resource.resourceName, String(made.getKey()), made)) say();
     };
-    resource.recordChanged.addCallback(tell);
+    resource.recordChanged.addCallback(note);
     this.surface.surfaceClosed.addCallback(end);
   }
 }
