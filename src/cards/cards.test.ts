@@ -4,6 +4,7 @@ import { holdRequests } from '../../testing/held-requests.ts';
 import '../commands/names.ts';
 import '../surfaces/names.ts';
 import type { RecordAction } from '../edits/edited-records.ts';
+import { noteStored } from '../edits/stored-copies.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { deviceCache } from '../offline/kept-files/device-cache.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
@@ -194,6 +195,9 @@ test('what was saved of the record on a card can be taken back there', async () 
   const { recordChanged } = Resource.getResource(changed.getResourceName()!, 'MX')!;
   recordChanged._notify({ records: [changed, record()], action: 'Update' });
   await vi.waitFor(() => expect(record().val('LAND_USE')).toBe('Other'));
+  // Until the change is kept, a save that fails can be tried again.
+  expect(changedFields(record())).toContain('LAND_USE');
+  noteStored(changed, ['LAND_USE']);
   expect(changedFields(record())).not.toContain('LAND_USE');
   record().val('LAND_USE', former);
   expect(changedFields(record())).toContain('LAND_USE');
