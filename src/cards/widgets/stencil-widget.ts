@@ -497,7 +497,7 @@ export class StencilClassWidget extends IWidget {
       this.isStoring = false;
       for (const name of RESTING) button?.removeAttribute(name);
       if (failure !== undefined)
-        showToast(`${errorMessage(failure)} What you entered is still here.`, {
+        showToast(`What you entered is still here. ${errorMessage(failure)}`, {
           header: 'This is not saved',
         });
       tell(failure === undefined ? undefined : { executed: false });
