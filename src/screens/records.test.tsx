@@ -106,7 +106,8 @@ test('what is typed into a card is offered as soon as another card takes its pla
   const template = '<h2>{{record.APN}}</h2><form><input name="OWNER_NAME_1"></form>';
   await world.putFile('Wrenford.Public/Cards/ParcelSummary.html', template);
   await offerDrafts({ card: resumeCard } as any);
-  const field = (place: string) => vi.waitUntil(() => page.querySelector<HTMLInputElement>(`${place} input`));
+  const field = (place: string) =>
+    vi.waitUntil(() => page.querySelector<HTMLInputElement>(`${place} .is-loaded input`));
   const isAskedAbout = () => openEntries.some(({ hasAny }) => hasAny);
   dispatch(details.show(setOf(await world.tappedParcel('11-114-18'))));
   await userEvent.fill(await field('.id-panel-details'), 'Stored');
