@@ -116,12 +116,15 @@ export class StencilClassWidget extends IWidget {
     this.start(callback);
   }
 
-  /** What is linked to the record by then belongs to the one that is shown from now on. */
+  /**
+   * What is linked to the record by then, and what the user has entered, belongs at once to the one that is shown from now on: the card
+   * may be closed before it is drawn anew.
+   */
   override watchRecords(recordSet: RecordSet | null): void {
-    super.watchRecords(recordSet);
     const parentRecord = recordSet?.getByIndex(0);
+    if (parentRecord) this.forms?.follow(parentRecord);
+    super.watchRecords(recordSet);
     if (!parentRecord) return;
-    this.forms?.follow(parentRecord);
     for (const { widget } of this.linked?.values() ?? []) widget.params.parentRecord = parentRecord;
   }
 
@@ -224,7 +227,8 @@ export class StencilClassWidget extends IWidget {
         isFound ||= !isEmpty || !loaded;
         if (isEmpty && !this.params.waitForRecords) keepKnown();
         else if (loaded) {
-          this.takeRecords(loaded);
+          this.recordSet = loaded;
+          this.watchRecords(loaded);
         }
         next(index + 1);
       });
@@ -245,16 +249,10 @@ export class StencilClassWidget extends IWidget {
     super.dispose();
   }
 
-  /** What the user has entered by now goes over to them at once: the card may be closed before it is drawn anew. */
-  private takeRecords(recordSet: RecordSet): void {
-    this.recordSet = recordSet;
-    this.forms.follow(recordSet.getByIndex?.(0));
-    this.watchRecords(recordSet);
-  }
-
   override render(recordSet: RecordSet, element: HTMLElement, clear?: boolean): void {
     if (recordSet && recordSet !== this.recordSet) {
-      this.takeRecords(recordSet);
+      this.recordSet = recordSet;
+      this.watchRecords(recordSet);
     }
     this.renderInvoked = true;
     this.htmlDom = element;
