@@ -1,9 +1,11 @@
 import { beforeAll, expect, test } from 'vitest';
 import { inTimeZone } from '../../../testing/time-zone.ts';
+import { keepFormer } from '../../edits/former-records.ts';
 import { Circle } from '../../geometry/circle.ts';
 import { Point } from '../../geometry/point.ts';
 import { loadScriptHost } from '../../platform/scripts/script-host.ts';
 import { FieldTypes } from '../../records/answers/field-types.ts';
+import { changedFields, noteAsRead } from '../../records/as-read.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { readBack, writeDown } from './written-values.ts';
@@ -48,6 +50,20 @@ test('records come back with their types, shapes, photos, calculated fields and 
   expect(copy.val('TWICE')).toBe(10);
   const [linked] = copy.getProperty('link').notes.toArray();
   expect(linked.getProperty('link').parcel.getByIndex(0)).toBe(copy);
+});
+
+test('a record that is taken up again knows what the user has changed, also one that an earlier version of the app has kept', () => {
+  const note = new Record(['_QEL_ID'], 'Notes');
+  for (const name of ['_QEL_ID', 'TITLE', 'PHOTO']) note.val(name, 'old');
+  noteAsRead(note);
+  keepFormer(note);
+  note.val('PHOTO', photo);
+  note.val('BODY', 'new');
+  const written: any = JSON.parse(JSON.stringify(writeDown(note, texts)));
+  const changesIn = (value: any) => changedFields(readBack(value, () => photo));
+  expect(changesIn(written)).toEqual(['PHOTO', 'BODY']);
+  for (const item of written.items) delete item.asRead;
+  expect(changesIn(written)).toEqual(['PHOTO', 'BODY']);
 });
 
 test('a date is the same day where the draft is taken up again', async () => {

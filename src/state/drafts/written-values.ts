@@ -1,5 +1,5 @@
 import { noteReturn } from '../../edits/draft-marks.ts';
-import { noteAge } from '../../edits/former-records.ts';
+import { formerOf, noteAge } from '../../edits/former-records.ts';
 import { debug } from '../../foundation/util/log.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Circle } from '../../geometry/circle.ts';
@@ -182,6 +182,10 @@ class Reader {
         const asRead: ValueMap = this.readTable(Object.entries(item.asRead));
         noteAsRead(record);
         noteAsRead(record, Object.keys(asRead), asRead);
+      } else {
+        // Of what earlier versions of the app have kept, it tells what the user has changed.
+        const former = formerOf(record);
+        if (former) noteAsRead(record, former.getNames(), former._fieldArray);
       }
       noteReturn(record);
       return record;
