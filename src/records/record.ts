@@ -324,6 +324,12 @@ export class Record extends OrderedHashtable {
     return toServerAnswer(this);
   }
 
+  /** All values as they are now, for somebody who only reads them. */
+  _currentValues(): Readonly<ValueMap> {
+    this._updateCalculatedFields();
+    return this._fieldArray;
+  }
+
   /** The live field map, for somebody who may change it. */
   _liveValues(): ValueMap {
     this._beforeChange();

@@ -321,7 +321,7 @@ export class CanvasRenderer {
     const keyField = reference.getKeyField();
     for (const row of rows.slice(from, to)) {
       const record = job.hasRecords ? reference.getRecordFromRecordTable(row[keyField]) : null;
-      const fields: ServerRow = record?.toJSON().record ?? row;
+      const fields: ServerRow = record?._currentValues() ?? row;
       job.symbolizers.get(row, fields, (symbolizer) => {
         if (job.round !== this.round) return;
         if (row._qel_passedDisplayFilter !== true) row._qel_passedDisplayFilter = true;
