@@ -52,6 +52,13 @@ test('each change of a record is a row of its own, which retires the one before'
   expect(kept).toEqual([{ _QEL_ID: '70_7', _RECSEQ: '7', RANK: 2, SHORT: null }]);
 });
 
+test('a save that changes nothing makes no version, which could take the place of a colleague’s', async () => {
+  await write('Insert', { ...NOTE, TITLE: 'Gate' });
+  const marks = { _QEL_ID: '70_7', _CREATEDBY: '70_2', _CREATEDDATE: NOW, BODY: null };
+  expect(await write('Update', { ...NOTE, ...marks })).toBe('written');
+  expect(await rows()).toHaveLength(1);
+});
+
 test('what can not be later than the last version is refused', async () => {
   await write('Insert', { ...NOTE, TITLE: 'Gate' });
   await database.read("UPDATE notes SET _CREATEDDATE = '9999-12-31T23:59:59Z' RETURNING 1");

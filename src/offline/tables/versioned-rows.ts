@@ -40,6 +40,9 @@ function withoutNumber({ _SEQ_ID: _number, ...values }: Row): Row {
   return values;
 }
 
+/** By these a record and its version are known. */
+const ORIGIN = ['_QEL_ID', '_SESSIONID', '_RECSEQ', '_CREATEDBY', '_CREATEDDATE'];
+
 function withoutNulls(record: RecordValues): RecordValues {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value != null));
 }
@@ -118,6 +121,10 @@ export class TeTransaction {
       this.needColumns(transaction, (columns) => {
         this.findChangeable(transaction, this.searchesFor(record), comesBack, (current) => {
           if (!current) throw new Error('Failed to update because record does not exist');
+          // A version without a change of its own would take the place of what somebody else changes meanwhile.
+          const keys = (this.metadata && keyFieldsOf(this.metadata)) ?? [];
+          const names = Object.keys(withoutNulls(record));
+          if (names.every((name) => ORIGIN.includes(name) || keys.includes(name))) return;
           this.stamp(transaction, record, current._QEL_ID, () => {
             const kept = Object.entries(current).filter(([name]) => name in columns);
             this.replaceRow(transaction, current, {
