@@ -269,6 +269,7 @@ async function shareDay(seed: number): Promise<void> {
 
 /** How many days a run spends; more of them find rarer faults. */
 const DAYS = Number(import.meta.env.VITE_DAYS) || 100;
+const FIRST_DAY = Number(import.meta.env.VITE_FIRST_DAY) || 1;
 
 test.each([
   ['every edit is on the service once, or set aside with a word', spendDay],
@@ -278,7 +279,7 @@ test.each([
   async (_what, spend) => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     vi.spyOn(console, 'debug').mockImplementation(() => {});
-    for (let seed = 1; seed <= DAYS; seed++) {
+    for (let seed = FIRST_DAY; seed < FIRST_DAY + DAYS; seed++) {
       await spend(seed).catch((failure) => {
         throw new Error(`Day ${seed}: ${failure.message}`, { cause: failure });
       });
