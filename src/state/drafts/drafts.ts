@@ -429,13 +429,16 @@ export async function findDrafts(): Promise<FoundDraft[]> {
   for (const id of ids) {
     const text = await store.get(DRAFT + id);
     const draft = parse(text);
-    if (draft && !stored.has(draft.mark)) left.push(text!);
-    if (!draft || draft.user !== user || !(await claim(id))) continue;
+    if (!draft) continue;
+    left.push(text!);
+    if (draft.user !== user || !(await claim(id))) continue;
     const { mark, isRefused } = draft;
-    if (stored.has(mark) || (isRefused && !isSetAside(mark))) await forget(id);
-    else found.push(new FoundDraft(id, draft));
+    if (stored.has(mark) || (isRefused && !isSetAside(mark))) {
+      await forget(id);
+      left.pop();
+    } else found.push(new FoundDraft(id, draft));
   }
-  // A draft that was stored in part still needs to know that.
+  // Drafts that were stored in part, or belong to somebody else, still need theirs.
   if (stored.size > 0) await forgetStoredDrafts((mark) => left.some((text) => text.includes(mark)));
   for (const draft of found) offered.add(draft);
   return found.sort((one, other) => other.savedAt - one.savedAt);
