@@ -267,7 +267,7 @@ async function shareDay(seed: number): Promise<void> {
   app.close();
 }
 
-/** How many days a run spends; more of them find rarer faults. */
+/** How many days a run spends, and which comes first; more of them find rarer faults. */
 const DAYS = Number(import.meta.env.VITE_DAYS) || 100;
 const FIRST_DAY = Number(import.meta.env.VITE_FIRST_DAY) || 1;
 
