@@ -114,7 +114,8 @@ export class Dialog {
       if (!element.open) {
         this.#leaveBackButton?.();
         // The browser only knows the way back to what can still be seen.
-        if (document.activeElement === document.body) this.#returnFocus?.();
+        const { activeElement } = document;
+        if (activeElement === document.body || element.contains(activeElement)) this.#returnFocus?.();
       }
       if (!options.staysOnClose && !element.open) element.remove();
       options.onClose?.(this);
