@@ -96,7 +96,7 @@ test('logging out says that edits wait, and keeps them for the next login', asyn
 
   await vi.waitFor(() => {
     if (!document.querySelector('dialog[open]')) new Logout().exec();
-    expect(document.querySelector('dialog[open]')?.textContent).toContain('2 edits are not saved');
+    expect(document.querySelector('dialog[open]')?.textContent).toContain('2 changes are not sent');
   });
   await press('Log out');
   await vi.waitFor(() => expect(reloads).toBe(1));
@@ -156,7 +156,7 @@ test('a full log-out loses edits only when the user goes on without saving, and 
   logout.exec();
   await vi.waitFor(() =>
     expect(document.querySelector('.logout-notice button')?.closest('section')?.textContent).toMatch(
-      /^2 edits are not saved yet. An error occurred/,
+      /^2 changes are not sent yet. An error occurred/,
     ),
   );
   await press('Cancel');

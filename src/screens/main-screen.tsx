@@ -1,6 +1,7 @@
 import '../platform/look/cards.css';
 import '../platform/look/forms.css';
 import './main-screen.css';
+import { useLayoutEffect } from 'preact/hooks';
 import { connected } from '../foundation/store/connected.tsx';
 import { autoPanning } from '../map/facade/device-position.ts';
 import {
@@ -54,6 +55,9 @@ const DetailRegion = connected(
  * own branches of the store, so that the layout itself is hardly ever drawn again.
  */
 function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
+  const menu = useFocus<HTMLDivElement>(!menuIsShown, toggleSlideMenu);
+  // How the data on the device stand is the first that it says.
+  useLayoutEffect(() => menu.current?.scrollTo({ top: 0, behavior: 'instant' }), [menuIsShown]);
   return (
     <div class={menuIsShown === true ? 'off-canvas-wrap move-right' : 'off-canvas-wrap'} data-offcanvas="">
       <StartupScreenContainer isSmall={!isTablet} />
@@ -62,7 +66,7 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
       <WorkflowPanelContainer>{contents}</WorkflowPanelContainer>
       <div class="inner-wrap">
         <div
-          ref={useFocus<HTMLDivElement>(!menuIsShown, toggleSlideMenu)}
+          ref={menu}
           class="panel width2-80 on-left is-off-canvas background-dark stack-2 js-panel-menu is-collapsed"
           role="dialog"
           aria-label="Menu"

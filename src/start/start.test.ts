@@ -210,7 +210,7 @@ test('somebody else who logs in is told of edits that the device had no room for
   const xml = '<Request><Insert resource="Wrenford.ida/Notes"><Row TITLE="big"/></Insert></Request>';
   editQueue.add({ connectionId: 'MX', xml, temporaryResourceName: '' });
   await vi.waitFor(() => press('Yes'));
-  await vi.waitFor(() => expect(document.body.textContent).toContain('1 edit is not sent yet'));
+  await vi.waitFor(() => expect(document.body.textContent).toContain('1 change is not sent yet'));
   expect(restart).not.toHaveBeenCalled();
   await vi.waitFor(() => press('Continue Without Saving'));
   await vi.waitFor(() => expect(restart).toHaveBeenCalledOnce());
@@ -247,7 +247,7 @@ test('after a no, edits that wait ask for no login by themselves, and go out aft
   expect(findLogin()).not.toBeNull();
   await world.control({ mend: true });
   setNetwork(true);
-  await vi.waitFor(() => expect(questions()[0].textContent).toContain('All your edits are saved.'));
+  await vi.waitFor(() => expect(questions()[0].textContent).toContain('All your changes are sent.'));
   expect(findLogin()).toBeNull();
 });
 

@@ -3,7 +3,9 @@ import type { TransactionClient } from '../../edits/transaction-client.ts';
 import { errorMessage, isOffline, isTimeout } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { RecordMemento, RecordSetModifiedMemento } from '../../foundation/undo/mementos.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
+import type { NamedStack, OperationGroup } from '../../foundation/undo/operations.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import type { ComposedMap } from '../../map/composition/composition.ts';
 import { autoPanning } from '../../map/facade/device-position.ts';
@@ -13,6 +15,7 @@ import { showAlert } from '../../platform/widgets/alert.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { GeoLocationManager } from '../../position/location-manager.ts';
+import { nameChange } from '../../resources/change-words.ts';
 import { type CommandContext, remoteConnectionOf } from '../../state/application-context.ts';
 import { showAbout } from './about-window.ts';
 import { clearCaches } from './clear-caches.ts';
@@ -35,16 +38,43 @@ const context = (): CommandContext => Qel.CommandContext;
 const findMap = (): ComposedMap | undefined =>
   context().applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
 
+/** Undoing a deletion makes the record anew: that is what lies on the way back from it. */
+const INVERSE: Record<string, string> = { Insert: 'Delete', Delete: 'Insert', Update: 'Update' };
+
+/**
+ * What the next step back, or forth again, is about: "new inspection and 2 more". Empty where no record is changed. In an open group
+ * that is its newest operation.
+ */
+function namesIn(stack: NamedStack<OperationGroup>, isRedo = false): string {
+  const group = stack.stack.findLast((each) => each.getCount() > 0);
+  const operations =
+    group && group === OperationManager.getCurrentGroup() ? group.stack.slice(-1) : group?.stack;
+  const names = new Map<string, string>();
+  for (const { memento } of operations?.flatMap((operation) => operation.stack) ?? []) {
+    if (!(memento instanceof RecordMemento || memento instanceof RecordSetModifiedMemento)) continue;
+    const { record, action } = memento;
+    const layer = record.getResourceName();
+    const key = `${layer} ${record.getKey()}`;
+    // What is made and then filled in is new.
+    if (!names.has(key) || action !== 'Update')
+      names.set(key, nameChange(isRedo ? INVERSE[action] : action, layer));
+  }
+  const [first] = names.values();
+  return names.size > 1 ? `${first} and ${names.size - 1} more` : (first ?? '');
+}
+
 class Undo {
   exec(): void {
     // The menu covers the map, and nobody would see it there.
-    if (OperationManager.undo()) showToast('The last change is undone.');
+    const what = namesIn(OperationManager._undoStack);
+    if (OperationManager.undo()) showToast(what ? `Undone: ${what}` : 'The last change is undone.');
   }
 }
 
 class Redo {
   exec(): void {
-    if (OperationManager.redo()) showToast('The change is back.');
+    const what = namesIn(OperationManager._redoStack, true);
+    if (OperationManager.redo()) showToast(what ? `Done again: ${what}` : 'The change is back.');
   }
 }
 
@@ -111,7 +141,7 @@ class CheckIn {
     };
     OperationManager.dequeue((isEmpty, notAccepted) => {
       if (!isEmpty) {
-        showResult('Your edits could not be sent yet. They wait on this device.');
+        showResult('Your changes could not be sent yet. They wait on this device.');
         return;
       }
       // An earlier tap will tell.

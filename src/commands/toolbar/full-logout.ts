@@ -19,7 +19,7 @@ import { currentUser } from '../../state/application-context.ts';
 import { discardAllDrafts } from '../../state/drafts/drafts.ts';
 import { mayLeaveForms } from '../../state/open-entries.ts';
 import type { SurfaceContainer } from '../../surfaces/container.ts';
-import { editsAre, forgetUser, NO_WAY_BACK, restart } from './log-out.ts';
+import { changesAre, forgetUser, NO_WAY_BACK, restart } from './log-out.ts';
 import { isServiceThere } from './service-there.ts';
 
 /** What the data service doesn't have: edits on their way, and tables whose rows were not pushed or can't be checked. */
@@ -97,7 +97,7 @@ async function save(unsaved: Unsaved): Promise<Unsaved> {
 }
 
 function describe({ edits, tables }: Unsaved): string {
-  const parts = [edits && `${editsAre(edits)} not saved yet.`];
+  const parts = [edits && `${changesAre(edits)} not sent yet.`];
   // The rows of tables that wait are among the edits.
   if (tables && !edits)
     parts.push(`${tables === 1 ? '1 table has' : `${tables} tables have`} changes that were not sent.`);

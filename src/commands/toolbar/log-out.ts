@@ -19,8 +19,8 @@ import { isServiceThere } from './service-there.ts';
 /** Milliseconds that a last try to send edits may take. */
 const PATIENCE = 5000;
 
-/** "1 edit is", "3 edits are". */
-export const editsAre = (count: number): string => (count === 1 ? '1 edit is' : `${count} edits are`);
+/** "1 change is", "3 changes are". */
+export const changesAre = (count: number): string => (count === 1 ? '1 change is' : `${count} changes are`);
 
 /** Forgets who the user is, with the session that would go on working on this device. */
 export async function forgetUser(): Promise<void> {
@@ -48,14 +48,14 @@ export const NO_WAY_BACK =
 async function isSureToLeave(): Promise<boolean> {
   const hasLine = await isServiceThere();
   if (hasLine && countEdits(currentUser()).waiting > 0) {
-    const endNotice = tellWhenSlow('Sending your edits…');
+    const endNotice = tellWhenSlow('Sending your changes…');
     await within(PATIENCE, sendEdits());
     endNotice();
   }
   const lost = countEditsOfPage();
   if (lost > 0) {
     const message =
-      `${editsAre(lost)} not sent yet, and this device has no room to keep more. ` +
+      `${changesAre(lost)} not sent yet, and this device has no room to keep more. ` +
       'Logging out now loses what you entered.';
     return (await showConfirm(message, { buttons: ['Cancel', 'Continue Without Saving'] })) === 2;
   }
@@ -64,7 +64,7 @@ async function isSureToLeave(): Promise<boolean> {
   const warnings = [
     !hasLine && NO_WAY_BACK,
     count > 0 &&
-      `${editsAre(count)} not saved on the data service yet, and ${count === 1 ? 'stays' : 'stay'} on this device ` +
+      `${changesAre(count)} not sent yet, and ${count === 1 ? 'stays' : 'stay'} on this device ` +
         'until you log in here again.',
   ].filter(Boolean);
   if (warnings.length === 0) return true;

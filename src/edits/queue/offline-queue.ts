@@ -67,7 +67,7 @@ const DATABASE_PATIENCE = 10_000;
 const GRACE = 300;
 
 const NOT_KEPT =
-  'The storage of this device is full. Your last edits wait to be sent, but they are lost if you close the app before: ' +
+  'The storage of this device is full. Your last changes wait to be sent, but they are lost if you close the app before: ' +
   'keep it open, or free some space.';
 
 interface Entry {
@@ -651,7 +651,7 @@ export class OfflineQueue {
       logError(failure);
       if (this.waiting.length > 0) {
         showAlert(
-          'Unable to create version. Your edits are still kept on this device and can be sent later.',
+          'Unable to create version. Your changes are still kept on this device and can be sent later.',
         );
       }
     }

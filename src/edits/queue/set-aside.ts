@@ -116,7 +116,7 @@ export class SetAsideEdits {
 export function tellOfRefusals(count: number, words: string): void {
   const what =
     count === 1
-      ? 'An edit was not accepted and stays on this device'
-      : `${count} edits were not accepted and stay on this device`;
-  showToast(`${what}: ${words}`, { header: 'Not saved yet' });
+      ? 'A change was not accepted and stays on this device'
+      : `${count} changes were not accepted and stay on this device`;
+  showToast(`${what}: ${words}`, { header: 'Not sent yet' });
 }

@@ -18,7 +18,7 @@ async function otherAddressOf(text: string, { applicationObjects }: FieldProps):
   return typeof address === 'string' && address !== text ? address : undefined;
 }
 
-const NAMES = { image: 'The photo', audio: 'The recording' };
+const NAMES = { image: 'The picture', audio: 'The recording' };
 
 /** The photo that a text names, or a player for the recording. Nothing for an empty text. */
 export function MediaView({ field, text }: { field: FieldProps; text: string }) {

@@ -3,7 +3,6 @@ import '../../platform/look/forms.css';
 import './unsaved-edits.css';
 import { render } from 'preact';
 import { useEffect, useReducer, useState } from 'preact/hooks';
-import { describeMedia, isSections, mediaNamesIn } from '../../edits/media/media-names.ts';
 import {
   countEdits,
   discardUnacceptedEdit,
@@ -20,35 +19,9 @@ import {
 import { error as logError } from '../../foundation/util/log.ts';
 import { showConfirm } from '../../platform/widgets/alert.ts';
 import { openDialog } from '../../platform/widgets/dialog.ts';
-import { Resource } from '../../resources/resource.ts';
+import { describeChange } from '../../resources/change-words.ts';
 import { currentUser, REMOTE_CONNECTION_ID } from '../../state/application-context.ts';
 import { dayAndTime } from './day-and-time.ts';
-
-type Row = UnacceptedEdit['rows'][number];
-
-const DEEDS: Record<string, string> = { insert: 'New', update: 'Changed', delete: 'Deleted' };
-
-/** Names of fields that only the app reads begin with "_"; a geometry, a photo or a list of sections is no text to read. */
-const isReadable = ([name, value]: [string, string]): boolean =>
-  !name.startsWith('_') &&
-  value !== '' &&
-  value.length < 200 &&
-  !/^(geometry|wkt|sidx|label|draw_type)$/i.test(name) &&
-  !isSections(value) &&
-  mediaNamesIn(value).length === 0;
-
-/** "New: Notes", and the first values that were entered. */
-function describe({ action, resource, values }: Row): { title: string; text: string } {
-  const layer = resource.slice(resource.lastIndexOf('/') + 1);
-  const fields = Resource.getResource(resource, REMOTE_CONNECTION_ID)?.getFields(true, true);
-  const entered = Object.entries(values).filter(isReadable).slice(0, 3);
-  const texts = entered.map(([name, value]) => `${fields?.[name]?.label || name}: ${value}`).join(', ');
-  const media = describeMedia(Object.values(values));
-  return {
-    title: `${DEEDS[action.toLowerCase()] ?? action}: ${layer}`,
-    text: [texts, media && `with ${media}`].filter(Boolean).join(', '),
-  };
-}
 
 interface EditProps {
   edit: UnacceptedEdit;
@@ -61,12 +34,14 @@ interface EditProps {
 function Entered({ savedAt, rows }: WaitingEdit) {
   return (
     <>
-      {rows.map(describe).map(({ title, text }, index) => (
-        <div key={index}>
-          <h3>{title}</h3>
-          <p>{text}</p>
-        </div>
-      ))}
+      {rows
+        .map((row) => describeChange(row, REMOTE_CONNECTION_ID))
+        .map(({ title, text }, index) => (
+          <div key={index}>
+            <h3>{title}</h3>
+            <p>{text}</p>
+          </div>
+        ))}
       <p class="unsaved-when">{dayAndTime(savedAt)}</p>
     </>
   );
@@ -79,13 +54,13 @@ function Edit({ edit, isBusy, onRetry, onDiscard }: EditProps) {
       <Entered {...edit} />
       <small class="error">{words}</small>
       <div class="card-commands">
-        <button type="button" class="button is-main" disabled={isBusy} onClick={() => onRetry(id)}>
-          <i class="fa fa-upload" aria-hidden="true" />
-          Send again
-        </button>
         <button type="button" class="button" disabled={isBusy} onClick={() => onDiscard(id)}>
           <i class="fa fa-trash" aria-hidden="true" />
           Throw away
+        </button>
+        <button type="button" class="button is-main" disabled={isBusy} onClick={() => onRetry(id)}>
+          <i class="fa fa-upload" aria-hidden="true" />
+          Send again
         </button>
       </div>
     </li>
@@ -122,16 +97,20 @@ function UnsavedEdits() {
       setMessage(isEmpty ? '' : 'Not everything could be sent now. What waits goes out by itself.');
     } catch (failure) {
       logError(failure);
-      setMessage('Sending has failed. Your edits stay on this device.');
+      setMessage('Sending has failed. Your changes stay on this device.');
     }
     setBusy(false);
   };
   const discard = async (id: string) => {
-    const question = 'This edit is then gone for good. The data service never had it.';
-    const answer = await showConfirm(question, { title: 'Throw away?', buttons: ['Throw away', 'Keep'] });
+    const question = 'This change is then gone for good. The data service never had it.';
+    const answer = await showConfirm(question, {
+      title: 'Throw away?',
+      buttons: ['Throw away', 'Keep'],
+      isDanger: true,
+    });
     if (answer !== 1) return;
     await discardUnacceptedEdit(id);
-    setMessage('The edit was thrown away.');
+    setMessage('The change was thrown away.');
   };
   return (
     <div class="unsaved-edits">
@@ -177,7 +156,7 @@ function UnsavedEdits() {
           </li>
         ))}
       </ul>
-      {edits.length + waiting === 0 && <p>All your edits are saved.</p>}
+      {edits.length + waiting === 0 && <p>All your changes are sent.</p>}
     </div>
   );
 }
@@ -193,7 +172,7 @@ export function showUnsavedEdits(onClose?: () => void): void {
   const content = document.createElement('div');
   render(<UnsavedEdits />, content);
   openDialog({
-    title: 'Not saved yet',
+    title: 'Not sent yet',
     content,
     onClose() {
       render(null, content);

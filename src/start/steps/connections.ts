@@ -1,4 +1,4 @@
-import { editsAre } from '../../commands/toolbar/log-out.ts';
+import { changesAre } from '../../commands/toolbar/log-out.ts';
 import type { EditClient } from '../../edits/edit-client.ts';
 import type { ActionEntry } from '../../edits/edit-versions.ts';
 import {
@@ -42,7 +42,7 @@ const PAUSE = 1000;
 /** What the device has no room for is gone once the page starts anew for somebody else. */
 async function askBeforeLosingEdits(goOn: () => void, logInAgain: () => void): Promise<void> {
   const message =
-    `${editsAre(countEditsOfPage())} not sent yet, and this device has no room to keep more. ` +
+    `${changesAre(countEditsOfPage())} not sent yet, and this device has no room to keep more. ` +
     'Going on as another user loses what was entered.';
   const pressed = await showConfirm(message, { buttons: ['Log in again', 'Continue Without Saving'] });
   if (pressed === GO_ON) {
