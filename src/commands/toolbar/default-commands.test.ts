@@ -36,8 +36,11 @@ test('undo and redo say what they are about', () => {
   OperationManager.endOperationGroup();
 
   const { Undo, Redo } = DefaultCommands as any;
-  for (const Command of [Undo, Undo, Redo, Redo]) new Command().exec();
-  expect([...document.querySelectorAll('.toast')].map(({ textContent }) => textContent)).toEqual([
+  const told = [Undo, Undo, Redo, Redo].map((Command) => {
+    new Command().exec();
+    return [...document.querySelectorAll('.toast')].at(-1)?.textContent;
+  });
+  expect(told).toEqual([
     'Undone: deleted contact',
     'Undone: new inspection and 1 more',
     'Done again: new inspection and 1 more',

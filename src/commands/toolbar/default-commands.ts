@@ -49,15 +49,17 @@ function namesIn(stack: NamedStack<OperationGroup>, isRedo = false): string {
   const group = stack.stack.findLast((each) => each.getCount() > 0);
   const operations =
     group && group === OperationManager.getCurrentGroup() ? group.stack.slice(-1) : group?.stack;
+  const entries = operations?.flatMap((operation) => operation.stack) ?? [];
+  // On the way forth the last change comes first.
+  if (isRedo) entries.reverse();
   const names = new Map<string, string>();
-  for (const { memento } of operations?.flatMap((operation) => operation.stack) ?? []) {
+  for (const { memento } of entries) {
     if (!(memento instanceof RecordMemento || memento instanceof RecordSetModifiedMemento)) continue;
     const { record, action } = memento;
     const layer = record.getResourceName();
     const key = `${layer} ${record.getKey()}`;
     // What is made and then filled in is new.
-    if (!names.has(key) || action !== 'Update')
-      names.set(key, nameChange(isRedo ? INVERSE[action] : action, layer));
+    if (!names.has(key)) names.set(key, nameChange(isRedo ? INVERSE[action] : action, layer));
   }
   const [first] = names.values();
   return names.size > 1 ? `${first} and ${names.size - 1} more` : (first ?? '');
