@@ -46,13 +46,18 @@ test.each(['America/New_York', 'Asia/Tokyo'])(
     }),
 );
 
-test('a field for dates hands out dates, also those that it began with as texts', () => {
+test('a field for dates hands out dates, also those that it began with as texts, and after an error too', () => {
   const people = JSON.stringify([{ BORN: '1990-02-03T00:00:00', NAME: '2026-05-04' }]);
-  const { submit } = showForm(
-    `<Field Name="DAY" Type="Date" Initial="2026-05-04"/><Field Name="TOLD" Type="TextBox" Initial="2026-05-04"/>
+  const required =
+    '<Validators><Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Required"/></Validators>';
+  const { find, submit } = showForm(
+    `<Field Name="WHO" Type="TextBox">${required}</Field>
+     <Field Name="DAY" Type="Date" Initial="2026-05-04"/><Field Name="TOLD" Type="TextBox" Initial="2026-05-04"/>
      <Group Name="PEOPLE" Type="Group"><ChildField Name="BORN" Type="Date"/><ChildField Name="NAME" Type="TextBox"/></Group>`,
     { record: recordOf({ PEOPLE: people }) },
   );
+  expect(submit().errors).toHaveProperty('WHO');
+  enter(find('#WHO'), 'Ada');
   expect(submit().values).toMatchObject({
     DAY: new Date(2026, 4, 4),
     TOLD: '2026-05-04',

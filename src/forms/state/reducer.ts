@@ -163,26 +163,23 @@ function withTouchedFields(section: Section): Section {
 }
 
 function withErrors(substore: Substore, errors: Readonly<Record<string, string>>): Substore {
-  const next: Record<string, FieldEntry | ErrorEntry | SectionList> = {};
+  const next: { [key: string]: Substore[string] } = { ...substore };
   let isChanged = false;
   for (const [key, entry] of Object.entries(substore)) {
     const error = Object.hasOwn(errors, key) ? errors[key] : undefined;
-    if (isSectionList(entry) || (entry.error === error && (error !== undefined || isFieldEntry(entry)))) {
-      next[key] = entry;
+    if (isSectionList(entry) || (entry.error === error && (error !== undefined || isFieldEntry(entry))))
       continue;
-    }
     isChanged = true;
     if (isFieldEntry(entry)) next[key] = { ...entry, error };
-    else if (error !== undefined) next[key] = { error };
+    else if (error === undefined) delete next[key];
+    else next[key] = { error };
   }
   for (const [key, error] of Object.entries(errors)) {
     if (Object.hasOwn(substore, key)) continue;
     isChanged = true;
     next[key] = { error };
   }
-  if (!isChanged) return substore;
-  const keysByName = substore[KEYS_BY_NAME];
-  return keysByName ? Object.assign(next, { [KEYS_BY_NAME]: keysByName }) : next;
+  return isChanged ? next : substore;
 }
 
 /** Takes a section away. The errors of those behind it move up with them. */
