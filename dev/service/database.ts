@@ -4,6 +4,7 @@ import { type Resource, type SeedRow, STANDARD_FIELDS } from './county/resource.
 import { SEEDED_RESOURCES } from './county/tables.ts';
 import { Failure } from './failure.ts';
 import { type Condition, quoted } from './filter-text.ts';
+import { RowWriter } from './row-writer.ts';
 import {
   type Box,
   boxesMeet,
@@ -200,7 +201,7 @@ export class Database {
   private fill(table: Table, rows: Iterable<SeedRow>): void {
     const name = quoted(table.sqlName);
     const shapes = this.shapesOf(table);
-    let statement: ReturnType<SqliteDatabase['prepare']> | null = null;
+    let writer: RowWriter | null = null;
     let sequence = 0;
     for (const { shape, ...fields } of rows) {
       sequence++;
@@ -210,17 +211,16 @@ export class Database {
         ...fields,
         ...geometryFields(shape),
       };
-      if (!statement) {
+      if (!writer) {
         const columns = Object.keys(values);
         const places = columns.map(() => '?').join(', ');
-        statement = this.db.prepare(
-          `INSERT INTO ${name} (${columns.map(quoted).join(', ')}) VALUES (${places})`,
-        );
+        const insert = `INSERT INTO ${name} (${columns.map(quoted).join(', ')}) VALUES (${places})`;
+        writer = new RowWriter(this.sqlite, this.db, this.db.prepare(insert));
       }
-      statement.bind(Object.values(values)).stepReset();
+      writer.write(Object.values(values));
       if (shape) shapes.set(sequence, shape);
     }
-    statement?.finalize();
+    writer?.end();
     const index = (suffix: string, columns: string) =>
       this.db.exec(`CREATE INDEX ${quoted(`${table.sqlName} ${suffix}`)} ON ${name} (${columns})`);
     index('key', '_QEL_ID');

@@ -241,20 +241,31 @@ export function ownerName(random: Random, isCompany: boolean): string {
 /** Before the name of a street whose name is taken already. */
 const STREET_PARTS = ['', 'Old', 'Upper', 'Lower', 'North', 'South', 'East', 'West', 'Little', 'Long'];
 
-/** Names for streets, each given once. */
-export function streetNamer(random: Random): (rank: keyof typeof STREET_KINDS) => string {
-  const given = new Set<string>();
-  /** The first name that is left, whatever the kind of street. */
-  const nextFree = (rank: keyof typeof STREET_KINDS): string => {
-    for (let round = 1; ; round++) {
-      for (const part of STREET_PARTS) {
-        for (const kind of new Set(STREET_KINDS[rank])) {
-          for (const word of STREET_WORDS) {
-            const name = [part, word, kind, round > 1 && round].filter(Boolean).join(' ');
-            if (!given.has(name)) return name;
-          }
-        }
+type StreetRank = keyof typeof STREET_KINDS;
+
+/** All names that a street of that rank can have, from the shortest on. */
+function* streetNames(rank: StreetRank): Generator<string, never> {
+  for (let round = 1; ; round++) {
+    for (const part of STREET_PARTS) {
+      for (const kind of new Set(STREET_KINDS[rank])) {
+        for (const word of STREET_WORDS)
+          yield [part, word, kind, round > 1 && round].filter(Boolean).join(' ');
       }
+    }
+  }
+}
+
+/** Names for streets, each given once. */
+export function streetNamer(random: Random): (rank: StreetRank) => string {
+  const given = new Set<string>();
+  const others = new Map<StreetRank, Generator<string, never>>();
+  /** The first name that is left. What was passed over is taken for good. */
+  const nextFree = (rank: StreetRank): string => {
+    const names = others.get(rank) ?? streetNames(rank);
+    others.set(rank, names);
+    for (;;) {
+      const { value } = names.next();
+      if (!given.has(value)) return value;
     }
   };
   return (rank) => {
