@@ -39,3 +39,15 @@ test('each row of a request that goes past the queue has its own fate', async ()
   service.trouble = () => 'cut before';
   expect(await send(note(4))).toMatchObject({ failure: { message: 'offline' }, isOnlyThis: false });
 });
+
+test('an edit waits for the version that is being opened, and opens none beside it', async () => {
+  const service = new EditService();
+  const { connection } = await service.connect();
+  const client = connection.getTransactionClient()!;
+  client.setVersionId(null);
+  const createVersion = vi.spyOn(client, 'createVersion');
+  client.createVersion('App');
+  const request = requestOf([note(1)], connection);
+  expect(await deliverRequest(request, connection, async () => () => {})).toHaveProperty('fates');
+  expect(createVersion).toHaveBeenCalledOnce();
+});

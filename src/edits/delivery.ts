@@ -87,6 +87,7 @@ export function troubleOf(failure: unknown): string | null {
 const NO_ANSWER = 'The service does not say whether it has the record.';
 
 async function findVersion(client: TransactionClient): Promise<Undelivered | undefined> {
+  await client.opening;
   if (client.hasActiveVersion()) return undefined;
   const failure = await openVersion(client);
   return failure === undefined ? undefined : { failure, isOnlyThis: false, isWithoutVersion: true };

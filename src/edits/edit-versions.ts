@@ -40,6 +40,8 @@ export class EditVersions {
   /** The numbers that follow belong to this page alone. */
   private hasOwnNumbers = false;
   protected versionSequence = 1;
+  /** Ends when the version that was asked for last is there, or is not given. Edits wait for it. */
+  opening: Promise<void> = Promise.resolve();
   private readonly observers = new Map<string, Map<string, (actions: ActionEntry[]) => void>>();
 
   constructor(protected readonly connection: IConnection) {}
@@ -128,18 +130,27 @@ export class EditVersions {
     const sequence = recSeq ?? this.versionSequence;
     this.versionSequence = sequence + 1;
     const action = this.instantActive ? 'createAndCheckIn' : 'create';
+    let end = () => {};
+    this.opening = new Promise((resolve) => {
+      end = resolve;
+    });
+    const fail: ErrorCallback = (failure) => {
+      end();
+      onError?.(failure);
+    };
     this.askVersionService(
       { _qel_debug: true, action, recSeq: sequence, name, desc },
       (answer) => {
         const id = answer?.Response?.versionId;
         if (!id) {
-          onError?.('version.aspx: the answer holds no version.');
+          fail('version.aspx: the answer holds no version.');
           return;
         }
         this.versionId = String(id);
+        end();
         onSuccess?.();
       },
-      onError,
+      fail,
     );
   }
 

@@ -28,6 +28,7 @@ import {
   setupApplicationPaths,
 } from '../state/application-context.ts';
 import { closeStartupScreen, setStartupHint } from '../state/startup-card.ts';
+import { forgetLastStart, keepLastStart, readLastStart } from './last-start.ts';
 import { beginSteps, type LoadingProcess, RESTART_MESSAGE, type StepId } from './loading-process.ts';
 import { fetchMenusEarly, setupAppMenu } from './menus/app-menu.ts';
 import { isServiceInReach } from './reach.ts';
@@ -40,7 +41,7 @@ import {
   setupRemoteConnection,
   setupTransactions,
 } from './steps/connections.ts';
-import { findTables, setupFileCacheManager, setupSyncEngine } from './steps/device-data.ts';
+import { findTables, setupFileCacheManager, setupSyncEngine, useTables } from './steps/device-data.ts';
 import { setupDrafts } from './steps/drafts.ts';
 import {
   setupAppLayers,
@@ -72,8 +73,14 @@ interface Start {
   hasDatabases: boolean;
   /** Ends when the data service has made sure of the user's own layers. */
   layers: Promise<void>;
-  /** Ends when the files for work without a network have come. */
-  files: Promise<void>;
+  /** Ends when the files for work without a network have come, or will not; true when all are there. */
+  files: Promise<boolean> | undefined;
+  /** All tables that the user needs are on the device. */
+  hasTables: boolean;
+  /** With them all files: nobody waits for an answer of the data service any more. */
+  hasAll: boolean;
+  /** Begins to exchange the tables where they were only opened so far. */
+  exchangeTables: () => void;
   isOver: boolean;
 }
 
@@ -114,6 +121,19 @@ const FILES_PATIENCE = 3000;
 
 const NO_VERSION = 'The app could not get ready to save your changes.';
 
+/** Brings the files for work without a network, once in each start. */
+function bringFiles(start: Start): Promise<boolean> {
+  const { applicationObjects, context, hasDatabases } = start;
+  if (!start.files && hasDatabases && isSwitchedOnline()) {
+    start.files = needed(
+      'The files for work without a network could not be fetched.',
+      setupFileCacheManager(applicationObjects, context),
+    );
+    start.files.catch(() => {});
+  }
+  return start.files ?? Promise.resolve(false);
+}
+
 /** Opens what the device keeps, which also answers for a service that is out of reach. */
 async function openDevice(start: Start): Promise<void> {
   const { applicationObjects, context } = start;
@@ -121,12 +141,8 @@ async function openDevice(start: Start): Promise<void> {
   if (start.hasDatabases) {
     setupLocalConnection(applicationObjects, context);
     start.hasFiles = await deviceCache.hasFiles();
-    if (!isSwitchedOnline()) return;
-    start.files = needed(
-      'The files for work without a network could not be fetched.',
-      setupFileCacheManager(applicationObjects, context),
-    );
-    start.files.catch(() => {});
+    // Otherwise that has time until the map is open.
+    if (!(await start.reads.hasAnswers())) bringFiles(start);
   } else if (isSwitchedOnline()) {
     // A window beside another one works with the data service alone.
     Connections[context.localConnectionId] = remoteConnectionOf(applicationObjects);
@@ -171,12 +187,27 @@ async function loadMap(start: Start): Promise<void> {
   const settings = Promise.all([composition, device]).then(async ([loader]) => {
     start.composition = loader;
     const config = answerOf((done, fail) => getConfig(applicationObjects, done, fail, reads));
-    loader.describeAhead();
+    // Where the device knows the layers too, the ground goes first.
+    if (!(await reads.hasAnswers())) loader.describeAhead();
     await needed("The app's settings could not be read.", config);
   });
   const numbers = device.then(() => reserveRecordNumbers(applicationObjects));
-  await Promise.all([settings, version, engines, numbers]);
-  start.layers = answerOf((done) => setupOnDemandLayers(applicationObjects, done));
+  const isAllThere = settings.then(async () => {
+    start.hasTables = start.hasDatabases && (await findTables(applicationObjects)) === 'all';
+    start.hasAll = start.hasTables && (await reads.isAllKnown());
+    // Edits wait for the version.
+    if (!start.hasAll) await version;
+  });
+  version.catch(() => {});
+  await Promise.all([isAllThere, engines, numbers]);
+  if (start.hasAll) showGround(start);
+  else start.layers = answerOf((done) => setupOnDemandLayers(applicationObjects, done));
+}
+
+/** Brings the images under the first view. */
+function showGround({ applicationObjects, composition }: Start): void {
+  const map = applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
+  if (map) composition?.showAhead(map);
 }
 
 /**
@@ -201,11 +232,16 @@ async function waitForService(row: LoadingProcess): Promise<boolean> {
 }
 
 async function syncData(start: Start, row: LoadingProcess): Promise<void> {
-  const { applicationObjects, composition, files, layers, reads, versionFailure } = start;
-  // The ground under the first view comes now, when few others need the line.
-  const map = applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
-  if (map) composition?.showAhead(map);
-  const hasTables = start.hasDatabases && (await findTables(applicationObjects)) === 'all';
+  const { applicationObjects, composition, hasTables, layers, reads, versionFailure } = start;
+  if (start.hasAll) {
+    composition?.describeAhead();
+    start.exchangeTables = await useTables(applicationObjects);
+    await deviceCache.trustArchives();
+    fetchMenusEarly(applicationObjects);
+    return;
+  }
+  // It comes now, when few others need the line.
+  showGround(start);
   const layersMade = Promise.race([layers, reads.silence]);
   // Some of the tables are copies of them. Those that are on the device had theirs before.
   if (!hasTables) await layersMade;
@@ -214,7 +250,7 @@ async function syncData(start: Start, row: LoadingProcess): Promise<void> {
     return;
   }
   const run = new Promise<SyncResult>((resolve) => setupSyncEngine(applicationObjects, resolve));
-  const filesRead = files.then(() => true);
+  const filesRead = bringFiles(start).then(() => true);
   const [result, , areFilesRead] = await Promise.all([
     hasTables ? within(NEWS_PATIENCE, run) : undefined,
     within(NEWS_PATIENCE, layersMade),
@@ -274,6 +310,23 @@ function reasonOf(cause: unknown): string {
   return isUnanswered(cause) && !(cause instanceof TypeError) ? 'The data service does not answer.' : '';
 }
 
+/** What goes on behind the open map, where other answers are asked for too: one thing after the other. */
+async function catchUp(start: Start, userId: string | null): Promise<void> {
+  const { applicationObjects, exchangeTables, hasAll, reads } = start;
+  exchangeTables();
+  let isCurrent = userId !== null;
+  deviceCache.fileForgotten.addCallback((file) => {
+    if (!userId || !reads.hasAsked(file)) return;
+    isCurrent = false;
+    forgetLastStart(userId);
+  });
+  const said = await reads.renew();
+  const hasFiles = await bringFiles(start).catch(() => false);
+  // With all files on the device, the next start takes from there what this one has asked.
+  if (said && hasFiles && isCurrent) keepLastStart(userId!, said);
+  if (hasAll) setupOnDemandLayers(applicationObjects, () => {});
+}
+
 /** Milliseconds after which the user hears that it takes its time. */
 const LONG = 20_000;
 
@@ -286,14 +339,19 @@ export const AppInstantiator = {
     rows = beginSteps(),
   ): Promise<void> {
     const connection = remoteConnectionOf(applicationObjects);
+    const { userId } = connection;
+    const lastStart = isSwitchedOnline() ? readLastStart(userId) : undefined;
     const start: Start = {
       applicationObjects,
       context: params,
-      reads: new StartReads(connection, () => start.hasFiles),
+      reads: new StartReads(connection, () => start.hasFiles, lastStart),
       sessionRenewed: async () => {},
       hasDatabases: false,
       hasFiles: false,
-      files: Promise.resolve(),
+      files: undefined,
+      hasTables: false,
+      hasAll: false,
+      exchangeTables: () => {},
       layers: Promise.resolve(),
       isOver: false,
     };
@@ -307,6 +365,7 @@ export const AppInstantiator = {
       try {
         await WORK[row.id](start, row);
       } catch (failure) {
+        if (userId) forgetLastStart(userId);
         // After a yes the app starts again, and there is nothing to alert of.
         await start.sessionRenewed();
         const cause = (failure as Error)?.cause ?? start.reads.unanswered;
@@ -321,7 +380,7 @@ export const AppInstantiator = {
     endNeed();
     clearTimeout(hint);
     start.reads.end();
-    if (isSwitchedOnline()) start.reads.rememberQuestions(connection.userId);
+    if (isSwitchedOnline()) start.reads.rememberQuestions(userId);
     else {
       const goOn = () => {
         setupFileCacheManager(applicationObjects, params).catch(() => {});
@@ -335,6 +394,7 @@ export const AppInstantiator = {
     connection.patience = undefined;
     callback(true);
     dispatch(closeStartupScreen());
+    if (isSwitchedOnline()) catchUp(start, userId).catch(logError);
     // Tells whoever drives the page from outside that it can be used.
     document.documentElement.dataset.ready = 'true';
   },

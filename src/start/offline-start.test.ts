@@ -2,25 +2,31 @@ import { beforeAll, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import { tablesAreWhole } from '../../testing/whole-tables.ts';
 import { changeAndClose } from '../edits/operation-groups.ts';
+import { editQueue } from '../edits/persistence.ts';
 import { isSwitchedOnline } from '../foundation/connection/connectivity.ts';
+import { responseCache } from '../foundation/connection/response-cache.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';
+import { StoreManager } from '../foundation/store/store-manager.ts';
 import type { QelMap } from '../map/object/types.ts';
 import { LocalCache } from '../offline/replication/local-cache.ts';
 import { openDatabase } from '../platform/database/database.ts';
 import { Resource } from '../resources/resource.ts';
 import { getLdr } from '../styles/style-rules.ts';
 import { startApp } from './entry.ts';
+import { readLastStart } from './last-start.ts';
 // Loaded before the start: in a test it comes in a thousand files.
 import './rooms.ts';
 import { settings } from './settings.ts';
 
-/** From a start with a network to one without, and back. */
+/** Starts of somebody who has all tables and files on the device: with a slow service, and without any. */
 let world: TestWorld;
 const NOTES = 'Wrenford.ida/Notes';
 const DRAWINGS = 'Wrenford.ida.Drawings/Drawings';
 
 async function start(): Promise<string[]> {
+  // As in a page that has just been loaded.
+  responseCache.clearAll();
   document.body.innerHTML = '<div id="root"><div class="splash">Splash</div></div>';
   delete document.documentElement.dataset.ready;
   const marks = new Set<string>();
@@ -122,4 +128,36 @@ test('without a network the app starts with what the device holds, and what is s
   expect(transactions.flatMap(({ rows }: any) => rows.map(({ action }: any) => action))).toEqual([
     'Replicate',
   ]);
+});
+
+test('the start waits for nothing that the device has; what has changed meanwhile holds from the next one', async () => {
+  await tablesAreWhole();
+  const user = (Connections.MX as any).userId;
+  const isKnown = (word: string) => async () => {
+    if (!JSON.stringify([...(await readLastStart(user))]).includes(word))
+      throw new Error(`No ${word} is kept`);
+  };
+  await vi.waitFor(isKnown('localCacheTables'), 30_000);
+  const file = 'Wrenford.Public.Vantu/AppConfig.json';
+  const config = (await world.ask('GetFile.aspx', { file })) as object;
+  await world.ask('PutFile.aspx', { file, data: JSON.stringify({ ...config, isNew: true }) });
+  // Nobody asks for an edit version, a file or a layer any more and gets an answer.
+  const pages = ['version.aspx', 'browsepath', 'getfile', 'browselayers', 'sync.aspx'];
+  await world.control({ fail: pages.map((page) => ({ page, status: 500, times: 9999 })) });
+
+  expect(await start()).toEqual(['Done']);
+  expect(StoreManager.get('QEL.OVV.VantuConfig')).not.toHaveProperty('isNew');
+  const xml = '<Request><Insert resource="Wrenford.ida/Inspections"><Row TITLE="early"/></Insert></Request>';
+  editQueue.add({ connectionId: 'MX', xml, temporaryResourceName: '' });
+  await world.control({ mend: true });
+  await vi.waitFor(async () => {
+    document.dispatchEvent(new Event('visibilitychange'));
+    const { transactions } = await world.state();
+    expect(transactions.filter((sent: any) => sent.xml.includes('early'))).toHaveLength(1);
+  }, 30_000);
+
+  await start();
+  await vi.waitFor(isKnown('isNew'), 30_000);
+  await start();
+  expect(StoreManager.get('QEL.OVV.VantuConfig')).toHaveProperty('isNew');
 });

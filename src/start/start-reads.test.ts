@@ -54,6 +54,23 @@ test('what a start has waited for, the next one of the same user asks at once', 
   expect(begin('ida').asked()).toEqual([{ folder: 'B' }]);
 });
 
+const refusal = (message: string) => Object.assign(new Error(message), { Response: { Error: { message } } });
+
+test.each<[string, unknown, object | undefined]>([
+  ['a newer answer takes its place', 'new', { answer: 'new' }],
+  ['a file that is gone does too', refusal('File not found'), { refusal: refusal('File not found') }],
+  ['a service that is out of order does not', refusal('Out of order'), { answer: 'old' }],
+])('what the device knows is only asked for after the start; %s', async (_what, answer, next) => {
+  const known = JSON.stringify(['BrowsePath.aspx', { folder: 'A' }]);
+  const service = serviceWith(answer);
+  const reads = new StartReads(service, undefined, Promise.resolve(new Map([[known, { answer: 'old' }]])));
+  expect(await ask(reads)).toBe('old');
+  expect(await reads.isAllKnown()).toBe(true);
+  expect(service.getJson).not.toHaveBeenCalled();
+  reads.end();
+  expect((await reads.renew())?.get(known)).toEqual(next);
+});
+
 test('a question that is left in silence is sent once more', async () => {
   const service = serviceWith();
   service.getJson.mockImplementationOnce(() => {});

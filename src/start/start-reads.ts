@@ -2,6 +2,8 @@ import { isDeviceOnline, isSwitchedOnline, switchOnline } from '../foundation/co
 import {
   type ErrorCallback,
   type FileSource,
+  isFileNotFound,
+  isOwnRefusal,
   isUnanswered,
   type RequestError,
   type RequestParameters,
@@ -31,6 +33,26 @@ type Question = [page: string, params: RequestParameters];
 
 type Ask = (success: SuccessCallback, error: ErrorCallback) => void;
 
+/** What the data service has said to a question. That there is no such file is an answer too. */
+export type Said = { answer: any } | { refusal: RequestError };
+
+/** What the service has said, by the questions. */
+export type SaidBefore = ReadonlyMap<string, Said>;
+
+/** What this user's last start had to ask, when that was the last one on the device. */
+export function questionsOfLastStart(userId: string | null): Question[] {
+  try {
+    const last = JSON.parse(pageStorage()?.getItem(LAST_START) ?? '{}');
+    return userId && last.userId === userId ? last.questions : [];
+  } catch (failure) {
+    warn(failure);
+    return [];
+  }
+}
+
+/** Questions that are sent together behind the open map, where others need the line too. */
+const AT_ONCE = 3;
+
 /** Takes whatever answer comes first. */
 function askInsistently(ask: Ask): Promise<any> {
   return new Promise((resolve, reject) => {
@@ -58,7 +80,8 @@ function askInsistently(ask: Ask): Promise<any> {
 /**
  * The connection as the app's start reads its files through it. What is known before its turn is sent early, so that on
  * a slow line many questions travel together; whoever asks in turn gets the answer that is there already. What got no
- * answer is asked again for a while. When the start is over, everything goes straight to the connection.
+ * answer is asked again for a while. What the device knows from the user's last start isn't asked at all until the start is over.
+ * From then on, everything goes straight to the connection.
  */
 export class StartReads implements FileSource {
   /** The last read that was given up without an answer: why a step of the start has failed. */
@@ -66,6 +89,8 @@ export class StartReads implements FileSource {
   private answers: Map<string, Promise<any>> | null = new Map();
   /** In the order in which somebody has waited for their answers. */
   private readonly awaited = new Map<string, Question>();
+  /** What the data service has said since the start began. */
+  private readonly said = new Map<string, Said>();
   private open = 0;
   private lastAnswer = 0;
   private watching: ReturnType<typeof setInterval> | undefined;
@@ -79,6 +104,8 @@ export class StartReads implements FileSource {
     private readonly connection: FileSource,
     /** Whether the device keeps enough to go on with. */
     private readonly canDoWithout: () => boolean = () => false,
+    /** What the device knows of the last start. */
+    private before?: Promise<SaidBefore>,
   ) {}
 
   getJson(page: string, params: RequestParameters, success?: SuccessCallback, error?: ErrorCallback): void {
@@ -91,12 +118,7 @@ export class StartReads implements FileSource {
 
   /** Asks at once what this user's last start had to ask one after the other. */
   askAsLastTime(userId: string | null): void {
-    try {
-      const last = JSON.parse(pageStorage()?.getItem(LAST_START) ?? '{}');
-      if (userId && last.userId === userId) for (const question of last.questions) this.answer(question);
-    } catch (failure) {
-      warn(failure);
-    }
+    for (const question of questionsOfLastStart(userId)) this.answer(question);
   }
 
   /** Has the next start ask early what this one had to wait for. */
@@ -109,6 +131,46 @@ export class StartReads implements FileSource {
     }
   }
 
+  /** Whether the device knows anything of the last start. */
+  async hasAnswers(): Promise<boolean> {
+    return this.before !== undefined && (await this.before).size > 0;
+  }
+
+  /** Whether the device has had an answer to all that somebody has waited for so far. */
+  async isAllKnown(): Promise<boolean> {
+    const before = await this.before;
+    return [...this.awaited.keys()].every((key) => before?.has(key));
+  }
+
+  /** Whether the start has waited for this file, or for a list in which it may stand. */
+  hasAsked(file: string): boolean {
+    const name = file.slice(file.lastIndexOf('/') + 1).toLowerCase();
+    return [...this.awaited.keys()].some((key) => key.toLowerCase().includes(name));
+  }
+
+  /**
+   * Asks the data service what the device has answered in its place. Gives all that the next start need not wait for; nothing when
+   * an answer is missing.
+   */
+  async renew(): Promise<SaidBefore | undefined> {
+    const before = await this.before;
+    const open = [...this.awaited].filter(([key]) => !this.said.has(key));
+    while (open.length > 0) {
+      const next = open.splice(0, AT_ONCE);
+      await Promise.all(next.map(([key, question]) => this.askService(key, question).catch(() => {})));
+    }
+    const all = new Map<string, Said>();
+    for (const key of this.awaited.keys()) {
+      const said = this.said.get(key) ?? before?.get(key);
+      if (!said) return undefined;
+      all.set(key, said);
+    }
+    // Compositions are large, and nobody asks again.
+    this.said.clear();
+    this.before = undefined;
+    return all;
+  }
+
   /** From now on nothing is answered from before. */
   end(): void {
     this.answers = null;
@@ -117,6 +179,7 @@ export class StartReads implements FileSource {
 
   /** Knocks at the service when it has answered nothing for a while. */
   private watch(): void {
+    if (!this.answers) return;
     let isKnocking = false;
     this.watching ??= setInterval(async () => {
       const isQuiet = this.open > 0 && performance.now() - this.lastAnswer > QUIET;
@@ -131,21 +194,44 @@ export class StartReads implements FileSource {
   }
 
   private answer(question: Question, success?: SuccessCallback, error: ErrorCallback = () => {}): void {
-    const [page, params] = question;
-    // The connection writes into the parameters.
-    const ask: Ask = (done, failed) => {
-      if (page) this.connection.getJson(page, { ...params }, done, failed);
-      else this.connection.getFile({ ...params }, done, failed);
-    };
     if (!this.answers) {
-      ask(success ?? (() => {}), error);
+      this.askerOf(question)(success ?? (() => {}), error);
       return;
     }
     const key = JSON.stringify(question);
     if (success) this.awaited.set(key, question);
-    const answer = this.answers.get(key) ?? this.askPatiently(ask);
+    const answer = this.answers.get(key) ?? this.find(key, question);
     this.answers.set(key, answer);
     answer.then(success, error);
+  }
+
+  private askerOf([page, params]: Question): Ask {
+    // The connection writes into the parameters.
+    return (success, error) => {
+      if (page) this.connection.getJson(page, { ...params }, success, error);
+      else this.connection.getFile({ ...params }, success, error);
+    };
+  }
+
+  private async find(key: string, question: Question): Promise<any> {
+    const known = this.before && (await this.before).get(key);
+    if (!known) return this.askService(key, question);
+    if ('refusal' in known) throw known.refusal;
+    return known.answer;
+  }
+
+  private async askService(key: string, question: Question): Promise<any> {
+    try {
+      const answer = await this.askPatiently(this.askerOf(question));
+      this.said.set(key, { answer });
+      return answer;
+    } catch (refusal) {
+      // A service that is out of order may refuse what it has given before.
+      const isKnown = (await this.before)?.has(key);
+      const isCertain = isOwnRefusal(refusal) && (!isKnown || isFileNotFound(refusal));
+      if (isCertain) this.said.set(key, { refusal: refusal as RequestError });
+      throw refusal;
+    }
   }
 
   private async askPatiently(ask: Ask): Promise<any> {

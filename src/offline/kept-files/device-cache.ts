@@ -77,6 +77,8 @@ export class DeviceCache implements IResponseCache {
   readonly QUERY = { STARTS_WITH: 'startswith', EQUALS: 'equals' } as const;
   /** Notified with the result of each insert. */
   readonly dbEvent = new QelEvent<StatementResult>();
+  /** Notified with the path of a file that is written, or forgotten for another reason. */
+  readonly fileForgotten = new QelEvent<string>();
   private connection: IConnection | null = null;
   private registry: ObjectRegistry | null = null;
   private isInitialised = false;
@@ -253,6 +255,7 @@ export class DeviceCache implements IResponseCache {
     if (!service || !key || !/^(getfile|putfile|browsepath)/i.test(service)) return;
     // A window beside another one keeps nothing.
     if (!this.isInitialised) return;
+    this.fileForgotten._notify(key);
     // It may be there all the same.
     this.doubtArchiveOf(key);
     const file = this.getKey(key);

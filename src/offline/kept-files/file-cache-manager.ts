@@ -49,8 +49,11 @@ class CacheManager {
   private lastRun: Promise<unknown> = Promise.resolve();
   private lastList: Parameters<CacheManager['run']> | null = null;
 
-  /** Brings all files that the configuration names, after whatever is on its way. */
-  run(mapCompFilePath: string, knownFolderLocs: Folders, connectionObj: IConnection): Promise<void> {
+  /**
+   * Brings all files that the configuration names, after whatever is on its way. Tells whether the server has answered for each
+   * file.
+   */
+  run(mapCompFilePath: string, knownFolderLocs: Folders, connectionObj: IConnection): Promise<boolean> {
     this.lastList = [mapCompFilePath, knownFolderLocs, connectionObj];
     const run = this.lastRun.then(async () => {
       await new Promise<void>((resolve, reject) =>
@@ -60,16 +63,15 @@ class CacheManager {
         this.cacheMapConfigurations(knownFolderLocs, connectionObj, resolve, reject),
       );
       this.dispose();
+      return this._fileManager.unanswered === 0;
     });
     this.lastRun = run.catch(() => {});
     return run;
   }
 
-  /** Does the last run again. Tells whether the server has answered for each file. */
+  /** Does the last run again. */
   async runAgain(): Promise<boolean> {
-    if (!this.lastList) return true;
-    await this.run(...this.lastList);
-    return this._fileManager.unanswered === 0;
+    return this.lastList ? this.run(...this.lastList) : true;
   }
 
   /** Fetches the configuration, and reads what is on the device then: without a network, the copy of an earlier start. */

@@ -105,6 +105,8 @@ export class LocalCacheEngine {
   private timer: ReturnType<typeof setTimeout> | undefined;
   private deviceTables: DeviceTables | null = null;
   private runs: TableRun[] | null = null;
+  /** They are being made, or are there. */
+  private opened: Promise<TableRun[]> | null = null;
   private hasStarted = false;
   private isRunning = false;
   private syncRequired = false;
@@ -153,6 +155,7 @@ export class LocalCacheEngine {
     this.removeOutbox?.();
     this.outbox = null;
     this.runs = null;
+    this.opened = null;
     this.hasStarted = false;
     this.isRunning = false;
     this.syncRequired = false;
@@ -233,7 +236,7 @@ export class LocalCacheEngine {
     // Whoever listens right after `init` hears of the end too.
     await null;
     if (this.tables.length === 0) return [];
-    const runs = this.runs ?? (await this.openTables());
+    const runs = await this.openTables();
     this.tableChangeEvents.onSyncStart._notify();
     sendQueue();
     const missing = runs.filter((run) => !run.isLoaded);
@@ -292,7 +295,18 @@ export class LocalCacheEngine {
     await run.run();
   }
 
-  private async openTables(): Promise<TableRun[]> {
+  /** Has the tables answer that are on the device as a whole. The first run does so too. */
+  openTables(): Promise<TableRun[]> {
+    if (this.opened) return this.opened;
+    const opened = this.makeRuns();
+    this.opened = opened;
+    opened.catch(() => {
+      if (this.opened === opened) this.opened = null;
+    });
+    return opened;
+  }
+
+  private async makeRuns(): Promise<TableRun[]> {
     const tables = this.openDeviceTables();
     let bookmarks: Map<string, Bookmarks>;
     try {

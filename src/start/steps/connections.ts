@@ -293,6 +293,11 @@ export function setupTransactions(
     successCallback();
   };
   const open = (isSecondTry: boolean) => {
+    // Meanwhile an edit may have opened one.
+    if (isSecondTry && client.hasActiveVersion()) {
+      start();
+      return;
+    }
     client.createVersion('Quarro App', description, start, (failure: unknown) => {
       if (!isSecondTry && isUnanswered(failure) && isDeviceOnline()) {
         setTimeout(open, PAUSE, true);

@@ -24,7 +24,10 @@ export interface FileCacheParameters {
   cacheDomainName?: string;
 }
 
-/** Keeps the configuration files on the device, so that they can be read without a network. */
+/**
+ * Keeps the configuration files on the device, so that they can be read without a network. Tells whether the server has answered for
+ * each of them.
+ */
 export async function setupFileCacheManager(
   applicationObjects: ObjectRegistry,
   {
@@ -32,14 +35,14 @@ export async function setupFileCacheManager(
     cacheConfigPath = '$(ACCOUNT_NAME).public.CacheConfig/OVVCacheConfig.xml',
     cacheDomainName = settings.cacheDomainName,
   }: FileCacheParameters,
-): Promise<void> {
+): Promise<boolean> {
   const manager = FileCacheManager;
   const folders = applicationObjects.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
   const connection = Connections[localConnectionId ?? ''] ?? remoteConnectionOf(applicationObjects);
   manager._domainName = cacheDomainName;
   manager.executed.addCallback((state: object) => debug(JSON.stringify(state)));
   try {
-    await manager.run(cacheConfigPath, folders, connection);
+    return await manager.run(cacheConfigPath, folders, connection);
   } catch (failure) {
     logError(failure);
     throw failure;
@@ -80,21 +83,12 @@ export async function findTables(applicationObjects: ObjectRegistry): Promise<'a
   return missing.length < tables.length ? 'some' : 'none';
 }
 
-/** Starts copying the configured tables to the device, and calls back when the first run has ended. */
-export function setupSyncEngine(
-  applicationObjects: ObjectRegistry,
-  callback: (result: SyncResult) => void = () => {},
-): void {
+/** Gives the engine its tables, and tells whether they are to be exchanged with the start. */
+function initEngine(applicationObjects: ObjectRegistry, beginsAtOnce = true): boolean {
   const names = ApplicationObjectNames;
   const { syncParams }: AppConfigState = StoreManager.get('QEL.OVV.VantuConfig') ?? {};
   const parameters = { ...SYNC_DEFAULTS, ...syncParams };
-
-  // It listens before the engine starts: without tables the first run ends at once.
-  const { onSyncEnd } = LocalCache.tableChangeEvents;
-  const finish = onSyncEnd.addCallback((result: SyncResult) => {
-    onSyncEnd.removeCallback(finish);
-    callback(result);
-  });
+  const isWanted = parameters.syncOnStartup === true;
   LocalCache.init(
     applicationObjects.getObjectByName(names.CONNECTION_ID),
     applicationObjects.getObjectByName(names.APP_DB),
@@ -105,11 +99,31 @@ export function setupSyncEngine(
         logError(`Sync Result: ${table.tableName}: ${errorMessage(error)}`);
       }
     },
-    parameters,
+    { ...parameters, syncOnStartup: isWanted && beginsAtOnce },
   );
-  // Then there is no first run to wait for.
-  if (parameters.syncOnStartup !== true) {
+  return isWanted;
+}
+
+/** Starts copying the configured tables to the device, and calls back when the first run has ended. */
+export function setupSyncEngine(
+  applicationObjects: ObjectRegistry,
+  callback: (result: SyncResult) => void = () => {},
+): void {
+  // It listens before the engine starts: without tables the first run ends at once.
+  const { onSyncEnd } = LocalCache.tableChangeEvents;
+  const finish = onSyncEnd.addCallback((result: SyncResult) => {
     onSyncEnd.removeCallback(finish);
-    callback({ Success: 'No table is synced' });
-  }
+    callback(result);
+  });
+  if (initEngine(applicationObjects)) return;
+  // Then there is no first run to wait for.
+  onSyncEnd.removeCallback(finish);
+  callback({ Success: 'No table is synced' });
+}
+
+/** Has the tables answer that are on the device. Gives what begins to exchange them. */
+export async function useTables(applicationObjects: ObjectRegistry): Promise<() => void> {
+  if (!initEngine(applicationObjects, false)) return () => {};
+  await LocalCache.openTables().catch(logError);
+  return () => LocalCache.startSyncing();
 }

@@ -1,6 +1,11 @@
-import { errorMessage, type IConnection, isOwnRefusal } from '../../foundation/connection/types.ts';
+import {
+  errorMessage,
+  type IConnection,
+  type IRemoteConnection,
+  isOwnRefusal,
+} from '../../foundation/connection/types.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { Connections, keptText } from '../../foundation/registries/connections.ts';
 import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { error } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
@@ -85,12 +90,19 @@ function svgPath(image: string, connection: IConnection, registry: ObjectRegistr
   return resolveFolderAliases(path, connection, registry).replace(/%20/g, ' ');
 }
 
+/** What the device keeps needn't be waited for. */
+async function readSvg(path: string, connection: IConnection): Promise<string> {
+  const kept = await keptText(connection as IRemoteConnection, path);
+  return (
+    kept ??
+    new Promise((resolve, reject) => connection.getJson('getfile.aspx', { file: path }, resolve, reject))
+  );
+}
+
 async function loadSvg(path: string, symbolizer: Symbolizer, connection: IConnection): Promise<SymbolImage> {
   let text = svgTexts.get(path);
   if (!text) {
-    text = new Promise((resolve, reject) =>
-      connection.getJson('getfile.aspx', { file: path }, resolve, reject),
-    );
+    text = readSvg(path, connection);
     svgTexts.set(path, text);
   }
   try {
