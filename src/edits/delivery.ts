@@ -18,6 +18,7 @@ import type { RowOutcome } from './edit-client.ts';
 import { fitToLayers } from './layer-fields.ts';
 import { detachMedia, holdsMedia, type MediaSources, mediaIdsIn, readMedia } from './media/media.ts';
 import type { StoredEdit } from './queue/edit-journal.ts';
+import type { OpenTry } from './queue/open-tries.ts';
 import {
   describeLayer,
   hasArrived,
@@ -76,6 +77,8 @@ export interface DeliveredRequest extends TransactionRequest {
   media?: MediaSources;
   /** It went out before, and no answer came: the service may have it. */
   wasSent?: boolean;
+  /** This try, where its owner counts what goes out. */
+  openTry?: OpenTry;
 }
 
 /** Why the data service takes nothing though it can be reached; null when it can't, or wants a login. */
@@ -202,9 +205,10 @@ async function sendRows(
     const refusal = 'refusal' in sent ? sent.refusal : (outcomes.shift() ?? null);
     fates[index] = { refusal };
     if (refusal === null) continue;
+    const key = keyOf(row) ?? '';
     const isThere = await hasArrived(row, connection, request.temporaryResourceName, {
-      wasSent: request.wasSent || request.takenIn?.includes(keyOf(row) ?? '') === true,
-      versionId: client.getVersionId(),
+      wasSent: request.wasSent || request.takenIn?.includes(key) === true,
+      ownVersion: request.openTry?.earlier[key] ? null : client.getVersionId(),
     });
     if (isThere === null) return { failure: new Error(NO_ANSWER), isOnlyThis: true };
     if (isThere) fates[index] = { refusal: null, wasThere: true };

@@ -578,8 +578,23 @@ test('a new record whose name another one has is no repetition of that one', asy
   await app.addNote(1, 'theirs');
   expect(await app.addNote(1, 'mine')).toBe('The record exists already');
   expect([texts(), app.queue.setAside().length]).toEqual([['theirs'], 1]);
-  fail('transaction', 'doubled', 1);
+  // The service has its own way to write what it was given.
+  service.trouble = (page) => {
+    if (page === 'getbykey') service.records.get('s_2')!.TEXT = 'NOTE 2';
+    return page === 'transaction' ? 'doubled' : undefined;
+  };
   expect(await app.addNote(2)).toBe('1 of 1 written');
+});
+
+test('no edit overtakes an earlier one of the same record, also when that waits for a third', async () => {
+  await Promise.all([app.addNote(1), app.addNote(2)]);
+  fail('transaction', 'cut before', 1);
+  await app.save('update', note);
+  fail('sync', new Response('', { status: 500 }));
+  await app.save('update', note, { _RECSEQ: '2', TEXT: 'former' });
+  await app.save('update', { _RECSEQ: '2', TEXT: 'latest' });
+  for (let run = 0; run < 4; run++) await app.send();
+  expect(texts()).toEqual(['mine', 'latest']);
 });
 
 test.each<[string, Trouble]>([

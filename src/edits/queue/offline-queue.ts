@@ -346,13 +346,17 @@ export class OfflineQueue {
     return !user || !current || user === current;
   }
 
-  /** What to send next. What was passed over comes last, and with it what was changed in the same records since. */
+  /** What to send next. What was passed over comes last, and behind it what was changed since in the same records. */
   private next(): Entry | undefined {
     const own = this.entries.filter((entry) => this.isOwn(entry.edit) && !this.doubtful.includes(entry));
-    const passedOver = own.filter((entry) => entry.isPassedOver);
-    if (passedOver.length === 0) return own[0];
-    const mustWait = ({ edit }: Entry) => passedOver.some((other) => shareRecords(other.edit, edit));
-    return own.find((entry) => !entry.isPassedOver && !mustWait(entry)) ?? own[0];
+    if (!own.some((entry) => entry.isPassedOver)) return own[0];
+    const waiting = new Set<string>();
+    for (const entry of own) {
+      const records = [...recordsOf(entry.edit)];
+      if (!entry.isPassedOver && !records.some((record) => waiting.has(record))) return entry;
+      for (const record of records) waiting.add(record);
+    }
+    return own[0];
   }
 
   /** All that waits on the device, whoever made it. */

@@ -73,14 +73,14 @@ export const isMadeBy = ({ action, row }: RequestRow, version: ServerRow): boole
 
 /**
  * Whether the service refuses a row because it has arrived before: the record to insert is there, or the one to delete is gone.
- * Null when that can't be found out now. Where nobody knows of an earlier try (`wasSent`), the line may have doubled this one, which
- * has gone into the edit version `versionId`; but the record may also be another one of the same name.
+ * Null when that can't be found out now. Where nobody knows of an earlier try (`wasSent`), the line may have doubled this one; but the
+ * record may also be another one of the same name. `ownVersion` is an edit version into which no other edit of the record has gone.
  */
 export function hasArrived(
   entry: RequestRow,
   connection: IConnection,
   temporaryResourceName: string,
-  { wasSent, versionId }: { wasSent: boolean; versionId: string | null },
+  { wasSent, ownVersion }: { wasSent: boolean; ownVersion: string | null },
 ): Promise<boolean | null> {
   const { action, resource, row } = entry;
   const id = recordIdOf(row);
@@ -89,7 +89,7 @@ export function hasArrived(
   // What the service fills in can't be compared.
   const compared = row.childElementCount > 0 ? [] : comparedIn(row).map(({ name }) => name);
   const isSame = (found: ServerRow) =>
-    compared.length > 0 ? isMadeBy(entry, found) : String(found._CREATEDBY) === versionId;
+    String(found._CREATEDBY) === ownVersion || (compared.length > 0 && isMadeBy(entry, found));
   const isEnough = wasSent || action === 'Delete';
   const fields = isEnough ? '_QEL_ID' : ['_QEL_ID', '_CREATEDBY', ...compared].join();
   return new Promise((done) => {
