@@ -1,9 +1,11 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type CardWorld, openCardWorld, PARCELS } from '../../testing/card-world.ts';
 import { holdRequests } from '../../testing/held-requests.ts';
+import { openVersion } from '../../testing/session.ts';
 import '../commands/names.ts';
 import '../surfaces/names.ts';
 import type { RecordAction } from '../edits/edited-records.ts';
+import '../edits/names.ts';
 import { noteStored } from '../edits/stored-copies.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { deviceCache } from '../offline/kept-files/device-cache.ts';
@@ -201,6 +203,33 @@ test('what was saved of the record on a card can be taken back there', async () 
   expect(changedFields(record())).not.toContain('LAND_USE');
   record().val('LAND_USE', former);
   expect(changedFields(record())).toContain('LAND_USE');
+});
+
+test('a card that stays open after a save keeps its notes, and saves what is typed into them', async () => {
+  const cards = 'Wrenford.Public/Cards/';
+  const address = world.address('GetFile.aspx', { file: `${cards}ParcelSummary.binding.xml` });
+  const binding = await (await fetch(address)).text();
+  const save =
+    '<Command ID="save" Class="Qel.Toolkit.Commands.TransactRecord"><Parameter Name="operation" Value="Update"/></Command>';
+  await world.putFile(`${cards}ParcelSummary.binding.xml`, binding.replace('<Link ', `${save}<Link `));
+  const form =
+    '<form><input name="OWNER_NAME_1"></form><button id="save">Save</button><div id="noteList"></div>';
+  await world.putFile(`${cards}ParcelSummary.html`, form);
+  await world.putFile(`${cards}Note.html`, '<form><input name="BODY"></form>');
+  await openVersion();
+  const found = await world.ask('GetQuery.aspx', { datasource: 'Wrenford.ida/Notes', maxRecords: 1 });
+  await showCard(await world.tappedParcel(found.Response.Results.Data.Row.APN));
+  const type = async (name: string, value: string) => {
+    const field = await vi.waitUntil(() => element.querySelector<HTMLInputElement>(`[name=${name}]`));
+    field.value = value;
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    element.querySelector('button')!.click();
+    await expect.poll(async () => (await world.state()).transactions.at(-1)?.xml).toContain(value);
+    return (await world.state()).transactions.at(-1).rows.map(({ resource }: any) => resource.split('/')[1]);
+  };
+  await vi.waitUntil(() => element.querySelector('[name=BODY]'));
+  expect(await type('OWNER_NAME_1', 'Lovelace')).toEqual(['Parcels']);
+  expect(await type('BODY', 'The gate is open')).toEqual(['Parcels', 'Notes']);
 });
 
 test('a new, a changed and a deleted note are known to the parcel itself, which is drawn anew', async () => {
