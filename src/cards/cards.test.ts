@@ -211,11 +211,14 @@ test('a card that stays open after a save keeps its notes, and saves what is typ
   const binding = await (await fetch(address)).text();
   const save =
     '<Command ID="save" Class="Qel.Toolkit.Commands.TransactRecord"><Parameter Name="operation" Value="Update"/></Command>';
-  await world.putFile(`${cards}ParcelSummary.binding.xml`, binding.replace('<Link ', `${save}<Link `));
+  await world.putFile(
+    `${cards}ParcelSummary.binding.xml`,
+    binding.replace('<Link ', `${save}<Link `).replace('/Note.html', '/NoteForm.html'),
+  );
   const form =
     '<form><input name="OWNER_NAME_1"></form><button id="save">Save</button><div id="noteList"></div>';
   await world.putFile(`${cards}ParcelSummary.html`, form);
-  await world.putFile(`${cards}Note.html`, '<form><input name="BODY"></form>');
+  await world.putFile(`${cards}NoteForm.html`, '<form><input name="BODY"></form>');
   await openVersion();
   const found = await world.ask('GetQuery.aspx', { datasource: 'Wrenford.ida/Notes', maxRecords: 1 });
   await showCard(await world.tappedParcel(found.Response.Results.Data.Row.APN));
