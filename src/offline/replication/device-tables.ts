@@ -37,6 +37,12 @@ const ROW_NUMBER = '_SEQ_ID';
 /** A condition that spares refused rows. It takes the table's name as a value. */
 export const NOT_REFUSED = `${ROW_NUMBER} NOT IN (SELECT rowNumber FROM ${REFUSED} WHERE tableName = ? AND words IS NOT NULL)`;
 
+/**
+ * The bookmark behind the rows that the data service has. It takes the table's name as a value. While a page is being stored, the
+ * table in memory doesn't know of it yet: its rows would count as written here.
+ */
+const LAST_EXCHANGED = `(SELECT lastRowId FROM ${BOOKMARKS} WHERE tableName = ?)`;
+
 /** Runs `work` in a transaction of its own; ends when that is committed, and fails with the database's error. */
 export function inTransaction(database: Database, work: (transaction: Transaction) => void): Promise<void> {
   return new Promise((resolve, reject) => database.transaction(work, reject, resolve));
@@ -252,17 +258,19 @@ export class DeviceTables {
   }
 
   /** How many rows wait to be sent, and the number of the last one. */
-  async countOutbox(table: ReplicatedTable): Promise<{ total: number; records: number; last: number }> {
+  async countOutbox({
+    tableName,
+  }: ReplicatedTable): Promise<{ total: number; records: number; last: number }> {
     const [{ total, records, last }] = await this.database.read(
-      `SELECT count(*) AS total, count(DISTINCT _QEL_ID) AS records, max(${ROW_NUMBER}) AS last FROM ${quoted(table.tableName)}
-       WHERE ${ROW_NUMBER} > coalesce(?, (SELECT lastRowId FROM ${BOOKMARKS} WHERE tableName = ?))`,
-      [table.lastRowId, table.tableName],
+      `SELECT count(*) AS total, count(DISTINCT _QEL_ID) AS records, max(${ROW_NUMBER}) AS last FROM ${quoted(tableName)}
+       WHERE ${ROW_NUMBER} > ${LAST_EXCHANGED}`,
+      [tableName],
     );
     return { total, records, last: last ?? 0 };
   }
 
   /** The newest records that wait to be sent, with the beginnings of their values; `isNew` where the service has none yet. */
-  listWaiting({ tableName, metadata, lastRowId }: ReplicatedTable): Promise<Row[]> {
+  listWaiting({ tableName, metadata }: ReplicatedTable): Promise<Row[]> {
     const name = quoted(tableName);
     const columns = columnsOf(metadata).map((column) => {
       const field = quoted(column.name);
@@ -270,10 +278,10 @@ export class DeviceTables {
     });
     return this.database.read(
       `SELECT ${columns.join()}, NOT EXISTS (SELECT 1 FROM ${name} AS former
-         WHERE former._QEL_ID = waiting._QEL_ID AND former.${ROW_NUMBER} <= ?) AS isNew
-       FROM ${name} AS waiting WHERE ${ROW_NUMBER} > ? AND _RETIREDBY IS NULL
+         WHERE former._QEL_ID = waiting._QEL_ID AND former.${ROW_NUMBER} <= ${LAST_EXCHANGED}) AS isNew
+       FROM ${name} AS waiting WHERE ${ROW_NUMBER} > ${LAST_EXCHANGED} AND _RETIREDBY IS NULL
        ORDER BY ${ROW_NUMBER} DESC LIMIT 50`,
-      [lastRowId, lastRowId],
+      [tableName, tableName],
     );
   }
 

@@ -119,6 +119,15 @@ describe('a whole table', () => {
     expect(pulls.map(({ params }: any) => params.recordfrom)).toEqual([String(total + 1)]);
   });
 
+  test('has nothing to send, also while those who read it don’t know yet how many of its rows came from the service', async () => {
+    await sync(notes());
+    const hasRows = (table: ReplicatedTable) =>
+      new Promise((resolve) => engine.checkOutbox(table, (_name, has) => resolve(has)));
+    expect(await hasRows({ ...notes(), lastRowId: 0 })).toBe(false);
+    await write('Insert', newNote(1, 'New'));
+    expect(await hasRows({ ...notes(), lastRowId: 0 })).toBe(true);
+  });
+
   test('whose indexes heed letter case gets new ones', async () => {
     openDatabase(databaseName).transaction((transaction) => {
       transaction.execute('DROP INDEX IDX_Addresses_APN');
