@@ -31,6 +31,8 @@ export function setupHilite(applicationObjects: ObjectRegistry): void {
   StoreManager.subscribe('QEL.OVV.DetailPanel', () => {
     if (!isTapAnswered) selector.forget();
   });
+  // The card would lie over the step of a workflow that was begun since.
+  StoreManager.subscribe('QEL.GC.WorkflowPanel.workflowPanels', () => selector.dismiss());
 
   selector.addCallback('rlsOutlined', (recordSet) => mark(recordSet, isRecordLayer));
   selector.addCallback('rlsWithdrawn', () => mark(shownRecordSet(), isRecordLayer));

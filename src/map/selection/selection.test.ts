@@ -195,6 +195,20 @@ describe('a tap', () => {
     expect([selector.rlsSortedList, selector.lastClickedPosition?.xy.x]).toEqual([selected, 10]);
   });
 
+  test.each([100, 1000])('is not answered over a step that has opened after %i ms', (meanwhile) => {
+    setupHilite(registry);
+    addLayer('Notes', 1, { isPicture: true, delay: 2000 });
+    addLayer('Parcels', 0);
+    const heard = listen();
+    tap();
+    vi.advanceTimersByTime(meanwhile);
+    const { dispatch } = StoreManager.getStore();
+    dispatch({ type: 'CREATE_WORKFLOW_PANEL', workflowPanel: { id: 'step' } });
+    heard.length = 0;
+    vi.advanceTimersByTime(3000);
+    expect(heard).toEqual([]);
+  });
+
   test('is not answered any more when the user has chosen something else meanwhile', () => {
     addLayer('Parcels', 2);
     addLayer('Notes', 3, { delay: 3000 });

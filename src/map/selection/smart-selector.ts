@@ -300,6 +300,13 @@ export class SmartSelector {
     this.selected = null;
   }
 
+  /** The user has gone on to something else, and waits for no answer to a tap any more. */
+  dismiss(): void {
+    this.forget();
+    this.withdraw();
+    this.awaitAnswer(null);
+  }
+
   /** From the topmost layer down. */
   private askedReferences(): ResourceReference[] {
     const layers = [...this._map.qelLayers].sort((one, other) => (other.zIndex ?? 0) - (one.zIndex ?? 0));
