@@ -1,9 +1,8 @@
 import '../src/edits/names.ts';
 import { EditedRecords } from '../src/edits/edited-records.ts';
-import { BrowserPictureStore } from '../src/edits/media/picture-store.ts';
 import { Persistence } from '../src/edits/persistence.ts';
 import { EditCopies } from '../src/edits/queue/edit-copies.ts';
-import { isNotYetSafe } from '../src/edits/queue/edit-waits.ts';
+import { EditWaits } from '../src/edits/queue/edit-waits.ts';
 import {
   OfflineQueue,
   type OfflineQueueOptions,
@@ -11,6 +10,7 @@ import {
   type StorageChange,
 } from '../src/edits/queue/offline-queue.ts';
 import { recordIdOf, requestRoot, rowsOf } from '../src/edits/request-rows.ts';
+import { BrowserTextStore } from '../src/edits/text-store.ts';
 import type { TransactionClient } from '../src/edits/transaction-client.ts';
 import type { Connection } from '../src/foundation/connection/remote-connection.ts';
 import { errorMessage } from '../src/foundation/connection/types.ts';
@@ -111,7 +111,7 @@ export class EditApp {
     const page = { isOpen: true };
     let isFirst = false;
     const never = new Promise(() => {});
-    const copies = new BrowserPictureStore(`copies of ${service.device}`);
+    const copies = new BrowserTextStore(`copies of ${service.device}`);
     const queue = new OfflineQueue({
       connections,
       copies: new EditCopies(whileOpen(page, copies, never)),
@@ -124,7 +124,7 @@ export class EditApp {
       ...options,
       storage: whileOpen(page, tellOthers(page, options.storage ?? localStorage), null),
       watchOthers: (heard) => listeners.set(page, heard),
-      pictures: whileOpen(page, new BrowserPictureStore(), never),
+      pictures: whileOpen(page, new BrowserTextStore(), never),
     });
     if (isFirst) await queue.owned;
     return new EditApp(service, queue, connection, session, () => {
@@ -159,7 +159,8 @@ export class EditApp {
       this.queue.add(
         { connectionId: 'MX', ...client.takeRequest()! },
         (_answer, attempted, written) => heard(`${written} of ${attempted} written`),
-        (failure) => heard(isNotYetSafe(failure) ? 'not yet safe' : errorMessage(failure)),
+        (failure) =>
+          heard(failure instanceof EditWaits && !failure.isSafe ? 'not yet safe' : errorMessage(failure)),
       );
     });
   }
@@ -194,7 +195,8 @@ export class EditApp {
       work();
       OperationManager.endOperationGroup(
         (_answer, attempted, written) => heard(`${written} of ${attempted} written`),
-        (failure) => heard(isNotYetSafe(failure) ? 'not yet safe' : errorMessage(failure)),
+        (failure) =>
+          heard(failure instanceof EditWaits && !failure.isSafe ? 'not yet safe' : errorMessage(failure)),
       );
     });
   }

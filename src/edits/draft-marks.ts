@@ -1,6 +1,6 @@
 import { getGuid } from '../foundation/util/basics.ts';
 import type { Record } from '../records/record.ts';
-import { BrowserPictureStore } from './media/picture-store.ts';
+import { BrowserTextStore } from './text-store.ts';
 
 /**
  * Goes with the edits that a draft becomes, and is written down with them at one go: so the next start can tell whether the draft
@@ -60,7 +60,7 @@ export const wasStored = (record: Partial<Pick<Record, 'getProperty'>>): boolean
   record.getProperty?.(STORED) === true;
 
 /** Marks of edits that have left the device. */
-const arrived = new BrowserPictureStore('arrived-drafts');
+const arrived = new BrowserTextStore('arrived-drafts');
 
 /** The data service has the edits. Resolves when that is known for good. */
 export async function noteArrival(marks: readonly DraftMark[]): Promise<void> {

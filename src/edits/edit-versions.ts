@@ -90,7 +90,7 @@ export class EditVersions {
 
   /** What local storage knows of the pages so far. */
   private keptSequence(): number {
-    const kept = Number(pageStorage()?.getItem(SEQUENCE_KEY)?.split(' ').at(-1));
+    const kept = Number(pageStorage()?.getItem(SEQUENCE_KEY));
     return kept < NUMBER_LIMIT ? kept : 1;
   }
 

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import { readSavedSession } from '../foundation/connection/saved-session.ts';
 import type { Record } from '../records/record.ts';
-import { BrowserPictureStore } from './media/picture-store.ts';
+import { BrowserTextStore } from './text-store.ts';
 
 const PARCELS = 'Wrenford.Public.Property/Parcels';
 const NOTES = 'Wrenford.ida/Notes';
@@ -28,7 +28,7 @@ let world: TestWorld;
 
 beforeEach(async () => {
   localStorage.clear();
-  const copies = new BrowserPictureStore('waiting-edit-copies');
+  const copies = new BrowserTextStore('waiting-edit-copies');
   for (const id of await copies.ids()) await copies.remove(id);
   world = await openWorld();
 });

@@ -9,7 +9,7 @@ import { callSafely } from '../foundation/util/call-safely.ts';
 import { EditWaits } from './queue/edit-waits.ts';
 
 /** Milliseconds until a group that an observer has kept open is closed again. */
-const PATIENCE = 250;
+const CLOSING_PAUSE = 250;
 
 /**
  * Runs the work in an operation group of its own, and closes the group however the work ends: at once, or as soon as nobody
@@ -30,7 +30,7 @@ export function inOperationGroup(
   }
   const close = () => {
     if (OperationManager.getCurrentGroup() !== group) return;
-    if (!OperationManager.endOperationGroup(onSuccess, onError)) setTimeout(close, PATIENCE);
+    if (!OperationManager.endOperationGroup(onSuccess, onError)) setTimeout(close, CLOSING_PAUSE);
   };
   close();
 }

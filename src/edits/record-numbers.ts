@@ -1,6 +1,6 @@
 import { error as logError } from '../foundation/util/log.ts';
 import { within } from '../foundation/util/within.ts';
-import { BrowserPictureStore } from './media/picture-store.ts';
+import { BrowserTextStore } from './text-store.ts';
 
 /** New records are named after their session and a whole number below this one. */
 export const NUMBER_LIMIT = 1_000_000_000;
@@ -15,7 +15,7 @@ const FIRST_DAY = Date.UTC(2020, 0, 1);
 const PORTION = 1000;
 
 /** Milliseconds to wait for the browser's database. */
-const PATIENCE = 3000;
+const DATABASE_WAIT = 3000;
 
 /** Without the database, pages that follow each other at once are kept apart by chance. */
 const SPREAD = 100_000;
@@ -23,7 +23,7 @@ const SPREAD = 100_000;
 const NEXT = 'next';
 
 /** What stands here is on the disk as soon as it is written, and no two windows write at once. */
-const reserved = new BrowserPictureStore('record-numbers');
+const reserved = new BrowserTextStore('record-numbers');
 
 /**
  * Takes a portion of numbers that no other page has given to new records, or will, and gives the first of them. A number used twice would
@@ -35,7 +35,7 @@ export async function reserveNumbers(...used: number[]): Promise<number> {
     Math.max(1, ...numbers.filter((number) => number > 0 && number < NUMBER_LIMIT - PORTION));
   const first = above(Math.floor((Date.now() - FIRST_DAY) / 1000), ...used.map((number) => number + 1));
   const raised = reserved.change(NEXT, (next) => String(above(first, Number(next)) + PORTION));
-  const end = await within(PATIENCE, raised).catch(logError);
+  const end = await within(DATABASE_WAIT, raised).catch(logError);
   return end ? Number(end) - PORTION : first + Math.floor(Math.random() * SPREAD);
 }
 

@@ -7,7 +7,7 @@ import { StoreManager } from '../foundation/store/store-manager.ts';
 import { getGuid } from '../foundation/util/basics.ts';
 import { error, warn } from '../foundation/util/log.ts';
 import { resolveFolderAliases } from '../foundation/util/texts.ts';
-import { Retry, SHORT_PAUSE } from '../platform/shell/retry.ts';
+import { Retry, SHORT_PAUSE } from '../platform/line/retry.ts';
 import { formNameOf, tellOfForeignFields } from './definition/author-slips.ts';
 import { formConnection } from './definition/form-connection.ts';
 import { getDefinition } from './definition/get-definition.ts';

@@ -7,7 +7,7 @@ import type { Resource } from '../resources/resource.ts';
 import type { GeoTrail } from './trail.ts';
 
 /** Milliseconds until the undo manager is asked again. */
-const PATIENCE = 250;
+const UNDO_PAUSE = 250;
 
 /** Whether somebody is in the middle of a change, which must be neither closed for him nor mixed with ours. */
 function isChangeUnderWay(): boolean {
@@ -52,7 +52,7 @@ export class FragmentWriter {
     clearTimeout(this.waiting);
     if (isChangeUnderWay()) {
       // A group may end closed, cancelled or undone, and only the first is announced.
-      this.waiting = setTimeout(() => this.save(), PATIENCE);
+      this.waiting = setTimeout(() => this.save(), UNDO_PAUSE);
       return;
     }
     const { trail, resource } = this;

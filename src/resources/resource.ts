@@ -8,7 +8,7 @@ import { Connections, getConnectionObject } from '../foundation/registries/conne
 import { Resources, resourceKey } from '../foundation/registries/resources.ts';
 import type { IStateful, RecordMemento, RecordSetModifiedMemento } from '../foundation/undo/mementos.ts';
 import { error } from '../foundation/util/log.ts';
-import { Retry } from '../platform/shell/retry.ts';
+import { Retry } from '../platform/line/retry.ts';
 import { ValueMap } from '../records/field-table.ts';
 import { DEFAULT_KEYFIELD } from '../records/key-delimiter.ts';
 import type { Record } from '../records/record.ts';

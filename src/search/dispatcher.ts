@@ -21,7 +21,7 @@ import { error } from '../foundation/util/log.ts';
 import { resolveFolderAliases } from '../foundation/util/texts.ts';
 import { within } from '../foundation/util/within.ts';
 import { faultOf, getChildNodeByName, getNodeValue, getXmlDom } from '../foundation/util/xml.ts';
-import { Retry } from '../platform/shell/retry.ts';
+import { Retry } from '../platform/line/retry.ts';
 import { SFLResourceReference } from '../streaming/reference/sfl-resource-reference.ts';
 import { getCommand } from '../toolkit/command-configuration.ts';
 import { addressLocate } from './commands/address-locate.ts';
@@ -41,7 +41,7 @@ const REMOTE = 'MX';
 const USER_INPUT = '$(USER_INPUT)';
 const NO_ANSWER = Symbol('no answer');
 /** Milliseconds that a search waits for its files. On a dead line it then goes on, and says itself that nobody answers. */
-const PATIENCE = 20_000;
+const LONGEST_LOADING = 20_000;
 /** The layer of the one point that a search has found. */
 const PUSHPIN = {
   resource: 'PUSHPINLAYER_DUMMY_RESOURCE',
@@ -227,7 +227,7 @@ export class Locate extends NamedEvents<DispatcherEvents> {
       this.retry.now();
       await this.loading;
     };
-    await within(PATIENCE, load());
+    await within(LONGEST_LOADING, load());
     if (!isNewest()) return;
     this.notify('locateCancelled', {});
     this.locateNow(userInput);

@@ -11,13 +11,13 @@ const fileOf = (userId: string) => `LastStart/${userId}.json`;
 const FORM = { outputformat: 'json' };
 
 /** Milliseconds for which a start waits for the device's databases: another window may have them. */
-const PATIENCE = 1000;
+const DATABASE_WAIT = 1000;
 
 /** Nothing for somebody who has never started here, so that nobody waits for that. */
 export async function readLastStart(userId: string | null): Promise<SaidBefore> {
   if (!userId || questionsOfLastStart(userId).length === 0) return new Map();
   const entries = await within(
-    PATIENCE,
+    DATABASE_WAIT,
     new Promise<[string, Said][] | undefined>((resolve) =>
       deviceCache.get('getfile', fileOf(userId), FORM, resolve),
     ),

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
-import { BrowserPictureStore } from '../edits/media/picture-store.ts';
 import { editQueue } from '../edits/persistence.ts';
 import { belongsToEdits, findLogin } from '../edits/queue/waiting-edits.ts';
+import { BrowserTextStore } from '../edits/text-store.ts';
 import { isSwitchedOnline, switchOnline } from '../foundation/connection/connectivity.ts';
 import type { IRemoteConnection } from '../foundation/connection/types.ts';
 import { resolveName } from '../foundation/names/names.ts';
@@ -206,7 +206,7 @@ test('somebody else who logs in is told of edits that the device had no room for
     if (belongsToEdits(key)) throw new DOMException('full', 'QuotaExceededError');
     setItem.call(this, key, value);
   });
-  vi.spyOn(BrowserPictureStore.prototype, 'put').mockRejectedValue(new Error('Full'));
+  vi.spyOn(BrowserTextStore.prototype, 'put').mockRejectedValue(new Error('Full'));
   const xml = '<Request><Insert resource="Wrenford.ida/Notes"><Row TITLE="big"/></Insert></Request>';
   editQueue.add({ connectionId: 'MX', xml, temporaryResourceName: '' });
   await vi.waitFor(() => press('Yes'));

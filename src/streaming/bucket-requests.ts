@@ -1,8 +1,6 @@
 import type { RequestParameters } from '../foundation/connection/types.ts';
-import { getFit, latLongToPix, type Quadkey } from '../geometry/earth/quadkeys.ts';
+import { getFit, latLongToPix, type Quadkey, TILE_SIZE } from '../geometry/earth/quadkeys.ts';
 import type { ViewBox, ViewRequest } from './types.ts';
-
-const TILE_SIZE = 256;
 
 /** What is asked for when the layer names no fields. */
 const USUAL_FIELDS = '_QEL_ID,_CFTID,GEOMETRY,_GEO_TYPE,_X_COORD,_Y_COORD,_SYMBOLOGY';

@@ -7,7 +7,7 @@ import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { getClass } from '../../foundation/util/basics.ts';
 import { debug, error, warn } from '../../foundation/util/log.ts';
 import { isTrue, resolveFolderAliases } from '../../foundation/util/texts.ts';
-import { Retry, SHORT_PAUSE } from '../../platform/shell/retry.ts';
+import { Retry, SHORT_PAUSE } from '../../platform/line/retry.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { RecordSet } from '../../records/record-set.ts';

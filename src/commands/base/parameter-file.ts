@@ -55,7 +55,7 @@ function pathsFor(command: AbstractCommand<any>, defaultSurface: string): string
 }
 
 /** Milliseconds until a command goes on without its file, rather than begin when nobody expects it any more. */
-const PATIENCE = 8000;
+const FILE_WAIT = 8000;
 
 /** The searches that have been answered or are under way, so that a command waits for one at most. */
 const searches = new WeakMap<object, Map<string, Promise<string | undefined>>>();
@@ -76,7 +76,7 @@ export function findParameterFile(
   searches.set(connection, known);
   const search = known.get(key) ?? searchAll(connection, paths, () => known.delete(key));
   known.set(key, search);
-  within(PATIENCE, search).then(callback);
+  within(FILE_WAIT, search).then(callback);
 }
 
 /** Gives the first path that exists. `isOpen` is called when not all questions have been answered. */

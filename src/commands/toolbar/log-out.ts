@@ -17,7 +17,7 @@ import { mayLeaveForms } from '../../state/open-entries.ts';
 import { isServiceThere } from './service-there.ts';
 
 /** Milliseconds that a last try to send edits may take. */
-const PATIENCE = 5000;
+const LAST_TRY_TIME = 5000;
 
 /** "1 change is", "3 changes are". */
 export const changesAre = (count: number): string => (count === 1 ? '1 change is' : `${count} changes are`);
@@ -25,8 +25,8 @@ export const changesAre = (count: number): string => (count === 1 ? '1 change is
 /** Forgets who the user is, with the session that would go on working on this device. */
 export async function forgetUser(): Promise<void> {
   // The user has been asked about them. A storage that fails keeps nobody here.
-  await within(PATIENCE, discardOpenDrafts()).catch(logError);
-  await within(PATIENCE, whenEditsAreKept());
+  await within(LAST_TRY_TIME, discardOpenDrafts()).catch(logError);
+  await within(LAST_TRY_TIME, whenEditsAreKept());
   await forgetSession();
   await loginToken.forget();
   loginToken.askNextTime();
@@ -49,7 +49,7 @@ async function isSureToLeave(): Promise<boolean> {
   const hasLine = await isServiceThere();
   if (hasLine && countEdits(currentUser()).waiting > 0) {
     const endNotice = tellWhenSlow('Sending your changes…');
-    await within(PATIENCE, sendEdits());
+    await within(LAST_TRY_TIME, sendEdits());
     endNotice();
   }
   const lost = countEditsOfPage();

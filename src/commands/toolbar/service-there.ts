@@ -5,7 +5,7 @@ import { within } from '../../foundation/util/within.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 
 /** Milliseconds. The check itself gives up before. */
-const PATIENCE = 12_000;
+const LONGEST_CHECK = 12_000;
 
 /** Whether the data service answers now: a phone that has a network can't know. */
 export async function isServiceThere(): Promise<boolean> {
@@ -18,7 +18,7 @@ export async function isServiceThere(): Promise<boolean> {
       resolve(speed ? speed.online : serviceErrorOf(failure) !== undefined);
     });
   });
-  const isThere = await within(PATIENCE, check);
+  const isThere = await within(LONGEST_CHECK, check);
   endNotice();
   return isThere === true;
 }

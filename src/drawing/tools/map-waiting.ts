@@ -9,7 +9,7 @@ interface DrawnLayer {
 export type MapLayer = IMapLayer & DrawnLayer;
 
 /** Milliseconds; a layer that is hidden or removed never tells. */
-const PATIENCE = 5000;
+const LONGEST_DRAWING = 5000;
 
 /** Calls back once the layer has drawn, which it may have done by then. */
 export type DisplayWaiter = (callback: (isShown: boolean) => void) => void;
@@ -27,7 +27,7 @@ export function awaitDisplay(layer: MapLayer | null | undefined): DisplayWaiter 
     for (const callback of waiting) callback(isShown);
     waiting = [];
   };
-  const timer = setTimeout(() => finish(true), PATIENCE);
+  const timer = setTimeout(() => finish(true), LONGEST_DRAWING);
   const id = layer.addCallback('onDisplayComplete', ({ success }) => finish(success !== false));
   return (callback) => {
     if (result === undefined) waiting.push(callback);

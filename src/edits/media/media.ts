@@ -71,7 +71,7 @@ export function withoutContents(text: string): string {
 }
 
 /** Milliseconds. A file that the device fetches from elsewhere may never come. */
-const PATIENCE = 15_000;
+const LONGEST_READING = 15_000;
 
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
 
@@ -86,7 +86,7 @@ function readInTime(address: string): Promise<string> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(
       () => reject(new Error(`The file ${address} can not be read in time.`)),
-      PATIENCE,
+      LONGEST_READING,
     );
     readAsDataAddress(address.startsWith('/') ? `file://${address}` : address)
       .then(resolve, reject)

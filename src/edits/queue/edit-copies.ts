@@ -1,5 +1,5 @@
 import { error as logError } from '../../foundation/util/log.ts';
-import type { BrowserPictureStore } from '../media/picture-store.ts';
+import type { BrowserTextStore } from '../text-store.ts';
 import type { StoredEdit } from './edit-journal.ts';
 
 /** What stands in the place of an edit that is done with: when that was written, in milliseconds since 1970. */
@@ -26,7 +26,7 @@ export class EditCopies {
   private readonly gone = new Map<string, number>();
   private writing: Promise<unknown> = Promise.resolve();
 
-  constructor(private readonly store: Pick<BrowserPictureStore, 'all' | 'put' | 'remove'>) {}
+  constructor(private readonly store: Pick<BrowserTextStore, 'all' | 'put' | 'remove'>) {}
 
   /** Writes down what isn't written yet. */
   keep(edit: StoredEdit): void {

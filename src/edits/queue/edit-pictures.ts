@@ -1,6 +1,6 @@
 import { error as logError } from '../../foundation/util/log.ts';
 import { detachMedia, readMedia } from '../media/media.ts';
-import type { PictureStore } from '../media/picture-store.ts';
+import type { TextStore } from '../text-store.ts';
 import type { StoredEdit } from './edit-journal.ts';
 
 /** Milliseconds until pictures that nobody needs are thrown away: another window may be about to write down what needs them. */
@@ -8,7 +8,7 @@ const CLEANING_PAUSE = 10_000;
 
 /** The photos and recordings of the edits that wait. They are kept beside the texts, which have little room. */
 export class EditPictures {
-  constructor(private readonly store: PictureStore) {}
+  constructor(private readonly store: TextStore) {}
 
   /** Takes the photos out of an edit's text. False when there are none. */
   detach(edit: StoredEdit): boolean {

@@ -10,8 +10,3 @@ export class EditWaits extends Error {
     super(OFFLINE_MESSAGE);
   }
 }
-
-/** Whether an edit waits that the device could not keep yet. */
-export function isNotYetSafe(failure: unknown): boolean {
-  return failure instanceof EditWaits && !failure.isSafe;
-}

@@ -3,7 +3,7 @@ import '../names.ts';
 import { EditApp } from '../../../testing/edit-app.ts';
 import { EditService, type Trouble } from '../../../testing/edit-service.ts';
 import { noteMediaLocation } from '../media/noted-locations.ts';
-import { BrowserPictureStore } from '../media/picture-store.ts';
+import { BrowserTextStore } from '../text-store.ts';
 import { EditCopies } from './edit-copies.ts';
 
 let service: EditService;
@@ -70,7 +70,7 @@ test('what local storage has lost with the app goes out all the same, and once',
 
 test('an edit that found no room in the database is written there with the next one', async () => {
   service.trouble = () => 'cut before';
-  const put = vi.spyOn(BrowserPictureStore.prototype, 'put').mockRejectedValue(new Error('Full'));
+  const put = vi.spyOn(BrowserTextStore.prototype, 'put').mockRejectedValue(new Error('Full'));
   await app.addNote(1);
   await app.queue.whenKept();
   put.mockRestore();
@@ -106,7 +106,7 @@ test('what was sent or thrown away just before the app was killed does not come 
   app = await EditApp.open(service);
   expect([app.queue.setAside(), app.queue.waitingEdits()]).toEqual([[], []]);
 
-  const copies = new BrowserPictureStore(`copies of ${service.device}`);
+  const copies = new BrowserTextStore(`copies of ${service.device}`);
   expect(await copies.ids()).not.toEqual([]);
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 2 * 86_400_000);
   app = await app.restart();
@@ -119,7 +119,7 @@ test.each<[string, () => Promise<never>]>([
   ['no database', () => Promise.reject(new Error('No database'))],
   ['a database that never answers', () => new Promise(() => {})],
 ])('on a device with %s edits go out all the same, and no photo is thrown away', async (_what, answer) => {
-  const cleaning = vi.spyOn(BrowserPictureStore.prototype, 'ids');
+  const cleaning = vi.spyOn(BrowserTextStore.prototype, 'ids');
   const copies = new EditCopies({ all: answer, put: answer, remove: answer });
   app = await app.restart({ copies, databasePatience: 300 });
   const notes = [1, 2, 3].map((number) => app.addNote(number));
@@ -345,9 +345,9 @@ test('a refused note that is corrected goes out as the new note that it still is
 });
 
 test('a refused note outlives the app when there was no room for its correction', async () => {
-  const store = new BrowserPictureStore(`copies of ${service.device}`);
+  const store = new BrowserTextStore(`copies of ${service.device}`);
   const write = store.put;
-  const put = vi.spyOn(BrowserPictureStore.prototype, 'put');
+  const put = vi.spyOn(BrowserTextStore.prototype, 'put');
   fail('transaction', 'rows refused', 3);
   await app.addNote(1, 'too long');
   const saved = { ...localStorage };
@@ -457,7 +457,7 @@ test('photos are kept outside the text storage and travel with their note; witho
   service.trouble = () => 'cut before';
   const note = (number: string) => app.save('insert', { _RECSEQ: number, PHOTO: `image://${photo}` });
   expect([await note('1'), await note('2')]).toEqual(['offline', 'offline']);
-  const pictures = new BrowserPictureStore();
+  const pictures = new BrowserTextStore();
   const [lost, kept] = await pictures.ids();
   await pictures.remove(lost);
   app = await app.restart();
@@ -556,8 +556,8 @@ test.each([
   ['local storage alone', 'offline', 0],
 ])('where %s has no room for a large edit, its owner hears what that means', async (place, words, alerts) => {
   if (place === 'the device') {
-    const write = BrowserPictureStore.prototype.put;
-    vi.spyOn(BrowserPictureStore.prototype, 'put').mockImplementation(function (this: any, id, text) {
+    const write = BrowserTextStore.prototype.put;
+    vi.spyOn(BrowserTextStore.prototype, 'put').mockImplementation(function (this: any, id, text) {
       return text.length > 5000 ? Promise.reject(new Error('Full')) : write.call(this, id, text);
     });
   }

@@ -25,7 +25,6 @@ import {
 } from '../delivery.ts';
 import { noteArrival } from '../draft-marks.ts';
 import { type RowOutcome, tellCallbacks } from '../edit-client.ts';
-import { BrowserPictureStore, type PictureStore } from '../media/picture-store.ts';
 import {
   insertsAsUpdates,
   recordsOf,
@@ -34,6 +33,7 @@ import {
   shareRecords,
   type TransactionRequest,
 } from '../request-rows.ts';
+import { BrowserTextStore, type TextStore } from '../text-store.ts';
 import { EditCopies } from './edit-copies.ts';
 import {
   changeIn,
@@ -46,19 +46,14 @@ import { EditPictures } from './edit-pictures.ts';
 import { EditWaits } from './edit-waits.ts';
 import { findArrived, OpenTries } from './open-tries.ts';
 import { claimEdits } from './page-lock.ts';
+import { judgeRefusal, TRIES } from './refusals.ts';
 import { SetAsideEdits } from './set-aside.ts';
-
-/** How often the service may refuse an edit, or fail on it alone while it answers everything else. */
-const TRIES = 3;
-
-/** So many edits, refused one after the other in the same words, say that the service takes none at the moment. */
-const ALIKE = 3;
 
 /** Milliseconds before the second and the third try. */
 const PAUSES = [300, 1500];
 
 /** Milliseconds until whoever waits for a silent service is told. */
-const PATIENCE = 8000;
+const SILENCE_TOLD = 8000;
 
 /** Milliseconds to wait for the browser's database. A device on which it doesn't answer sends its edits all the same. */
 const DATABASE_PATIENCE = 10_000;
@@ -129,7 +124,7 @@ const watchStorage = (heard: (change: StorageChange) => void) =>
 export interface OfflineQueueOptions {
   connections?: { [id: string]: any };
   storage?: Storage;
-  pictures?: PictureStore;
+  pictures?: TextStore;
   copies?: EditCopies;
   /** Calls back once this page may change what is kept. */
   claim?: (granted: () => void) => void;
@@ -181,12 +176,12 @@ export class OfflineQueue {
   constructor({
     connections = Connections,
     storage = pageStorage(),
-    pictures = new BrowserPictureStore(),
-    copies = new EditCopies(new BrowserPictureStore('waiting-edit-copies')),
+    pictures = new BrowserTextStore(),
+    copies = new EditCopies(new BrowserTextStore('waiting-edit-copies')),
     claim = claimEdits,
     watchOthers = watchStorage,
     pauses = PAUSES,
-    patience = PATIENCE,
+    patience = SILENCE_TOLD,
     databasePatience = DATABASE_PATIENCE,
   }: OfflineQueueOptions = {}) {
     this.connections = connections;
@@ -717,7 +712,7 @@ export class OfflineQueue {
     if (open === null) return this.complete(entry, answer);
     this.change(entry, open);
     this.aside.keepAll();
-    if (this.countTry(entry) < TRIES) {
+    if (judgeRefusal(this.countTry(entry)) === 'try again') {
       await this.rest(edit.tries ?? 1);
       return true;
     }
@@ -733,7 +728,7 @@ export class OfflineQueue {
     if (this.doubtful.some(({ refusals }) => joined(refusals) !== words)) this.putDoubtfulAside();
     this.doubtful.push(entry);
     if (entry.edit.isKnown && this.hasWritten) this.putDoubtfulAside();
-    if (this.doubtful.length < ALIKE) return true;
+    if (judgeRefusal(TRIES, this.doubtful.length) !== 'let all wait') return true;
     this.trouble = words;
     this.putDoubtfulAside(true);
     return false;

@@ -1,7 +1,7 @@
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import { inLiteral } from '../../foundation/util/query-text.ts';
-import { Retry } from '../../platform/shell/retry.ts';
+import { Retry } from '../../platform/line/retry.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { formConnection, formConnectionId } from '../definition/form-connection.ts';
 import type { ListEntry } from './list-loader.ts';

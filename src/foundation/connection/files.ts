@@ -2,7 +2,7 @@
  * Configuration files may lie in several folders: the user's own, the account's, the application's. These functions
  * try an ordered list of paths, strictly one after the other, and stop at the first that works.
  */
-import { Retry } from '../../platform/shell/retry.ts';
+import { Retry } from '../../platform/line/retry.ts';
 import {
   type FileSource,
   type IConnection,

@@ -15,7 +15,7 @@ export interface Box {
 }
 
 /** Pixels along the side of a tile. */
-const TILE_SIZE = 256;
+export const TILE_SIZE = 256;
 /** A cover of that many tiles or more is refused. */
 const MOST_TILES = 10_000;
 const RADIANS = Math.PI / 180;

@@ -1,5 +1,5 @@
 /** Milliseconds that one image may take when it has to be fetched again. */
-const PATIENCE = 10_000;
+const LONGEST_FETCH = 10_000;
 
 interface Picture {
   pen: CanvasRenderingContext2D;
@@ -17,7 +17,7 @@ const isOwn = (address: string): boolean => {
 /** An image that the page may read: the element itself, or its contents fetched with the server's leave. */
 async function readable(image: HTMLImageElement): Promise<CanvasImageSource> {
   if (image.crossOrigin !== null || isOwn(image.currentSrc)) return image;
-  const answer = await fetch(image.currentSrc, { mode: 'cors', signal: AbortSignal.timeout(PATIENCE) });
+  const answer = await fetch(image.currentSrc, { mode: 'cors', signal: AbortSignal.timeout(LONGEST_FETCH) });
   if (!answer.ok) throw new Error(`The image ${image.currentSrc} can not be read (status ${answer.status}).`);
   return createImageBitmap(await answer.blob());
 }

@@ -1,9 +1,9 @@
 import { error } from '../../foundation/util/log.ts';
 import { getMapView, type MapViewBox } from '../../foundation/util/map-element.ts';
+import { Retry } from '../../platform/line/retry.ts';
+import { EMPTY_IMAGE } from '../../platform/map-control/empty-image.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { HandlerId } from '../../platform/map-control/types.ts';
-import { EMPTY_IMAGE } from '../../platform/shell/empty-image.ts';
-import { Retry } from '../../platform/shell/retry.ts';
 import { PixelReference } from '../../resources/pixels.ts';
 import { addCallback, removeCallback } from '../facade/callbacks.ts';
 import type { LayerOverlay, QelMap } from '../object/types.ts';

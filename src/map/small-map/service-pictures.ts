@@ -1,8 +1,8 @@
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { EMPTY_IMAGE } from '../../platform/map-control/empty-image.ts';
 import type { SmallMap } from '../../platform/map-control/small-map.ts';
-import { EMPTY_IMAGE } from '../../platform/shell/empty-image.ts';
 import { isGiven, type RequestPair, requestText } from '../layers/request-text.ts';
 import { imageAddressOf } from '../layers/server-layer.ts';
 import { SmallMapLayer } from './small-map-layer.ts';

@@ -17,7 +17,7 @@ import { callSafely } from '../../foundation/util/call-safely.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { Point } from '../../geometry/point.ts';
-import { Retry } from '../../platform/shell/retry.ts';
+import { Retry } from '../../platform/line/retry.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import type { LayerMetadata } from '../../resources/metadata.ts';
 import { Resource } from '../../resources/resource.ts';

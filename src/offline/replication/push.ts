@@ -1,5 +1,6 @@
 import { deliverRequest, troubleOf } from '../../edits/delivery.ts';
 import { editQueue } from '../../edits/persistence.ts';
+import { judgeRefusal } from '../../edits/queue/refusals.ts';
 import { tellOfRefusals } from '../../edits/queue/set-aside.ts';
 import { RequestDraft } from '../../edits/request-draft.ts';
 import type { TransactionRequest } from '../../edits/request-rows.ts';
@@ -27,9 +28,6 @@ const MAX_CHARACTERS = 5_000_000;
 /** What a request carries after one that got no answer: photos go out one by one then. Each that arrives makes room for more. */
 const LEAST_CHARACTERS = 100_000;
 let room = MAX_CHARACTERS;
-
-/** So often the service may refuse a row before it is shown among the edits that are not saved. */
-const TRIES = 3;
 
 export interface PushTarget {
   connection: IRemoteConnection;
@@ -85,7 +83,7 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
       open += await settle(table, rows, sent.refused, target);
     }
     // Where several are refused and none is taken, the fault may be the service's own, and may pass.
-    if (open > 0 && (taken > 0 || open < HOPELESS)) target.hurry();
+    if (open > 0 && judgeRefusal(0, taken > 0 ? 0 : open) !== 'let all wait') target.hurry();
   } catch (failure) {
     if (isUnanswered(failure)) room = LEAST_CHARACTERS;
     trouble = troubleOf(failure);
@@ -132,9 +130,6 @@ function requestFor(table: ReplicatedTable, rows: Row[], { connection }: PushTar
   return draft.toRequest();
 }
 
-/** So many rows that are refused each for itself, and none taken: then the fault is not theirs. */
-const HOPELESS = 3;
-
 /** Sends the rows until the service has named an outcome for each of them. */
 async function sendPortion(
   table: ReplicatedTable,
@@ -159,7 +154,8 @@ async function sendPortion(
   const failure = 'failure' in delivery ? delivery.failure : delivery.answer;
   // One row may be the reason why the service doesn't take all of them.
   if (rows.length === 1) {
-    if (++tally.refusedAlone >= HOPELESS && tally.taken === 0) throw failure;
+    tally.refusedAlone += 1;
+    if (tally.taken === 0 && judgeRefusal(0, tally.refusedAlone) === 'let all wait') throw failure;
     const refusal = { row: rows[0], words: errorMessage(failure), isFinal: isTooMuch };
     return { answer: null, refused: [refusal] };
   }
@@ -184,7 +180,7 @@ async function settle(
   for (const refusal of refused) {
     const version = versionOf(table, refusal.row);
     const tries = (refusals.get(version) ?? 0) + 1;
-    const isFinal = tries >= TRIES || refusal.isFinal;
+    const isFinal = refusal.isFinal || judgeRefusal(tries) === 'set aside';
     refusals.set(version, isFinal ? 0 : tries);
     (isFinal ? final : open).push(refusal);
   }

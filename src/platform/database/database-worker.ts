@@ -22,7 +22,7 @@ import { Statement } from './statement.ts';
  */
 
 /** How long to wait for the files, in milliseconds: the page before a reload may still be letting go of them. */
-const PATIENCE = 4000;
+const FILES_WAIT = 4000;
 
 /** Files that a database needs: itself, its journal, and one to spare. */
 const FILES_PER_DATABASE = 3;
@@ -54,7 +54,7 @@ function takeLock(): Promise<void> {
       resolve();
       return new Promise<void>(() => {});
     };
-    navigator.locks.request(POOL, { signal: AbortSignal.timeout(PATIENCE) }, granted).catch(() => {
+    navigator.locks.request(POOL, { signal: AbortSignal.timeout(FILES_WAIT) }, granted).catch(() => {
       reject(new Error(`${IN_USE_ELSEWHERE} Close that window and try again.`));
     });
   });
@@ -76,7 +76,7 @@ async function openPool(): Promise<SAHPoolUtil> {
   (globalThis as any).sqlite3ApiConfig = { disable, warn, error };
   const init = sqlite3InitModule as (options: object) => ReturnType<typeof sqlite3InitModule>;
   sqlite3 = await init({ locateFile: () => engineAddress });
-  const end = performance.now() + PATIENCE;
+  const end = performance.now() + FILES_WAIT;
   while (true) {
     try {
       const options = { name: POOL, preserveOnInitFailure: true, forceReinitIfPreviouslyFailed: true };

@@ -1,4 +1,4 @@
-import { answerOf, whenWritten } from './indexed-db.ts';
+import { answerOf, whenWritten } from '../database/indexed-db.ts';
 import { findPlugin, whenDeviceReady } from './runtime.ts';
 
 /** Single texts that survive restarts and never lie on the device in the clear: the login token, the session. */

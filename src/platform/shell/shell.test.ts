@@ -1,11 +1,11 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import { Retry, retryAll } from '../line/retry.ts';
 import { confirmNatively } from './dialogs.ts';
 import { openKeptFile } from './files.ts';
 import { watchHeading } from './motion.ts';
 import { watchNetwork } from './network.ts';
 import { type PositionFix, watchPosition } from './position.ts';
 import { openStorage, protectedStorage } from './protected-storage.ts';
-import { Retry, retryAll } from './retry.ts';
 import { findPlugin, isShellPresent } from './runtime.ts';
 import { openInAppBrowser, openLinksOutside, openOutside, openWindow } from './windows.ts';
 

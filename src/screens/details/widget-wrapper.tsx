@@ -8,7 +8,7 @@ import { Qel } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { debug, error } from '../../foundation/util/log.ts';
-import { Retry, SHORT_PAUSE } from '../../platform/shell/retry.ts';
+import { Retry, SHORT_PAUSE } from '../../platform/line/retry.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';

@@ -5,7 +5,7 @@ import { connected } from '../../foundation/store/connected.tsx';
 import { memo } from '../../foundation/store/memo.tsx';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error } from '../../foundation/util/log.ts';
-import { Retry, SHORT_PAUSE } from '../../platform/shell/retry.ts';
+import { Retry, SHORT_PAUSE } from '../../platform/line/retry.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';

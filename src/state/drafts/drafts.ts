@@ -1,7 +1,6 @@
 import { markRecords } from '../../edits/draft-marks.ts';
 import { valueWithContents } from '../../edits/media/media.ts';
 import { kindPrefixOf, mediaNamesIn } from '../../edits/media/media-names.ts';
-import { BrowserPictureStore, type PictureStore } from '../../edits/media/picture-store.ts';
 import { whenEditsAreKept } from '../../edits/queue/waiting-edits.ts';
 import {
   findStoredDrafts,
@@ -10,6 +9,7 @@ import {
   isSetAside,
   isWaiting,
 } from '../../edits/stored-drafts.ts';
+import { BrowserTextStore, type TextStore } from '../../edits/text-store.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
@@ -53,7 +53,7 @@ interface KeptDraft extends Entered {
 const DRAFT = 'draft ';
 const MEDIA = 'media ';
 
-const store: PictureStore = new BrowserPictureStore('drafts');
+const store: TextStore = new BrowserTextStore('drafts');
 
 /** The drafts that this page is writing. */
 const open = new Set<Draft>();

@@ -19,7 +19,7 @@ import { Polygon } from '../../geometry/polygon.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import { isLeftOut, judgeRow } from '../../offline/filter/judge.ts';
-import { Retry } from '../../platform/shell/retry.ts';
+import { Retry } from '../../platform/line/retry.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { FieldTypes } from '../../records/answers/field-types.ts';
 import { drawnGeometry } from '../../records/answers/row-reader.ts';

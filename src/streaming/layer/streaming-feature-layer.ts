@@ -3,7 +3,7 @@ import type { ObjectRegistry } from '../../foundation/registries/application-obj
 import { registryOf } from '../../foundation/registries/application-objects.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
-import { getFit, latLongToPix, pixToLatLong } from '../../geometry/earth/quadkeys.ts';
+import { getFit, latLongToPix, pixToLatLong, TILE_SIZE } from '../../geometry/earth/quadkeys.ts';
 import { Point } from '../../geometry/point.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
 import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
@@ -12,8 +12,8 @@ import type { LayerParameters } from '../../map/layers/server-layer.ts';
 import { WmsLayer } from '../../map/layers/wms-layer.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { beginDrawing } from '../../platform/line/line.ts';
+import { Retry } from '../../platform/line/retry.ts';
 import type { HandlerId } from '../../platform/map-control/types.ts';
-import { Retry } from '../../platform/shell/retry.ts';
 import { buildJsonResponse } from '../../records/answers/answer-rows.ts';
 import type { Record } from '../../records/record.ts';
 import { type LayerState, LayerStates, VisibilityStates } from '../../resources/layer-states.ts';
@@ -33,7 +33,6 @@ import { type Piece, WorkQueue } from './work-queue.ts';
 
 /** Level of the tiles by which a view is asked for, when nobody names another. */
 const MIN_ALLOWED_CFTID_LEVEL = 11;
-const TILE_SIZE = 256;
 /** Milliseconds after a change of zoom until the view is drawn anew: another one may follow. */
 const ZOOM_SETTLED = 100;
 /** Milliseconds until a print is drawn. */
@@ -113,6 +112,7 @@ export class StreamingFeatureLayer extends WmsLayer {
   declare mapView: PrintView | null;
   declare _printCanvas: RecordCanvas | null;
   declare clearTime: ReturnType<typeof setTimeout> | undefined;
+  /** For who asks. What outlines a chosen record is the style file of the layer that shows it (`map/selection/`). */
   declare HILITE_COLOR: string;
   declare SELECT_COLOR: string;
   declare renderGroup: number | undefined;

@@ -4,7 +4,7 @@ import { type ObjectRegistry, registryOf } from '../../foundation/registries/app
 import { getConnectionObject } from '../../foundation/registries/connections.ts';
 import { error, warn } from '../../foundation/util/log.ts';
 import { getZoomLevel } from '../../foundation/util/map-element.ts';
-import { latLongToPix, quadkeyOf } from '../../geometry/earth/quadkeys.ts';
+import { latLongToPix, quadkeyOf, TILE_SIZE } from '../../geometry/earth/quadkeys.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import type { Geometry, PlanePoint } from '../../geometry/types.ts';
@@ -31,7 +31,6 @@ import { ManagedReference } from './managed-reference.ts';
 import { copyOf, recordsInView, recordsTouching } from './records-in-view.ts';
 import { viewRequestOf } from './view-request.ts';
 
-const TILE_SIZE = 256;
 /** A style path may end in the name of the field that its labels show, and then these letters. */
 const LABEL_FILE_SUFFIX = 14;
 

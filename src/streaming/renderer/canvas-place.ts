@@ -1,8 +1,6 @@
 import type { Box } from '../../geometry/earth/quadkeys.ts';
-import { mercatorFraction } from '../../geometry/earth/quadkeys.ts';
+import { mercatorFraction, TILE_SIZE } from '../../geometry/earth/quadkeys.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
-
-const TILE_SIZE = 256;
 
 /**
  * Where a canvas lies on the map of the world, whose sides are 1 long. A place is painted at

@@ -40,7 +40,7 @@ export interface SubSurface {
 export type ShowOutcome = CommandOutcome;
 
 /** Milliseconds that the user looks at nothing. */
-const PATIENCE = 300;
+const LONGEST_BLANK = 300;
 
 const lower = (value: unknown) => String(value ?? '').toLowerCase();
 
@@ -129,7 +129,7 @@ export class ShowInSurfaceCommand extends AbstractCommand {
       const waiting = setTimeout(() => {
         isOpen = true;
         container.render(content, () => container.show());
-      }, PATIENCE);
+      }, LONGEST_BLANK);
       this.makeContent(passed, content, (parts) => {
         clearTimeout(waiting);
         shown = parts;

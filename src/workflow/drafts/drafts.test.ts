@@ -9,8 +9,8 @@ import {
   service,
   type WorkflowWorld,
 } from '../../../testing/workflow-world.ts';
-import { BrowserPictureStore } from '../../edits/media/picture-store.ts';
 import { sendEdits } from '../../edits/queue/waiting-edits.ts';
+import { BrowserTextStore } from '../../edits/text-store.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { expectPendingPicture } from '../../platform/shell/pending-picture.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
@@ -227,8 +227,8 @@ test('answers stay while the device has no room for the edit that they have beco
     if (key.startsWith('tq')) throw new Error('Full');
     write.call(this, key, text);
   });
-  const put = BrowserPictureStore.prototype.put;
-  const copies = vi.spyOn(BrowserPictureStore.prototype, 'put').mockImplementation(function (
+  const put = BrowserTextStore.prototype.put;
+  const copies = vi.spyOn(BrowserTextStore.prototype, 'put').mockImplementation(function (
     this: any,
     id,
     text,
@@ -239,7 +239,7 @@ test('answers stay while the device has no room for the edit that they have beco
   await press('Finish');
   await vi.waitFor(() => expect(stored).toHaveBeenCalled());
   await stored.mock.results[0].value;
-  const kept = await new BrowserPictureStore('drafts').ids();
+  const kept = await new BrowserTextStore('drafts').ids();
   storage.mockRestore();
   copies.mockRestore();
   await world.control({ offline: false });

@@ -29,7 +29,7 @@ import { askBeforeReplacing, endRunning } from './replace-running.ts';
 import { endRunNotice, RunEnd } from './run-end.ts';
 
 /** Milliseconds for which a start waits for the description of its layer, once all else is there. */
-const PATIENCE = 4000;
+const DESCRIPTION_WAIT = 4000;
 const INTERVAL = 20;
 
 /** They are for the start alone, or come from the button that it was started with. */
@@ -49,7 +49,7 @@ const isTrue = (flag: unknown) => String(flag).toLowerCase() === 'true';
 
 /** A new record gets its calculated fields from the description; its permissions, which come later, don't matter. */
 async function whenDescribed(resource: Resource): Promise<void> {
-  for (const end = Date.now() + PATIENCE; !resource.isReady() && Date.now() < end; ) {
+  for (const end = Date.now() + DESCRIPTION_WAIT; !resource.isReady() && Date.now() < end; ) {
     await new Promise((resolve) => setTimeout(resolve, INTERVAL));
   }
 }

@@ -4,7 +4,7 @@ import type { QelEvent } from '../../foundation/events/event.ts';
 const QUIET_TIME = 150;
 
 /** Milliseconds after which the user is told why nothing happens. */
-const PATIENCE = 4000;
+const BUSY_TOLD = 4000;
 
 /** Says above the buttons of the panel what the whole step has to say. Gives the function that takes it away. */
 export function showStepNotice(button: Element, text: string): () => void {
@@ -32,7 +32,7 @@ export function showBusy(button: HTMLElement, done: QelEvent<{ success: boolean 
   }, QUIET_TIME);
   const telling = setTimeout(() => {
     if (button.isConnected) removeNotice = showStepNotice(button, 'Still checking. The line is slow.');
-  }, PATIENCE);
+  }, BUSY_TOLD);
   done.addCallback(({ success }) => {
     clearTimeout(telling);
     removeNotice();

@@ -1,7 +1,7 @@
 import { QueryCommand } from '../../commands/query/query-command.ts';
 import { isSessionExpired, isUnanswered } from '../../foundation/connection/types.ts';
 import { ResolveAliases } from '../../foundation/util/aliases.ts';
-import { Retry, SHORT_PAUSE } from '../../platform/shell/retry.ts';
+import { Retry, SHORT_PAUSE } from '../../platform/line/retry.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import { getCurrentState } from '../state/current-state.ts';

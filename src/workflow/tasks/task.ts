@@ -32,7 +32,7 @@ import './step.css';
 const QUIET_TIME = 300;
 
 /** Milliseconds after which the user is told that nothing is lost. */
-const PATIENCE = 10_000;
+const REASSURING_TIME = 10_000;
 
 /** Steps that work by themselves, one after the other, before the page may draw and take a tap. */
 const STEPS_AT_ONCE = 50;
@@ -312,7 +312,7 @@ export abstract class Base implements RunningTask {
       loading?.append(line);
     };
     if (text) say(text);
-    else setTimeout(() => say('Still working. Your answers are kept.'), PATIENCE);
+    else setTimeout(() => say('Still working. Your answers are kept.'), REASSURING_TIME);
   }
 
   /** For a step that works by itself: tells the user what it waits for. */

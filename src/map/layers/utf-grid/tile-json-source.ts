@@ -2,7 +2,8 @@ import { QelEvent } from '../../../foundation/events/event.ts';
 import { EventPriority } from '../../../foundation/events/event-manager.ts';
 import { getGuid } from '../../../foundation/util/basics.ts';
 import { getMapView, getZoomLevel } from '../../../foundation/util/map-element.ts';
-import { latLongToPix, pixToLatLong } from '../../../geometry/earth/quadkeys.ts';
+import { latLongToPix, pixToLatLong, TILE_SIZE } from '../../../geometry/earth/quadkeys.ts';
+import { Retry } from '../../../platform/line/retry.ts';
 import { mapControl } from '../../../platform/map-control/map-control.ts';
 import type {
   HandlerId,
@@ -11,7 +12,6 @@ import type {
   TileId,
   TileSource,
 } from '../../../platform/map-control/types.ts';
-import { Retry } from '../../../platform/shell/retry.ts';
 import { PixelReference } from '../../../resources/pixels.ts';
 import type { ResourceReference } from '../../../resources/resource-reference.ts';
 import { addCallback, removeCallback } from '../../facade/callbacks.ts';
@@ -21,7 +21,7 @@ import type { PointerEventRecord } from '../../pointer/event-manager.ts';
 import { requestText } from '../request-text.ts';
 import { AbstractTileSource, connectionOf, controlTileSource } from '../tile-sources.ts';
 import { cellsOfFeature, fillCells } from './grid-highlight.ts';
-import { firstCellAt, GridCache, type GridCell, type GridTile, gridKey, TILE_SIZE } from './utf-grid.ts';
+import { firstCellAt, GridCache, type GridCell, type GridTile, gridKey } from './utf-grid.ts';
 
 /** The levels at which a map's tiles may be there: its own, and the next one on screens with small pixels. */
 export function gridLevels(map: QelMap): number[] {

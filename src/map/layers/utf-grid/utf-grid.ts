@@ -1,5 +1,5 @@
 import type { ServerRow } from '../../../foundation/connection/types.ts';
-import { latLongToPix } from '../../../geometry/earth/quadkeys.ts';
+import { latLongToPix, TILE_SIZE } from '../../../geometry/earth/quadkeys.ts';
 import type { Location } from '../../../platform/map-control/types.ts';
 
 /** What lies where on a map tile: a character for every cell of 4 x 4 pixels, which leads to a key and so to a row. */
@@ -9,8 +9,7 @@ export interface GridTile {
   data: { [key: string]: ServerRow };
 }
 
-/** Pixels along the side of a tile and of a cell, and cells along the side of a tile. */
-export const TILE_SIZE = 256;
+/** Pixels along the side of a cell, and cells along the side of a tile. */
 export const CELL_SIZE = 4;
 export const CELLS = TILE_SIZE / CELL_SIZE;
 

@@ -2,7 +2,7 @@ import * as L from 'leaflet';
 import { silenceLimit } from '../../line/limits.ts';
 import 'leaflet/dist/leaflet.css';
 import './small-map.css';
-import { Retry } from '../../shell/retry.ts';
+import { Retry } from '../../line/retry.ts';
 import type { BaseMapSettings } from '../map-control.ts';
 import type {
   FeatureGroup,

@@ -1,8 +1,8 @@
 import * as L from 'leaflet';
 import { silenceLimit } from '../../line/limits.ts';
 import { mayGo, takeLine, whenLineChanges } from '../../line/line.ts';
-import { EMPTY_IMAGE } from '../../shell/empty-image.ts';
-import { Retry } from '../../shell/retry.ts';
+import { Retry } from '../../line/retry.ts';
+import { EMPTY_IMAGE } from '../empty-image.ts';
 import type * as contract from '../types.ts';
 import { quadKeyOf } from './mercator.ts';
 

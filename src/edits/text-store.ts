@@ -1,17 +1,18 @@
-import { answerOf, whenWritten } from '../../platform/shell/indexed-db.ts';
+import { answerOf, whenWritten } from '../platform/database/indexed-db.ts';
 
-/** Contents of photos and recordings that wait to be sent, as data addresses by their ids. */
-export interface PictureStore {
+/** Texts by their ids: edits and drafts, and the contents of photos and recordings as data addresses. */
+export interface TextStore {
   put(id: string, content: string): Promise<void>;
   get(id: string): Promise<string | undefined>;
   remove(id: string): Promise<void>;
   ids(): Promise<string[]>;
 }
 
+/** The name that it has always had: unsent edits lie there. */
 const PICTURES = 'pictures';
 
 /** In the browser's database, which has room for more than the text storage. */
-export class BrowserPictureStore implements PictureStore {
+export class BrowserTextStore implements TextStore {
   private database: Promise<IDBDatabase> | undefined;
 
   constructor(private readonly name = 'waiting-edits') {}

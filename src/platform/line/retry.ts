@@ -1,4 +1,4 @@
-import { watchNetwork } from './network.ts';
+import { watchNetwork } from '../shell/network.ts';
 
 /** Milliseconds until a failed request is made again. The pause doubles with each failure. */
 const FIRST_PAUSE = 2000;

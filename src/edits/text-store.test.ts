@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import { BrowserPictureStore } from './picture-store.ts';
+import { BrowserTextStore } from './text-store.ts';
 
 test('a database that the browser has closed is opened again', async () => {
   const opening = vi.spyOn(indexedDB, 'open');
-  const store = new BrowserPictureStore('closed by the browser');
+  const store = new BrowserTextStore('closed by the browser');
   await store.put('1', 'before');
   const database: IDBDatabase = opening.mock.results[0].value.result;
   database.close();
