@@ -482,22 +482,28 @@ export class StencilClassWidget extends IWidget {
     if (!tellsItself) tell();
   }
 
-  /** The button rests until the records are on the device. What can't be stored stays in the card. */
+  /**
+   * The card rests until the records are on the device: what is typed meanwhile would go with it. What can't be stored stays in the
+   * card.
+   */
   private store(
     command: TransactRecord,
     button: HTMLElement | null,
     tell: (event?: { executed: boolean }) => void,
   ): void {
+    const { htmlDom } = this;
     if (this.isStoring) return;
     this.isStoring = true;
+    if (htmlDom) htmlDom.inert = true;
     for (const name of RESTING) button?.setAttribute(name, 'true');
     command.keep(this.recordSet, (failure) => {
       this.isStoring = false;
+      if (htmlDom) htmlDom.inert = false;
       for (const name of RESTING) button?.removeAttribute(name);
-      if (failure !== undefined)
-        showToast(`What you entered is still here. ${errorMessage(failure)}`, {
-          header: 'This is not saved',
-        });
+      if (failure !== undefined) {
+        const comfort = this.isDisposed ? '' : 'What you entered is still here. ';
+        showToast(comfort + errorMessage(failure), { header: 'This is not saved' });
+      }
       tell(failure === undefined ? undefined : { executed: false });
     });
   }
