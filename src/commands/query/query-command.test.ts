@@ -97,6 +97,8 @@ test.each([
     { Service: 'GetByGeometry', Geo: 'POINT(-98 38)', GeoBufferDist: 100, GeoBufferUnit: 3 },
     ['new', 'corrected', 'same'],
   ],
+  ['not what has nothing in a field that the query names', { Query: "OWNER = 'Ida'" }, ['corrected', 'same']],
+  ['what the service fills in', { Query: "_STATUS = 'Active'" }, ['new', 'far', 'corrected', 'same']],
   ['not what is no longer selected', { Query: "TITLE <> 'corrected'" }, ['new', 'far', 'same']],
 ])('in a list stands what waits to be sent as well: %s', async (_what, params, titles) => {
   leaveUnsent(

@@ -1,11 +1,6 @@
 import { waitingInOutboxes } from '../../edits/queue/outboxes.ts';
 import { countEdits, readContents, unsentRecords } from '../../edits/queue/waiting-edits.ts';
-import {
-  type IConnection,
-  listOf,
-  type RequestParameters,
-  type ServerJSON,
-} from '../../foundation/connection/types.ts';
+import type { IConnection, RequestParameters, ServerJSON } from '../../foundation/connection/types.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
 import { error } from '../../foundation/util/log.ts';
@@ -149,10 +144,19 @@ const hasKey = (record: DataRecord, { keyName, keyValue }: RequestParameters): b
   return String(keyValue).split(',').includes(key);
 };
 
-/** What a filter reads of a record: a field that it doesn't have holds nothing. */
-function rowOf(record: DataRecord, resource: string): Record<string, unknown> {
-  const fields = listOf(describedBy(resource)?.Schema?.ElementType?.AttributeType);
-  return { ...Object.fromEntries(fields.map(({ name }) => [name, null])), ...record.toJSON().record };
+/**
+ * What a filter reads of a new record: a field that it doesn't have holds nothing, unless the service fills that in. The names of those
+ * fields begin with "_".
+ */
+function rowOf(record: DataRecord, filter: unknown): Record<string, unknown> {
+  const row = record.toJSON().record;
+  const known = new Set(Object.keys(row).map((name) => name.toUpperCase()));
+  const words: string[] =
+    String(filter ?? '')
+      .toUpperCase()
+      .match(/\b[A-Z]\w*/g) ?? [];
+  const missing = words.filter((word) => !known.has(word)).map((word) => [word, null]);
+  return { ...row, ...Object.fromEntries(missing) };
 }
 
 async function liesAt(record: DataRecord, { geo, geoBufferDist, geoBufferUnit }: RequestParameters) {
@@ -168,9 +172,10 @@ async function liesAt(record: DataRecord, { geo, geoBufferDist, geoBufferUnit }:
 }
 
 /** Whether the question is about a record that only this device has. */
-async function asksFor(record: DataRecord, { page, params, resource }: Question): Promise<boolean> {
+async function asksFor(record: DataRecord, { page, params }: Question): Promise<boolean> {
   if (params.keyName) return hasKey(record, params);
-  if (!/^get(query|bygeometry)/i.test(page) || isLeftOut(rowOf(record, resource), params.query)) return false;
+  if (!/^get(query|bygeometry)/i.test(page) || isLeftOut(rowOf(record, params.query), params.query))
+    return false;
   return !params.geo || liesAt(record, params);
 }
 
