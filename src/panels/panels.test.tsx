@@ -266,7 +266,8 @@ describe('what the user does', () => {
     open('Modal', { id: 'news' });
     press();
     expect([find('news'), isVisible('p')]).toEqual([null, true]);
-    press();
+    find('note')!.focus();
+    await userEvent.keyboard('{Escape}');
     expect(question()).not.toBeNull();
     press();
     await vi.waitFor(() => expect(question()).toBeNull());

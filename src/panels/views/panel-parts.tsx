@@ -35,7 +35,10 @@ export function pressCross({ id }: HTMLElement): void {
 }
 
 export function closeOnEscape(event: KeyboardEvent): void {
-  if (event.key === 'Escape' && !event.defaultPrevented) pressCross(event.currentTarget as HTMLElement);
+  if (event.key !== 'Escape' || event.defaultPrevented) return;
+  // The browser would use the same press to close the question that the cross may ask.
+  event.preventDefault();
+  pressCross(event.currentTarget as HTMLElement);
 }
 
 /** Shows that something is on its way. The sheet takes it away as soon as there is something to see. */
