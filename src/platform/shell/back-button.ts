@@ -7,8 +7,9 @@ interface Layer {
 /** In the order in which they were opened. */
 const layers = new Set<Layer>();
 
+/** Dialogs and balloons lie above the whole page. */
 const heightOf = ({ element }: Layer): number =>
-  element instanceof HTMLDialogElement ? Infinity : Number(getComputedStyle(element).zIndex) || 0;
+  element.matches('dialog, [popover]') ? Infinity : Number(getComputedStyle(element).zIndex) || 0;
 
 function goBack(): void {
   const visible = [...layers].filter(({ element }) => element.checkVisibility({ visibilityProperty: true }));

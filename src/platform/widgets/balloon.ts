@@ -1,4 +1,5 @@
 import './balloon.css';
+import { takeBackButton } from '../shell/back-button.ts';
 
 export type Side = 'top' | 'right' | 'bottom' | 'left';
 
@@ -110,6 +111,10 @@ export class Balloon {
     const watcher = new ResizeObserver(place);
     watcher.observe(this.#body);
     signal.addEventListener('abort', () => watcher.disconnect());
+    signal.addEventListener(
+      'abort',
+      takeBackButton(this.element, () => this.close()),
+    );
     addEventListener(
       'keydown',
       (event) => {

@@ -20,6 +20,7 @@ test('texts from outside are shown as text', () => {
 test.each([
   ['its close control', () => userEvent.click(document.querySelector('.dialog-close')!)],
   ['Escape', () => userEvent.keyboard('{Escape}')],
+  ['the phone’s back button', async () => document.dispatchEvent(new Event('backbutton'))],
   ['a button', () => userEvent.click(document.querySelector('.dialog-buttons button')!)],
 ])('a dialog closed with %s reports it once and gives the focus back', async (_way, close) => {
   const opener = document.body.appendChild(document.createElement('button'));

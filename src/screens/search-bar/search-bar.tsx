@@ -2,6 +2,7 @@ import './search-bar.css';
 import { Component, createRef } from 'preact';
 import { connected } from '../../foundation/store/connected.tsx';
 import { memo } from '../../foundation/store/memo.tsx';
+import { takeBackButton } from '../../platform/shell/back-button.ts';
 import { isGuess } from '../../search/guess.ts';
 import { tellGuess } from '../../search/notices.ts';
 import {
@@ -110,6 +111,7 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
   private readonly list = createRef<HTMLElement>();
   /** The field has the focus since this touch, and not from an earlier one. */
   private isEntered = false;
+  private leaveBackButton: (() => void) | undefined;
 
   override componentDidMount(): void {
     document.addEventListener('click', this.collapse);
@@ -118,6 +120,7 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
 
   override componentWillUnmount(): void {
     document.removeEventListener('click', this.collapse);
+    this.leaveBackButton?.();
   }
 
   override componentDidUpdate(before: SearchToolbarProps): void {
@@ -153,6 +156,13 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
   private showList(isShown: boolean): void {
     this.list.current!.classList.toggle('is-collapsed', !isShown);
     this.input.current!.setAttribute('aria-expanded', String(isShown));
+    if (isShown) {
+      const bar = this.list.current!.parentElement!;
+      this.leaveBackButton ??= takeBackButton(bar, () => this.showList(false));
+    } else {
+      this.leaveBackButton?.();
+      this.leaveBackButton = undefined;
+    }
   }
 
   private collapse = ({ target }: Event) => {
