@@ -12,7 +12,7 @@ export async function isServiceThere(): Promise<boolean> {
   const endNotice = tellWhenSlow('Looking for a connection…');
   const connection = remoteConnectionWithId('MX');
   const check = new Promise<boolean>((resolve) => {
-    connection.checkConnectionStatus({}, (speed, failure) => {
+    connection.checkConnectionStatus({ maxAge: 0 }, (speed, failure) => {
       if (!speed) logError('Could not check connection status');
       // A refusal is an answer too.
       resolve(speed ? speed.online : serviceErrorOf(failure) !== undefined);

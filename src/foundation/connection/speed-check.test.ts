@@ -64,6 +64,17 @@ test('a time-out counts as offline for a while; an error of the service is asked
   expect(answers[2]).toEqual([null, serviceError('broken')]);
 });
 
+test('who needs to know it now gets no older answer', () => {
+  check.check({});
+  requests[0].answer('x');
+  now += 1;
+  const callback = vi.fn();
+  check.check({ maxAge: 0 }, callback);
+  requests[1].fail(new Error('Timeout'));
+  expect(callback).toHaveBeenCalledWith(OFFLINE);
+  expect(requests[1].params).not.toHaveProperty('maxAge');
+});
+
 test('without a network the answer comes at once', () => {
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
   const callback = vi.fn();

@@ -38,6 +38,7 @@ export class SpeedCheck {
     this.interval = interval || DEFAULT_INTERVAL;
   }
 
+  /** With `maxAge`, in milliseconds, no older result is good enough. */
   check(params: RequestParameters | null | undefined, callback?: SpeedCallback): void {
     if (this.isRunning && callback) {
       this.waiting.push(callback);
@@ -48,12 +49,13 @@ export class SpeedCheck {
       this.answer(callback, [this.lastResult], [null, new Error('Error: Bad Network Connection.')]);
       return;
     }
-    if (this.lastResult && performance.now() - this.lastTime <= this.interval) {
+    const { maxAge = this.interval, ...asked } = params ?? {};
+    if (this.lastResult && performance.now() - this.lastTime <= maxAge) {
       const tooMany = new Error('Error: Too many simultaneous requests.');
       this.answer(callback, [this.lastResult], [null, tooMany]);
       return;
     }
-    this.measure(params ?? {}, callback);
+    this.measure(asked, callback);
   }
 
   private measure(params: RequestParameters, callback?: SpeedCallback): void {
