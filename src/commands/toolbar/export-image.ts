@@ -8,6 +8,7 @@ import { takePicture } from '../../map/facade/picture.ts';
 import { sharePicture } from '../../platform/shell/sharing.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
+import { writeDateTime } from '../../records/answers/date-texts.ts';
 
 const STILL_DRAWING =
   'Error: cannot print screen while drawing/editing is in progress. Please finish editing the current record and try again.';
@@ -20,7 +21,7 @@ async function saveMapImage(): Promise<void> {
   try {
     showToast('Taking a picture of the map…', { duration: 1500 });
     const { picture, missing } = await takePicture(map.getRootElement());
-    const day = new Date().toISOString().slice(0, 10);
+    const [day] = writeDateTime(new Date()).split('T');
     const isShared = await sharePicture(picture, `Map ${day}.png`);
     if (isShared && missing > 0) {
       showToast('Some images are missing in the picture: their service does not let them be saved.');
