@@ -94,6 +94,23 @@ test('a new record that stays open is saved with what was corrected since, and a
   ]);
 });
 
+test('a new record that no store has is inserted, also by who wants to change it', async () => {
+  // This page has saved records with lower ones.
+  layer.connectionObj.getTransactionClient().setSequenceId(50);
+  const note = notes.getNewRecord();
+  note.val('TITLE', 'Gate');
+  service.refuses = () => true;
+  expect(await save(() => notes.updateRecord(note, note))).not.toBe('saved');
+  editQueue.discardAll();
+  service.refuses = () => false;
+  for (const title of ['Gates', 'Door']) {
+    note.val('TITLE', title);
+    expect(await save(() => notes.updateRecord(note, note))).toBe('saved');
+  }
+  expect(service.written).toEqual([`Insert ${note.getKey()}`, `Update ${note.getKey()}`]);
+  expect(service.records.get(String(note.getKey()))?.TITLE).toBe('Door');
+});
+
 test('no number of a new record is used twice, whatever session a start goes on with', async () => {
   const numbers = [notes.getNewRecord().val('_RECSEQ')];
   for (const session of ['another one', 'S1']) {

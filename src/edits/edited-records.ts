@@ -12,7 +12,7 @@ import { IRowAction } from '../records/row-actions.ts';
 import { passMark } from './draft-marks.ts';
 import type { EditClient } from './edit-client.ts';
 import { copySharingLinks, LINK_PROPERTIES } from './former-records.ts';
-import { findNewRecord, forgetNewRecord, noteNewRecord } from './new-records.ts';
+import { findNewRecord, forgetNewRecord, isMadeHere, noteMade, noteNewRecord } from './new-records.ts';
 import { fieldsToStore, noteStored, storeFor } from './stored-copies.ts';
 
 /** The fields that tell a new record's key and origin, and those that a deleted row is sent with. */
@@ -82,7 +82,9 @@ export class EditedRecords implements IStateful {
     record.val('_CREATEDBY', client?.getVersionId());
     for (const { name, script } of this.attributes) if (script) record.val(name, null, script);
     const keys = record.getCompositeKeyField();
-    if (keys.length === 1 && isDefaultKey(keys[0])) record.val(keys[0], newRecordKey(record));
+    const id = newRecordKey(record);
+    if (keys.length === 1 && isDefaultKey(keys[0])) record.val(keys[0], id);
+    noteMade(record, id);
     return record;
   }
 
@@ -119,7 +121,7 @@ export class EditedRecords implements IStateful {
 
   /**
    * Changes a record. `former` is the record as it was: undo goes back to it. The change is sent when its operation group
-   * closes.
+   * closes. A new record that no store has yet is added.
    */
   updateRecord(
     record: Record | null | undefined,
@@ -128,7 +130,8 @@ export class EditedRecords implements IStateful {
     symbolizers?: any[] | null,
   ): void {
     if (!record || !this.transactionClient) return;
-    this.takeEdit(copySharingLinks(former));
+    const isNew = isMadeHere(record, newRecordKey(record)) && !this.findSaved(record);
+    if (!isNew) this.takeEdit(copySharingLinks(former));
     this.addRecord(record, symbologyField, symbolizers);
   }
 
@@ -151,11 +154,18 @@ export class EditedRecords implements IStateful {
   keepStateChange(memento: RecordMemento | RecordSetModifiedMemento): void {
     const { action, record } = memento;
     const key = keyOf(record);
+    // From now on the new records tell that it is there, until the user throws it away.
+    if (action === 'Insert') this.editedRecords.delete(key);
     if (action !== 'Delete') noteStored(record, fieldsOf(memento));
     if (action === 'Delete') forgetNewRecord(this.layer.resourceName, key);
     else if (action === 'Insert' || this.findSaved(record)) {
       noteNewRecord(this.layer.resourceName, key, record);
     }
+  }
+
+  /** Nobody has taken the change: a new record is still new when it is saved once more. */
+  dropStateChange({ action, record }: RecordMemento | RecordSetModifiedMemento): void {
+    if (action === 'Insert') this.editedRecords.delete(keyOf(record));
   }
 
   isInEdit(): boolean {

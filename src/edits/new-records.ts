@@ -1,5 +1,23 @@
 import type { Record } from '../records/record.ts';
 
+/** The property of a record that was made here: its id. Copies of the record have it too. */
+const MADE = 'madeAs';
+
+export function noteMade(record: Record, id: string): void {
+  record.getProperties()[MADE] = id;
+}
+
+/** An earlier page has saved it. */
+export function forgetMade(record: Record): void {
+  delete record.getProperties()[MADE];
+}
+
+/** Whether the record was made here. One that was given the id of another record since then stands for that. */
+export function isMadeHere(record: Record, id: string): boolean {
+  const own = record.getByName('_QEL_ID');
+  return record.getProperty(MADE) === id && (own == null || own === '' || own === id);
+}
+
 /** So many keep their values for an undo. Of the others it is only known that they were saved. */
 const LIMIT = 100;
 

@@ -83,6 +83,7 @@ export class Persistence implements EditOutlet {
         } catch (failure) {
           logError(failure);
           if (written) written.failure = failure;
+          drop({ memento, owner });
         }
       }
     }
@@ -115,13 +116,14 @@ export class Persistence implements EditOutlet {
     }
     client.commit((report) => {
       const outcomes = 'outcomes' in report ? report.outcomes : [];
-      for (const change of changes.filter((_change, index) => outcomes[index] === null)) keep(change);
+      for (const [index, change] of changes.entries()) (outcomes[index] === null ? keep : drop)(change);
       tellCallbacks(report, onSuccess, onError);
     });
   }
 }
 
 const keep = ({ owner, memento }: Change): void => callSafely(() => owner.keepStateChange?.(memento));
+const drop = ({ owner, memento }: Change): void => callSafely(() => owner.dropStateChange?.(memento));
 
 /** The id of the remote connection that owns the transaction client; null for the device's own client. */
 function remoteConnectionId(client: unknown): string | null {

@@ -13,6 +13,8 @@ export interface IStateful {
   persistStateChange?(memento: any): void;
   /** Hears of each change that has been written, or is kept on the device until it can be. */
   keepStateChange?(memento: any): void;
+  /** Hears of each change that could be neither written nor kept. */
+  dropStateChange?(memento: any): void;
   /** Keeps the callback and calls it once the change is confirmed or refused. */
   setCheckPoint?(callback: (event: CheckPointEvent) => void): void;
   /** True when the object's changes have to be shown in the context in which they were made. */

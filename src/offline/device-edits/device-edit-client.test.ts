@@ -217,6 +217,9 @@ test('a saved record is an edit of the device, and one that was half written is 
     });
   const record = edits.getNewRecord();
   record.val('TITLE', 'Gate');
+  client.setVersionId(null);
+  expect(await save(record)).not.toBe('saved');
+  client.setVersionId('70_4');
   expect(await save(record)).toBe('saved');
   client.beginTransaction();
   client.insert(note(5, { TITLE: 'Wall' }), NOTES);

@@ -1,5 +1,6 @@
 import { noteReturn } from '../../edits/draft-marks.ts';
 import { formerOf, noteAge } from '../../edits/former-records.ts';
+import { forgetMade } from '../../edits/new-records.ts';
 import { debug } from '../../foundation/util/log.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Circle } from '../../geometry/circle.ts';
@@ -182,6 +183,7 @@ class Reader {
         const asRead: ValueMap = this.readTable(Object.entries(item.asRead));
         noteAsRead(record);
         noteAsRead(record, Object.keys(asRead), asRead);
+        forgetMade(record);
       } else {
         // Of what earlier versions of the app have kept, it tells what the user has changed.
         const former = formerOf(record);
