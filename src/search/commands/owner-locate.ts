@@ -4,6 +4,7 @@ import {
   isUnanswered,
   type RequestError,
   type ServerJSON,
+  type ServerRow,
 } from '../../foundation/connection/types.ts';
 import { Binder } from '../../foundation/events/binder.ts';
 import type { EventValues } from '../../foundation/events/event-table.ts';
@@ -124,12 +125,15 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
     if (isOnDevice(params.ResourceName, connectionId)) {
       const centre = getBounds(map).getCenter();
       const connection = connectionOf(params.ResourceName, connectionId);
-      const wanted = isList(params)
+      const most = isList(params)
         ? MOST_LISTED
         : Number.parseInt(String(params.MaxDisambiguationRecords), 10);
-      findNearest(connection, { datasource: params.ResourceName, ...question }, wanted, (row) =>
-        distanceBetweenLatLongs(centre, { x: Number(row._X_COORD), y: Number(row._Y_COORD) }),
-      ).then((answer) => this.takeFound(answer), fail);
+      const distanceOf = (row: ServerRow) =>
+        distanceBetweenLatLongs(centre, { x: Number(row._X_COORD), y: Number(row._Y_COORD) });
+      findNearest(connection, { datasource: params.ResourceName, ...question }, { most, distanceOf }).then(
+        (answer) => this.takeFound(answer),
+        fail,
+      );
       return;
     }
     contextQuery(

@@ -45,6 +45,8 @@ export class ProximityAddressAutocomplete implements SuggestionSource {
   private readonly candidates: { service: LocateService | undefined; datasource?: string }[];
   private queryNumber = 0;
   private asking?: AbortController;
+  /** Cards wait for the device too: whoever types quickly asks it only for what stands there when its last answer comes. */
+  private deviceIsFree: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly mapName: string,
@@ -89,7 +91,9 @@ export class ProximityAddressAutocomplete implements SuggestionSource {
         if (number === this.queryNumber) listCallback(null);
       };
       if (isOnDevice(datasource, this.connectionId)) {
-        this.askDevice(datasource, addr, view, distance).then(take, fail);
+        const found = this.deviceIsFree.then(() => this.askDevice(datasource, addr, view, distance, signal));
+        this.deviceIsFree = found.catch(() => {});
+        found.then(take, fail);
         continue;
       }
       this.connection.getJson(
@@ -120,6 +124,7 @@ export class ProximityAddressAutocomplete implements SuggestionSource {
     typed: string,
     { xMin, xMax, yMin, yMax }: Bounds,
     distance: (row: ServerRow) => number,
+    signal: AbortSignal,
   ): Promise<ServerRow[]> {
     const names = [...this.setting.displayField.matchAll(/\$\((\w+)\)/g)].map(([, name]) => name);
     const text = names.map((name) => `' ' + coalesce(${name}, '')`).join(' + ');
@@ -129,19 +134,17 @@ export class ProximityAddressAutocomplete implements SuggestionSource {
       .filter(Boolean);
     if (words.length === 0) return [];
     const query = words.map((word) => `${text} LIKE ${textLiteral(`% ${word}%`)}`).join(' AND ');
-    const isInView = `_X_COORD BETWEEN ${xMin} AND ${xMax} AND _Y_COORD BETWEEN ${yMin} AND ${yMax}`;
-    const connection = connectionOf(datasource, this.connectionId);
-    const find = async (condition: string) => {
-      const answer = await findNearest(
-        connection,
-        { datasource, query: condition },
-        MOST_SUGGESTIONS,
-        distance,
-      );
-      return listOf<ServerRow>(answer.Response.Results?.Data?.Row);
-    };
-    const inView = await find(`${isInView} AND ${query}`);
-    return inView.length < MOST_SUGGESTIONS ? find(query) : inView;
+    const answer = await findNearest(
+      connectionOf(datasource, this.connectionId),
+      { datasource, query },
+      {
+        most: MOST_SUGGESTIONS,
+        distanceOf: distance,
+        firstWhere: `_X_COORD BETWEEN ${xMin} AND ${xMax} AND _Y_COORD BETWEEN ${yMin} AND ${yMax}`,
+        signal,
+      },
+    );
+    return listOf<ServerRow>(answer.Response.Results?.Data?.Row);
   }
 
   private suggestionsFor(rows: ServerRow[], resource: string): Suggestion[] {
