@@ -8,6 +8,7 @@ import type { RecordAction } from '../edits/edited-records.ts';
 import '../edits/names.ts';
 import { noteStored } from '../edits/stored-copies.ts';
 import { Connections } from '../foundation/registries/connections.ts';
+import { OperationManager } from '../foundation/undo/operation-manager.ts';
 import { deviceCache } from '../offline/kept-files/device-cache.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
 import { changedFields } from '../records/as-read.ts';
@@ -232,7 +233,14 @@ test('a card that stays open after a save keeps its notes, and saves what is typ
   };
   await vi.waitUntil(() => element.querySelector('[name=BODY]'));
   expect(await type('OWNER_NAME_1', 'Lovelace')).toEqual(['Parcels']);
+  await type('OWNER_NAME_1', 'King');
+  OperationManager.undo(true);
+  const last = async () => (await world.state()).transactions.at(-1).xml;
+  await expect.poll(last).not.toContain('"King"');
+  expect(await last()).toContain('"Lovelace"');
   expect(await type('BODY', 'The gate is open')).toEqual(['Parcels', 'Notes']);
+  // Somebody else may have changed it meanwhile.
+  expect(await last()).not.toContain('OWNER_NAME_1');
 });
 
 test('a new, a changed and a deleted note are known to the parcel itself, which is drawn anew', async () => {

@@ -256,7 +256,7 @@ export class EditedRecords implements IStateful {
     const { record } = memento;
     if ('oldRecord' in memento) {
       const { oldRecord, source } = memento;
-      const restored = copySharingLinks(oldRecord);
+      const restored = storeFor(oldRecord, copySharingLinks(oldRecord));
       const fields = fieldsToRestore(memento);
       for (const name of fields) {
         // A field without a value isn't sent, and the data service would keep what the user has taken back.

@@ -1,3 +1,5 @@
+import { clone } from '../foundation/util/copies.ts';
+import type { ValueMap } from '../records/field-table.ts';
 import type { Record } from '../records/record.ts';
 
 /** The properties that hold linked records. */
@@ -32,7 +34,7 @@ const FORMER = 'former';
  * that is being edited already keeps what it had.
  */
 export function keepFormer(record: Record): void {
-  if (!record.getProperty(FORMER)) renewFormer(record);
+  if (!record.getProperty(FORMER)) record.getProperties()[FORMER] = copyWithoutLinks(record);
 }
 
 /** The record as it was when the user began to edit it. */
@@ -40,11 +42,10 @@ export function formerOf(record: Record): Record | undefined {
   return record.getProperty(FORMER) ?? undefined;
 }
 
-/** What the record holds has been saved: the next undo goes back to that. */
-export function renewFormer(record: Record): void {
-  const former = copyWithoutLinks(record);
-  delete former.getProperties()[FORMER];
-  record.getProperties()[FORMER] = former;
+/** These values have been saved: the next undo goes back to them. */
+export function renewFormer(record: Record, names: readonly string[], values: ValueMap): void {
+  const former = formerOf(record);
+  for (const name of names) former?._store(name, clone(values[name]));
 }
 
 /** The property of a record that has been on the device while the app was closed. */

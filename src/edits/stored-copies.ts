@@ -1,6 +1,7 @@
 import { changedFields, noteAsRead } from '../records/as-read.ts';
 import type { ValueMap } from '../records/field-table.ts';
 import type { Record } from '../records/record.ts';
+import { renewFormer } from './former-records.ts';
 
 /** What was stored of a record, and how often the user had thrown edits away by then. */
 interface Stored {
@@ -38,6 +39,7 @@ export function noteTakenOver(record: Record, names: readonly string[], changed:
 
 function keepNote(record: Record, names: readonly string[], values: ValueMap): void {
   noteAsRead(record, names, values);
+  renewFormer(record, names, values);
   const earlier = stored.get(record);
   const all = earlier?.discards === discards ? [...new Set([...earlier.names, ...names])] : names;
   stored.set(record, { names: all, discards });
@@ -45,14 +47,19 @@ function keepNote(record: Record, names: readonly string[], values: ValueMap): v
 
 /** The fields of a copy have been stored, or wait for it on the device. */
 export function noteStored(copy: Record, names: readonly string[]): void {
+  const values = copy._fieldArray;
+  const tellFollowers = (changed: Record) => {
+    for (const record of followers.get(changed) ?? []) keepNote(record, names, values);
+  };
   noteAsRead(copy, names);
+  tellFollowers(copy);
   let own = names;
   for (let origin = originals.get(copy); origin; origin = originals.get(origin.record)) {
     const { record, added } = origin;
     own = own.filter((name) => name !== added);
-    keepNote(record, own, copy._fieldArray);
+    keepNote(record, own, values);
+    tellFollowers(record);
   }
-  for (const record of followers.get(copy) ?? []) keepNote(record, names, copy._fieldArray);
 }
 
 /** The user has thrown edits away: what an open card has saved may not have reached anybody. */

@@ -93,6 +93,17 @@ test('fields show what the record holds by now: late values, dates, and a scanne
   expect([value('CODE'), card.recordSet.getByIndex(0)!.val('CODE')]).toEqual(['4711', '4711']);
 });
 
+test('what was entered stays with its record when another one takes its place on the card', async () => {
+  const own = contact({ SURNAME: 'Byron' });
+  const { card, value, type } = await openForm(own, '<input name="SURNAME">');
+  type('SURNAME', 'Lovelace');
+  const records = new RecordSet(['_QEL_ID']);
+  records.addRecordCollection([contact({ _QEL_ID: '2', SURNAME: 'King' }), own]);
+  card.refreshCallback({ newRec: records });
+  await vi.waitFor(() => expect(value('SURNAME')).toBe('King'));
+  expect(records.toArray().map((record) => record.val('SURNAME'))).toEqual(['King', 'Lovelace']);
+});
+
 test('what could not be stored stays in the card, which says so, whatever comes from elsewhere', async () => {
   const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
   const command = {

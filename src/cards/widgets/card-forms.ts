@@ -34,6 +34,12 @@ function fill(field: Entry, value: unknown): void {
 
 const read = (field: Entry) => (isTick(field) ? String((field as HTMLInputElement).checked) : field.value);
 
+/** Of a record that is still to come only some of the fields may be known. */
+function isSameRecord(one: DataRecord, other: DataRecord): boolean {
+  const [id, otherId] = [one.val('_QEL_ID'), other.val('_QEL_ID')];
+  return !id || !otherId || id === otherId;
+}
+
 /** The forms of a card: their fields edit those of the record that have their names. */
 export class CardForms {
   /** What the record held in each field when that was last filled or typed into. */
@@ -50,6 +56,8 @@ export class CardForms {
     if (former === this.filledWith) for (const name of this.otherValues()) this.entered.add(name);
     if (record === former) return;
     this.record = record;
+    // Among several records another one may have come first.
+    if (former && record && !isSameRecord(former, record)) this.entered.clear();
     const changed = former && changedFields(former);
     for (const name of this.entered) {
       if (changed && !changed.includes(name)) this.entered.delete(name);

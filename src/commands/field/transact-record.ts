@@ -1,4 +1,4 @@
-import { copyWithoutLinks, formerOf, LINK_PROPERTIES, renewFormer } from '../../edits/former-records.ts';
+import { copyWithoutLinks, formerOf, keepFormer, LINK_PROPERTIES } from '../../edits/former-records.ts';
 import { foreignFields } from '../../edits/layer-fields.ts';
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
 import { storeFor } from '../../edits/stored-copies.ts';
@@ -175,8 +175,9 @@ export class TransactRecord {
     if (!resource || !this.clientOf(record)) {
       throw new Error(`${record.getResourceName()} on ${this.connectionId} takes no changes.`);
     }
+    keepFormer(record);
     const copy = storeFor(record, copyWithoutLinks(record));
-    const former = formerOf(record)?.clone() ?? copy;
+    const former = formerOf(record)!.clone();
     for (const each of [copy, former]) {
       if (!includeGeometry) each.remove('GEOMETRY');
       for (const name of foreignFields([...each.getNames()], resource.getMetadata())) each.remove(name);
@@ -194,8 +195,6 @@ export class TransactRecord {
       default:
         throw new Error(`There is no operation "${operation}".`);
     }
-    // A card that stays open may save it again.
-    renewFormer(record);
   }
 }
 
