@@ -113,6 +113,22 @@ test('areas and lines are drawn where they lie, with what their style says', asy
   expect(calls).toBe(1);
 });
 
+test('a drawing within a larger one that looks alike leaves no hole there, whichever way it runs', async () => {
+  const reference = referenceOf();
+  reference._ldr = { Type: 'CAD', Fields: ['symbolizer'] } as any;
+  const within = square(8, 'POLYGON', 4).slice('POLYGON(('.length, -2).split(',').toReversed();
+  const { alpha } = await draw(
+    [square(0, 'POLYGON', 20), `POLYGON((${within}))`].map((GEOMETRY) => ({
+      GEOMETRY,
+      symbolizer: new BasicSymbolizer({ FILL_COLOR: '#80ff0000' }),
+      _GEO_TYPE: 3,
+    })),
+    reference,
+  );
+  expect(alpha(4, 2)).toBe(128);
+  expect(alpha(10, 2)).toBeGreaterThan(128);
+});
+
 test('the thinnest outline is finer around areas that are tiny, and only there', async () => {
   const thin = new BasicSymbolizer({ STROKE_COLOR: '#ff0000ff', SIZE: 1 });
   const wide = new BasicSymbolizer({ STROKE_COLOR: '#ff0000ff', SIZE: 2 });

@@ -19,11 +19,14 @@ interface KnownSymbolizer {
 /** Rows are replaced when they change, so what a style makes of one holds as long as the style does. */
 const knownSymbolizers = new WeakMap<ServerRow, KnownSymbolizer>();
 
-/** One symbolizer for all rows that a style draws alike, by its text, so that they become one path. */
+/**
+ * One symbolizer for all rows that a style draws alike, by its text, so that they become one path. Drawings keep their own: they
+ * lie over each other, and in one path a box within a circle would be a hole.
+ */
 const likeSymbolizers = new WeakMap<StyleRules, Map<string, Symbolizer>>();
 
 function sharedOf(rules: StyleRules, symbolizer: Symbolizer): Symbolizer {
-  if ((symbolizer.constructor as unknown) !== BasicSymbolizer) return symbolizer;
+  if (rules.Type === 'CAD' || (symbolizer.constructor as unknown) !== BasicSymbolizer) return symbolizer;
   let known = likeSymbolizers.get(rules);
   if (!known) {
     known = new Map();
