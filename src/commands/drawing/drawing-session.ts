@@ -8,6 +8,7 @@ import { SketchSymbolizer } from '../../drawing/tools/sketch-symbolizer.ts';
 import type { UndoableCommand } from '../../drawing/tools/undoable-command.ts';
 import { changeAndClose } from '../../edits/operation-groups.ts';
 import { countEdits, watchSending } from '../../edits/queue/waiting-edits.ts';
+import { registryOf } from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { Bounds } from '../../geometry/bounds.ts';
@@ -234,6 +235,7 @@ class DrawingSession {
     this.showsRefused = false;
     dispatch(detailPanel.close());
     removeHiliteFeature();
+    registryOf(this.tools.selectionSet.parentMap)?.getObjectByName('DisambiguationDialog')?.hideDisplay();
     dispatch(sidePanel.closeAll());
     dispatch(legend.close());
   }
