@@ -3,9 +3,10 @@ import { type CardWorld, openCardWorld, PARCELS } from '../../testing/card-world
 import { holdRequests } from '../../testing/held-requests.ts';
 import { openVersion } from '../../testing/session.ts';
 import '../commands/names.ts';
+import '../edits/names.ts';
 import '../surfaces/names.ts';
 import type { RecordAction } from '../edits/edited-records.ts';
-import '../edits/names.ts';
+import { inOperationGroup } from '../edits/operation-groups.ts';
 import { noteStored } from '../edits/stored-copies.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
@@ -241,6 +242,22 @@ test('a card that stays open after a save keeps its notes, and saves what is typ
   expect(await type('BODY', 'The gate is open')).toEqual(['Parcels', 'Notes']);
   // Somebody else may have changed it meanwhile.
   expect(await last()).not.toContain('OWNER_NAME_1');
+});
+
+test('an undo leaves on the card what somebody else has changed since', async () => {
+  const widget = await showCard(await tappedParcel());
+  await vi.waitFor(() => expect(widget.params.isLoaded).toBe(true));
+  const record = () => widget.recordSet.getByIndex(0)!;
+  const former = record().clone();
+  const changed = record().clone();
+  changed.val('LAND_USE', 'Other');
+  const resource = Resource.getResource(changed.getResourceName()!, 'MX')!;
+  inOperationGroup('change', () => resource.updateRecord(changed, former));
+  expect(record().val('LAND_USE')).toBe('Other');
+  record().val('OWNER_NAME_1', 'Somebody else');
+  OperationManager.undo(true);
+  expect(record().val('LAND_USE')).toBe(former.val('LAND_USE'));
+  expect(record().val('OWNER_NAME_1')).toBe('Somebody else');
 });
 
 test('a new, a changed and a deleted note are known to the parcel itself, which is drawn anew', async () => {

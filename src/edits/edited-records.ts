@@ -50,8 +50,12 @@ export class EditedRecords implements IStateful {
 
   constructor(
     private readonly layer: EditedLayer,
-    /** Hears of every edit that was saved, undone or redone. */
-    private readonly announce: (records: Record[], action: RecordAction) => void = () => {},
+    /** Hears of every edit that was saved, undone or redone. With `fields`, the first record says nothing new of others. */
+    private readonly announce: (
+      records: Record[],
+      action: RecordAction,
+      fields?: readonly string[],
+    ) => void = () => {},
   ) {}
 
   private get transactionClient(): EditClient | null {
@@ -263,7 +267,7 @@ export class EditedRecords implements IStateful {
         if (restored.getByName(name) == null && record.getByName(name) != null) restored._store(name, '');
       }
       this.takeEdit(restored);
-      this.announce([oldRecord, record], 'Update');
+      this.announce([oldRecord, record], 'Update', fields);
       return new RecordSetModifiedMemento(restored, record, source!, fields);
     }
     const inverse = memento.action === 'Insert' ? 'Delete' : 'Insert';

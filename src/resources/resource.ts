@@ -30,6 +30,8 @@ const READS_LINKED_RECORD = "record.Link[0].Row[0].val('";
 export interface RecordChangedEvent {
   records: Record[];
   action: RecordAction;
+  /** What the change is about. Without them it may be the whole first record. */
+  fields?: readonly string[];
 }
 
 /** What a resource tells of itself. */
@@ -87,10 +89,10 @@ export class Resource implements IStateful {
   isUnknown = false;
   private waitingForMetadata: MetadataCallback[] = [];
   private observers = new IndexedCallbacks<ResourceEvents>();
-  private readonly edits = new EditedRecords(this, (records, written) => {
+  private readonly edits = new EditedRecords(this, (records, written, fields) => {
     const action = seenAs(records, written);
     for (const resource of [this, ...this.namesakes()]) {
-      resource.recordChanged._notify({ records, action });
+      resource.recordChanged._notify({ records, action, fields });
       resource.observers.notify('recordChanged', records, action);
     }
   });

@@ -75,6 +75,7 @@ export const activeWidgets: Record<string, IWidget> = Object.create(null);
 interface ResourceChange {
   records?: DataRecord[];
   action?: string;
+  fields?: readonly string[];
 }
 
 /**
@@ -285,31 +286,37 @@ export class IWidget {
   }
 
   onResourceChange(event: ResourceChange | null | undefined): void {
-    const { records, action } = event ?? {};
+    const { records, action, fields } = event ?? {};
     if (!records?.length || !action) return;
     debug(
       `StencilClassWidget - Debug: 'recordChanged' event recieved from ${records[0].getResourceName()} with operation '${action}' for ${this.binding.SurfaceID}`,
     );
     const shown = this.rawRecordSet ?? this.recordSet;
     if (!shown) return;
-    if (action === 'Update' && !this.takeUpdate(shown, records[0])) return;
+    if (action === 'Update' && !this.takeUpdate(shown, records[0], fields)) return;
     if (this.binding.Resource?.LinkType && takeLinked(this.linkedIn(shown), this.binding, records, action)) {
       this.refreshCallback({ newRec: shown });
     }
   }
 
   /** Puts the changed record in place of the one with its id. False when nothing about it is new. */
-  private takeUpdate(shown: RecordSet, changed: DataRecord): boolean {
+  private takeUpdate(
+    shown: RecordSet,
+    changed: DataRecord,
+    fields: readonly string[] = changed.getNames(),
+  ): boolean {
     const id = changed.val('_QEL_ID');
     const former = shown.toArray().find((record) => record.val('_QEL_ID') === id);
     if (!former) return true;
     if (former !== changed && sameForm(former, changed)) return false;
     if (former !== changed) {
-      // The changed record may hold only some of the fields: the others are still true.
+      // The change may be about only some of the fields: the others are still true.
       const merged = hearLinks(copySharingLinks(former));
       // What the card calculates it works out anew.
       const calculated = listOf(this.binding.CalculatedField).map(({ Name }) => Name);
-      const names = changed.getNames().filter((name) => !calculated.includes(name));
+      const isOwn = (name: string) => calculated.includes(name);
+      const isNews = (name: string) => fields.includes(name) || changed._calculatedFields?.has(name);
+      const names = changed.getNames().filter((name) => isNews(name) && !isOwn(name));
       for (const name of names) merged.setByName(name, changed.getByName(name));
       noteTakenOver(merged, names, changed);
       // With its key it keeps its place among the others.
