@@ -119,7 +119,7 @@ async function fitted(
 }
 
 /** Photos and recordings that their row may have to go without, as a request of their own. */
-export type SparedMedia = Pick<StoredEdit, 'xml' | 'media' | 'unkept'>;
+export type SparedMedia = Pick<StoredEdit, 'xml' | 'media' | 'unkept' | 'title'>;
 
 /** What the owner of a request does for its delivery. */
 interface Owner {
@@ -235,7 +235,8 @@ async function sendWithoutMedia(
     if (!areHeavy[index]) continue;
     const xml = onlyFields(text, index, fields[index]);
     const media = Object.fromEntries(mediaIdsIn(xml, request.media).map((id) => [id, request.media![id]]));
-    forget[index] = await owner.spare({ xml, media }, refusal!, isTight);
+    const title = rows[index].row.getAttribute('_DESCRIPTOR') ?? undefined;
+    forget[index] = await owner.spare({ xml, media, title }, refusal!, isTight);
   }
   const areWanted = fates.map((fate, index) => areHeavy[index] || (isRefusedAsWhole && isOpen(fate)));
   const sent = await sendRows(withoutSectionMedia(text, fields), areWanted, way);

@@ -27,6 +27,8 @@ export interface StoredEdit extends TransactionRequest {
   media?: MediaSources;
   /** The edit that went without these photos, by its id. */
   sparedFrom?: string;
+  /** What its record is called, where only photos are left of that. */
+  title?: string;
   /** Contents of those that the picture store has not taken yet, by their ids. */
   unkept?: Record<string, string>;
 }

@@ -480,7 +480,7 @@ test('photos in sections travel too; where the service refuses them, the rest ar
   // The row without its photo doesn't arrive at first, and then its answer is lost with the app.
   let line: Trouble = 'cut before';
   service.trouble = (page, { xml }) => (page === 'transaction' && !xml.includes(photo) ? line : undefined);
-  await app.save('insert', { _RECSEQ: '2', TEXT: 'visit', PEOPLE: met(photo) });
+  await app.save('insert', { _RECSEQ: '2', _DESCRIPTOR: 'A visit', TEXT: 'visit', PEOPLE: met(photo) });
   line = 'cut after';
   await app.send();
   mend();
@@ -488,6 +488,7 @@ test('photos in sections travel too; where the service refuses them, the rest ar
   expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 1 });
   expect(sections()).toEqual([met(photo), met('')]);
   expect(asideOf()).toEqual([false]);
+  expect(app.queue.setAside()[0].title).toBe('A visit');
 
   service.refuses = () => false;
   app.queue.retry(app.queue.setAside()[0].id);

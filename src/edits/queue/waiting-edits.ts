@@ -165,12 +165,15 @@ export function sendEdits(): Promise<SendReport> {
 /** Why the data service takes no edits though it can be reached, in its own words. */
 export const findTrouble = (): string | null => editQueue.getTrouble() ?? troubleInOutboxes();
 
-function readable({ savedAt, xml }: StoredEdit): WaitingEdit {
+function readable({ savedAt, xml, title }: StoredEdit): WaitingEdit {
   const root = requestRoot(xml);
   const rows = (root ? rowsOf(root) : []).map(({ action, resource, row }) => ({
     action,
     resource,
-    values: Object.fromEntries([...row.attributes].map(({ name, value }) => [name, value])),
+    values: {
+      ...(title && { _DESCRIPTOR: title }),
+      ...Object.fromEntries([...row.attributes].map(({ name, value }) => [name, value])),
+    },
   }));
   return { savedAt: savedAt ?? 0, rows };
 }
