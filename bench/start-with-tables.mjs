@@ -7,7 +7,7 @@
  *   --runs 3
  */
 import { parseArgs } from 'node:util';
-import { newDevice, openForMeasuring, whenSettled } from '../tools/built-page.mjs';
+import { limitTables, newDevice, openForMeasuring, whenSettled } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -23,15 +23,7 @@ const setLine = (trouble) => control({ mend: true, ...trouble });
 /** A device that has been used before. */
 async function usedDevice(hasTables) {
   const context = await newDevice({ viewport: { width: 390, height: 844 } });
-  let isConfigured = hasTables;
-  if (!hasTables) {
-    await context.route(/AppConfig\.json/i, async (route) => {
-      const response = await route.fetch();
-      const json = await response.json();
-      isConfigured ||= Array.isArray(json.localCacheTables);
-      await route.fulfill({ response, json: { ...json, localCacheTables: [] } });
-    });
-  }
+  const isConfigured = hasTables ? () => true : await limitTables(context, []);
   const page = await context.newPage();
   const session = await context.newCDPSession(page);
   await session.send('Emulation.setCPUThrottlingRate', { rate: Number(values.cpu) });
@@ -42,7 +34,7 @@ async function usedDevice(hasTables) {
   });
   await page.goto(address);
   await start(page);
-  if (!isConfigured) throw new Error('The configuration names no tables that could be left out');
+  if (!isConfigured()) throw new Error('The configuration names no tables that could be left out');
   await whenSettled(page);
   return page;
 }

@@ -13,7 +13,7 @@
  *   --address …      of a running server, in place of the built product; its county is as it is
  */
 import { parseArgs } from 'node:util';
-import { newDevice, openForMeasuring, whenSettled } from '../tools/built-page.mjs';
+import { limitTables, newDevice, openForMeasuring, whenSettled } from '../tools/built-page.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -40,6 +40,8 @@ const context = await newDevice({
   deviceScaleFactor: 2,
   hasTouch: true,
 });
+// The parcels are drawn from the device.
+await limitTables(context, ['Parcels']);
 const page = await context.newPage();
 await page.goto(address, { timeout: 600_000 });
 await whenSettled(page);
@@ -233,7 +235,11 @@ async function roam(moves) {
 
 const inView = await showParcels(zoom);
 // The first time brings what lies around.
-await longTasksOf([...pans, ...pinches]);
+for (const pointsAt of [...pans, ...pinches]) {
+  await gesture(pointsAt, 3);
+  await touch('touchEnd');
+  await page.waitForTimeout(200);
+}
 await page.waitForLoadState('networkidle');
 
 if (Number(values.moves)) {

@@ -102,6 +102,22 @@ export async function killDevice(context, page) {
   await closed;
 }
 
+/**
+ * Leaves only these of the configured tables to be loaded onto a device, so that a measurement needn't wait for the others. Gives
+ * what tells whether the configuration has been read.
+ */
+export async function limitTables(context, wanted) {
+  let isRead = false;
+  await context.route(/AppConfig\.json/i, async (route) => {
+    const response = await route.fetch();
+    const { localCacheTables, ...json } = await response.json();
+    isRead ||= Array.isArray(localCacheTables);
+    const tables = localCacheTables?.filter(({ tableName }) => wanted.includes(tableName)) ?? [];
+    await route.fulfill({ response, json: { ...json, localCacheTables: tables } });
+  });
+  return () => isRead;
+}
+
 /** Waits until the app has started and the device holds its tables, which come behind the start. */
 export async function whenSettled(page) {
   await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 300_000 });

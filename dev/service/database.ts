@@ -3,8 +3,8 @@ import type { County } from './county/county.ts';
 import { type Resource, type SeedRow, STANDARD_FIELDS } from './county/resource.ts';
 import { SEEDED_RESOURCES } from './county/tables.ts';
 import { Failure } from './failure.ts';
+import { RowWriter, readRows } from './fast-rows.ts';
 import { type Condition, quoted } from './filter-text.ts';
-import { RowWriter } from './row-writer.ts';
 import {
   type Box,
   boxesMeet,
@@ -254,7 +254,7 @@ export class Database {
   read(sql: string, values: Value[] = []): Row[] {
     this.isReading = true;
     try {
-      return this.db.selectObjects(sql, values.length ? values : undefined) as Row[];
+      return readRows(this.sqlite, this.db, sql, values);
     } finally {
       this.isReading = false;
     }

@@ -1,10 +1,15 @@
 import type { Sqlite3Static, Database as SqliteDatabase } from '@sqlite.org/sqlite-wasm';
 
+const SQLITE_ROW = 100;
 const SQLITE_DONE = 101;
+const FLOAT = 2;
+const INTEGER = 1;
+const TEXT = 3;
 /** A text stays where it is until the statement has run. */
 const SQLITE_STATIC = 0;
 
 const encoder = new TextEncoder();
+const decoder = new TextDecoder();
 
 /**
  * Runs an insert for many rows, straight on the engine's own functions: the library's statement object takes eight times as long,
@@ -56,5 +61,41 @@ export class RowWriter {
   end(): void {
     this.statement.finalize();
     if (this.buffer) this.sqlite.wasm.dealloc(this.buffer as any);
+  }
+}
+
+/** Gives all rows that a statement finds, in the same way. A device asks for whole tables. */
+export function readRows(
+  sqlite: Sqlite3Static,
+  db: SqliteDatabase,
+  sql: string,
+  values: (string | number | null)[],
+): Record<string, string | number | null>[] {
+  const statement = db.prepare(sql);
+  try {
+    if (values.length > 0) statement.bind(values);
+    const { wasm, oo1 } = sqlite;
+    const engine = wasm.exports;
+    const { pointer } = statement;
+    const columns: string[] = statement.getColumnNames();
+    const rows: Record<string, string | number | null>[] = [];
+    let outcome = engine.sqlite3_step(pointer);
+    for (; outcome === SQLITE_ROW; outcome = engine.sqlite3_step(pointer)) {
+      const row: Record<string, string | number | null> = {};
+      for (let i = 0; i < columns.length; i++) {
+        const type = engine.sqlite3_column_type(pointer, i);
+        if (type === INTEGER || type === FLOAT) row[columns[i]] = engine.sqlite3_column_double(pointer, i);
+        else if (type === TEXT) {
+          const start = engine.sqlite3_column_text(pointer, i);
+          const end = start + engine.sqlite3_column_bytes(pointer, i);
+          row[columns[i]] = decoder.decode(wasm.heap8u().subarray(start, end));
+        } else row[columns[i]] = null;
+      }
+      rows.push(row);
+    }
+    if (outcome !== SQLITE_DONE) oo1.DB.checkRc(db, outcome);
+    return rows;
+  } finally {
+    statement.finalize();
   }
 }
