@@ -20,6 +20,7 @@ import { LocalCache, type SyncResult } from '../offline/replication/local-cache.
 import { canUseDatabases } from '../platform/database/database.ts';
 import { IN_USE_ELSEWHERE } from '../platform/database/messages.ts';
 import { needLine } from '../platform/line/spare-work.ts';
+import { loadEngine } from '../platform/scripts/engine.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
 import { prepareCards } from '../screens/details/prepare-cards.ts';
 import {
@@ -113,7 +114,7 @@ function answerOf<Answer = void>(
  */
 export async function loadEngines(): Promise<void> {
   // Without the script host only the fields and commands fail that need a script.
-  await Promise.all([loadPlanarLibrary(), loadScriptHost().catch(logError)]);
+  await Promise.all([loadPlanarLibrary(), loadEngine().catch(logError)]);
 }
 
 /** Milliseconds for which the start waits in the end for files that are only read without a network. */
@@ -279,6 +280,8 @@ async function loadPropertyData({ applicationObjects, reads }: Start): Promise<v
   applicationObjects.getObjectByName(ApplicationObjectNames.MAP_VIEW)?.init();
   await needed('Your map could not be loaded.', loaded);
   prepareCards(applicationObjects);
+  // The first script would wait for it, and the first records are still on their way.
+  loadScriptHost().catch(logError);
 }
 
 function finish({ applicationObjects, hasDatabases }: Start): void {

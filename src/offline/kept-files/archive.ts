@@ -1,4 +1,4 @@
-import { Inflate } from 'fflate';
+import { Inflate, inflateSync } from 'fflate';
 
 /** Bytes to which an archive may unfold. A file of three megabytes can hold a thousand times as much. */
 const MOST_BYTES = 200 * 1024 * 1024;
@@ -44,30 +44,49 @@ function filesOf(archive: ArrayBuffer): PackedFile[] {
   });
 }
 
+/** Unfolds a file in pieces, since a packed one may hold a thousand times as much as it seems. */
+async function unfold({ name, bytes, size }: PackedFile, rest: () => Promise<void>): Promise<Uint8Array> {
+  const content = new Uint8Array(size);
+  let length = 0;
+  const inflate = new Inflate((part) => {
+    if (length + part.length > size) throw new OversizedArchive(`"${name}" is larger than it says`);
+    content.set(part, length);
+    length += part.length;
+  });
+  for (let from = 0; from < bytes.length; from += PIECE) {
+    inflate.push(bytes.subarray(from, from + PIECE), from + PIECE >= bytes.length);
+    await rest();
+  }
+  if (length < size) throw new Error(`"${name}" breaks off`);
+  return content;
+}
+
+/** The same for a file of one piece, in a tenth of the time. There are hundreds of them. */
+function unfoldSmall({ name, bytes, size }: PackedFile): Uint8Array {
+  // One byte more shows whether it is larger than it says; what goes beyond that is dropped.
+  const content = inflateSync(bytes, { out: new Uint8Array(size + 1) });
+  if (content.length > size) throw new OversizedArchive(`"${name}" is larger than it says`);
+  if (content.length < size) throw new Error(`"${name}" breaks off`);
+  return content;
+}
+
 /** Gives the files of an archive one by one. One that names too large a size is refused unread. */
 export async function* unpack(archive: ArrayBuffer): AsyncGenerator<{ name: string; content: Uint8Array }> {
   const files = filesOf(archive);
   const sum = files.reduce((bytes, { size }) => bytes + size, 0);
   if (sum > MOST_BYTES) throw new OversizedArchive(`it would unfold to ${sum} bytes`);
   let lastRest = performance.now();
-  for (const { name, bytes, isPacked, size } of files) {
-    const content = new Uint8Array(size);
-    let length = 0;
-    const take = (part: Uint8Array) => {
-      if (length + part.length > size) throw new OversizedArchive(`"${name}" is larger than it says`);
-      content.set(part, length);
-      length += part.length;
-    };
-    const inflate = new Inflate(take);
-    for (let from = 0; from < bytes.length; from += PIECE) {
-      const piece = bytes.subarray(from, from + PIECE);
-      if (isPacked) inflate.push(piece, from + PIECE >= bytes.length);
-      else take(piece);
-      if (performance.now() - lastRest < LONGEST_WORK) continue;
-      await new Promise((resolve) => setTimeout(resolve));
-      lastRest = performance.now();
-    }
-    if (length < size) throw new Error(`"${name}" breaks off`);
+  const rest = async () => {
+    if (performance.now() - lastRest < LONGEST_WORK) return;
+    await new Promise((resolve) => setTimeout(resolve));
+    lastRest = performance.now();
+  };
+  for (const file of files) {
+    const { name, bytes, isPacked, size } = file;
+    let content = bytes;
+    if (isPacked) content = bytes.length > PIECE ? await unfold(file, rest) : unfoldSmall(file);
+    else if (bytes.length !== size) throw new Error(`"${name}" breaks off`);
     yield { name, content };
+    await rest();
   }
 }

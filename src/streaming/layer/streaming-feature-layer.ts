@@ -344,7 +344,9 @@ export class StreamingFeatureLayer extends WmsLayer {
     const pause = this._map?.getZoom() === this._drawnZoom ? 0 : ZOOM_SETTLED;
     this._endDrawing?.();
     const [first] = this._resourceReferences;
-    const isDrawn = pause > 0 && !first?.disableServerCalls && first?.isVisible(this._map);
+    // Before the first records have come, the images have the line for themselves.
+    const isRedrawn = pause > 0 && this._drawnZoom > 0;
+    const isDrawn = isRedrawn && !first?.disableServerCalls && first?.isVisible(this._map);
     this._endDrawing = isDrawn ? beginDrawing() : undefined;
     this.clearTime = setTimeout(() => this._drawView(false, true), pause);
   }
