@@ -8,6 +8,7 @@ import {
   changeField,
   closeForm,
   leaveField,
+  noteFormValues,
   openForm,
   removeSection,
   setFormErrors,
@@ -130,6 +131,12 @@ export class OpenForm {
         else leave();
       },
     };
+  }
+
+  /** Draws the fields anew that a chosen record fills in. */
+  fillIn(): void {
+    this.view?.redraw();
+    if (this.isOpen) dispatch(noteFormValues(this.place.formId));
   }
 
   addSection(group: string, children: readonly string[], values: FieldValues): void {

@@ -190,7 +190,7 @@ function offerValuesTo(shell: FormShell, address: FieldAddress): OfferValues {
       const { choices } = shell.form;
       if (!choices.take(id, { values, isLate })) return;
       shell.state.autoFillValues = choices.commonValues;
-      queueMicrotask(() => shell.form.view?.redraw());
+      queueMicrotask(() => shell.form.fillIn());
     };
     known.set(id, offer);
   }

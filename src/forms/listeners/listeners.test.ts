@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { enter, formsState, openFormWorld, recordOf, showForm } from '../../../testing/form-world.ts';
 import { publish } from '../../foundation/names/names.ts';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { registerWidget } from '../fields/registry.ts';
 
 const OURS = 'Qel.Toolkit.UI.StatorForm';
@@ -105,7 +106,14 @@ test('a field takes the record that was chosen in the field it listens to, in it
   await chosen('FIRST', { ADDR: 'Elsewhere' }, true);
   await chosen('FIRST', { ADDR: null });
   expect(values()[0]).toBe('Mill Lane');
+  let kept: unknown;
+  const end = StoreManager.subscribe('QEL.RF', (forms: any) => {
+    kept = (Object.values(forms)[0] as any).FIRST_ADDR.value;
+  });
   await chosen('FIRST', { ADDR: 'Station' });
+  // Whoever keeps what is entered hears of it.
+  expect(kept).toBe('Station');
+  end?.();
   await chosen('SECOND', { NAME: 'without' });
   expect(values()).toEqual(['Station', '', 'undefined Station,Hill Station']);
   // A correction outlives that the listener pauses.

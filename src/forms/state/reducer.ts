@@ -23,6 +23,7 @@ const TOUCH_FORM = 'TOUCH_FORM';
 const SET_FORM_ERRORS = 'SET_FORM_ERRORS';
 const ADD_FORM_SECTION = 'ADD_FORM_SECTION';
 const REMOVE_FORM_SECTION = 'REMOVE_FORM_SECTION';
+const NOTE_FORM_VALUES = 'NOTE_FORM_VALUES';
 const CLOSE_FORM = 'CLOSE_FORM';
 
 /** What a form begins with: its keys in the order of the definition, and initial values by key. */
@@ -48,6 +49,8 @@ export const addSection = (form: string, group: string, children: readonly strin
   ({ type: ADD_FORM_SECTION, form, group, children, values }) as const;
 export const removeSection = (form: string, group: string, section: number) =>
   ({ type: REMOVE_FORM_SECTION, form, group, section }) as const;
+/** Values were written in place, while the form was drawn: whoever keeps them hears of it. */
+export const noteFormValues = (form: string) => ({ type: NOTE_FORM_VALUES, form }) as const;
 export const closeForm = (form: string) => ({ type: CLOSE_FORM, form }) as const;
 
 type FormAction = ReturnType<
@@ -58,6 +61,7 @@ type FormAction = ReturnType<
   | typeof setFormErrors
   | typeof addSection
   | typeof removeSection
+  | typeof noteFormValues
   | typeof closeForm
 >;
 
@@ -219,6 +223,8 @@ function reduceForm(substore: Substore, action: FormAction): Substore {
     }
     case REMOVE_FORM_SECTION:
       return withoutSection(substore, action.group, action.section);
+    case NOTE_FORM_VALUES:
+      return { ...substore };
     default:
       return substore;
   }
