@@ -7,7 +7,8 @@ import { openWatchedPage, serveBuiltPage, tellOutcome } from './built-page.mjs';
 const { address, browser, close } = await serveBuiltPage();
 const { page, errors } = await openWatchedPage(browser);
 const code = await tellOutcome('The built page', errors, async () => {
-  await page.goto(address);
+  // Under a name, as on a web server: an address of numbers has no neighbours that the page could ask.
+  await page.goto(address.replace('127.0.0.1', 'map.field.test'));
   const login = page.frameLocator('iframe').getByRole('button', { name: 'Log in' });
   await login.click({ timeout: 60_000 });
   await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 60_000 });

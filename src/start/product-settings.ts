@@ -5,7 +5,7 @@ import type { MapControlSettings } from '../platform/map-control/map-control.ts'
 export interface Settings {
   /** The data service: its pages stand right below. */
   serviceAddress: string;
-  /** Names of the hosts that share the work of delivering map images. */
+  /** Names of the hosts that share the work of delivering map data and images. */
   imageHosts: string[];
   /** The data centre that hands out session keys to desktop browsers. */
   dataCentreAddress: string;
@@ -43,7 +43,8 @@ export function settingsOf({ serviceAddress, ...own }: Partial<Settings>, page: 
   const service = serviceAddress || new URL('/service/', page).href;
   return {
     serviceAddress: service,
-    imageHosts: ['t0', 't1', 't2', 't3'],
+    // Beside the page it has one host, and the page's policy lets it reach no other.
+    imageHosts: serviceAddress ? ['t0', 't1', 't2', 't3'] : [],
     dataCentreAddress: service,
     loginAddress: `${service}login.aspx?`,
     loginReturnAddress: `${service}login-successful.html`,
