@@ -9,7 +9,7 @@ import { DEFAULT_KEYFIELD } from '../records/key-delimiter.ts';
 import { Record } from '../records/record.ts';
 import type { ResourceMetadata } from '../records/record-output.ts';
 import { IRowAction } from '../records/row-actions.ts';
-import { passMark } from './draft-marks.ts';
+import { passMark, wasStored } from './draft-marks.ts';
 import type { EditClient } from './edit-client.ts';
 import { copySharingLinks, LINK_PROPERTIES } from './former-records.ts';
 import { findNewRecord, forgetNewRecord, isMadeHere, noteMade, noteNewRecord } from './new-records.ts';
@@ -134,8 +134,8 @@ export class EditedRecords implements IStateful {
     symbolizers?: any[] | null,
   ): void {
     if (!record || !this.transactionClient) return;
-    const isNew = isMadeHere(record, newRecordKey(record)) && !this.findSaved(record);
-    if (!isNew) this.takeEdit(copySharingLinks(former));
+    const isStored = wasStored(record) || this.findSaved(record) !== undefined;
+    if (isStored || !isMadeHere(record, newRecordKey(record))) this.takeEdit(copySharingLinks(former));
     this.addRecord(record, symbologyField, symbolizers);
   }
 
