@@ -334,6 +334,25 @@ describe('what the user does', () => {
     opener.remove();
   });
 
+  test('what lies behind a modal is out of reach of the keyboard until it closes', () => {
+    const behind = page.appendChild(document.createElement('button'));
+    const isReached = () => {
+      behind.focus();
+      return document.activeElement === behind;
+    };
+    const { surface } = open('Modal', { id: 'p' }, '<button type="button" id="within"></button>');
+    expect(isReached()).toBe(false);
+    find('within')!.focus();
+    expect(document.activeElement).toBe(find('within'));
+    // One takes the place of the other.
+    open('Modal', { id: 'q' });
+    surface.remove();
+    expect(isReached()).toBe(false);
+    cross('q').click();
+    expect(isReached()).toBe(true);
+    behind.remove();
+  });
+
   test('a tap beside a modal closes it, unless its owner forbids that; the cross always does', () => {
     const cover = page.querySelector<HTMLElement>('.modal-cover')!;
     const closed = vi.fn();

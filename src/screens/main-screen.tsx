@@ -1,7 +1,7 @@
 import '../platform/look/cards.css';
 import '../platform/look/forms.css';
 import './main-screen.css';
-import { useLayoutEffect } from 'preact/hooks';
+import { useLayoutEffect, useRef } from 'preact/hooks';
 import { connected } from '../foundation/store/connected.tsx';
 import { autoPanning } from '../map/facade/device-position.ts';
 import {
@@ -13,6 +13,7 @@ import {
 import { ExternalWrapper } from '../panels/views/external-wrapper.tsx';
 import { useFocus } from '../panels/views/focus.ts';
 import { ModalContents } from '../panels/views/modals.tsx';
+import { keepOutOfReach } from '../platform/widgets/out-of-reach.ts';
 import type { DetailPanelState } from '../state/branches/detail-panel.ts';
 import { type MainContainerState, toggleSlideMenu } from '../state/branches/main-container.ts';
 import { DetailPanel } from './details/detail-panel.tsx';
@@ -56,6 +57,8 @@ const DetailRegion = connected(
  */
 function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
   const menu = useFocus<HTMLDivElement>(!menuIsShown, toggleSlideMenu);
+  const beside = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => (menuIsShown ? keepOutOfReach([beside.current!]) : undefined), [menuIsShown]);
   // How the data on the device stand is the first that it says.
   useLayoutEffect(() => menu.current?.scrollTo({ top: 0, behavior: 'instant' }), [menuIsShown]);
   return (
@@ -75,8 +78,15 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
         >
           <SettingMenu />
         </div>
-        <button type="button" class="exit-off-canvas" aria-label="Close the menu" onClick={toggleSlideMenu} />
-        <div class="wrapper-panel flex-auto id-wrapper-body state-bottom-open">
+        <button
+          type="button"
+          class="exit-off-canvas"
+          aria-label="Close the menu"
+          // The focus stays in the menu, from where it finds its way back.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={toggleSlideMenu}
+        />
+        <div ref={beside} class="wrapper-panel flex-auto id-wrapper-body state-bottom-open">
           <div class="panel id-panel-main">
             <section class="panel-section order2-2 stack-1 panel-body">
               <SearchToolbarContainer />

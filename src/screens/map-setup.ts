@@ -3,7 +3,7 @@ import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/regis
 import { error } from '../foundation/util/log.ts';
 import type { ComposedMap } from '../map/composition/composition.ts';
 import { initMapComposition } from '../map/composition/composition.ts';
-import { autoPanning, showCurrentIndicator } from '../map/facade/device-position.ts';
+import { autoPanning, HERE, showCurrentIndicator } from '../map/facade/device-position.ts';
 import { getMap, type MapParameters } from '../map/facade/view.ts';
 import type { QelMap } from '../map/object/types.ts';
 import { initEventManager } from '../map/pointer/event-manager.ts';
@@ -14,9 +14,6 @@ import { besideButtons, freeRoom } from './details/in-sight.ts';
 
 /** How far beside a thing a finger may land, in pixels. */
 const TAP_TOLERANCE = 20;
-
-/** Of the pin where the device is: dark on every ground, and the colour of nothing else. */
-const HERE = '#5c003d';
 
 export interface MapOptions extends Omit<MapParameters, 'zoomLevel'> {
   /** Id of the element that the map fills. */

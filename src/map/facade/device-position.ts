@@ -22,6 +22,9 @@ function sourceFor(map: QelMap | null | undefined): PositionSource | null {
   return null;
 }
 
+/** Of the mark where the user stands: dark on every ground, and the colour of nothing else. */
+export const HERE = '#5c003d';
+
 export interface IndicatorParameters {
   polygonVertices?: number;
   color?: string;

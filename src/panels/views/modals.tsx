@@ -1,7 +1,8 @@
 import './modal.css';
-import { type ComponentChildren, cloneElement, type VNode } from 'preact';
+import { type ComponentChildren, cloneElement, createRef, type VNode } from 'preact';
 import { memo } from '../../foundation/store/memo.tsx';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { keepOutOfReach, surroundingsOf } from '../../platform/widgets/out-of-reach.ts';
 import { modalActions } from '../state/actions.ts';
 import { MODAL, MODAL_V2 } from '../state/kinds.ts';
 import type { OnClose, SurfacePanel } from '../state/types.ts';
@@ -162,8 +163,35 @@ interface ModalsProps extends PanelsProps {
   preventOutsideClose?: boolean;
 }
 
+/** The modals, and notices over everything. */
+const ABOVE_COVER = '.reveal-modal, .is-translucent';
+
 abstract class Modals extends Panels<ModalsProps> {
   protected abstract readonly Frame: typeof CardFrame;
+  private readonly cover = createRef<HTMLButtonElement>();
+  private leaveSurroundings: (() => void) | undefined;
+
+  /** The branch may count as open without a modal. A cover alone would only lock the page. */
+  private get isCovering(): boolean {
+    return this.props.isOpen === true && this.panels.some((modal) => !modal.isHidden);
+  }
+
+  override componentDidMount(): void {
+    this.componentDidUpdate();
+  }
+
+  override componentDidUpdate(): void {
+    if (this.isCovering) {
+      this.leaveSurroundings ??= keepOutOfReach(surroundingsOf(this.cover.current!, ABOVE_COVER));
+    } else {
+      this.componentWillUnmount();
+    }
+  }
+
+  override componentWillUnmount(): void {
+    this.leaveSurroundings?.();
+    this.leaveSurroundings = undefined;
+  }
 
   private readonly closeAll = (): void => {
     const { preventOutsideClose, onCloseCallback } = this.props;
@@ -175,10 +203,8 @@ abstract class Modals extends Panels<ModalsProps> {
   };
 
   render() {
-    const { children, isOpen, isSmall, clear, additionalClassNames } = this.props;
+    const { children, isSmall, clear, additionalClassNames } = this.props;
     const Frame = clear ? ClearFrame : this.Frame;
-    // The branch may count as open without a modal. A cover alone would only lock the page.
-    const isCovered = isOpen === true && this.panels.some((modal) => !modal.isHidden);
     return [
       this.panels.map((modal, index) => (
         <Frame
@@ -193,10 +219,13 @@ abstract class Modals extends Panels<ModalsProps> {
       )),
       <button
         key="cover"
+        ref={this.cover}
         type="button"
-        class={join('modal-cover', !isCovered && 'hide')}
+        class={join('modal-cover', !this.isCovering && 'hide')}
         tabIndex={-1}
         aria-label="Close"
+        // The focus stays in the modal, from where it finds its way back.
+        onMouseDown={(event) => event.preventDefault()}
         onClick={this.closeAll}
       />,
     ];

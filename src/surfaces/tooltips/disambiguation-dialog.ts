@@ -3,6 +3,7 @@ import type { ObjectRegistry } from '../../foundation/registries/application-obj
 import type { QelMap } from '../../map/object/types.ts';
 import type { Hit } from '../../map/selection/hits.ts';
 import type { SmartSelector } from '../../map/selection/smart-selector.ts';
+import { takeBackButton } from '../../platform/shell/back-button.ts';
 import { countedTitle, isListed } from './entries.ts';
 import { fillBox, hideBox, type MapLocation, makeEntry, makeMapBox, pixelOf, showBox } from './map-box.ts';
 import { PlacedList } from './placed-list.ts';
@@ -66,6 +67,7 @@ export class DisambiguationDialog extends PlacedList {
   private params = DisambiguationDialog.DEFAULT_DISPLAY_PARAMS;
   private box: HTMLElement | null = null;
   private endWatching = () => {};
+  private leaveBackButton = () => {};
 
   constructor(
     private readonly map: QelMap,
@@ -115,6 +117,7 @@ export class DisambiguationDialog extends PlacedList {
       return;
     }
     this.watchRecords();
+    this.leaveBackButton = takeBackButton(box, () => this.hideDisplay());
     const list = box.querySelector<HTMLElement>('#infoboxText-recordList');
     list?.append(...entries);
     list?.addEventListener('pointerenter', () => {
@@ -154,6 +157,7 @@ export class DisambiguationDialog extends PlacedList {
     if (!this.state.visible || !this.box) return;
     clearTimeout(this.timer);
     this.endWatching();
+    this.leaveBackButton();
     this.state.visible = false;
     this.isOnList = this.isOnClose = this.isOnBox = false;
     hideBox(this.box);

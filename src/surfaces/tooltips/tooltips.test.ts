@@ -142,6 +142,13 @@ describe('the records at a tapped place', () => {
     expect(dialog.isVisible()).toBe(false);
   });
 
+  test('leave when the phone’s back button is pressed', () => {
+    addLayer('Notes', [{}, {}]);
+    tap();
+    document.dispatchEvent(new Event('backbutton'));
+    expect(dialog.isVisible()).toBe(false);
+  });
+
   test('leave by themselves after five seconds without the pointer', () => {
     addLayer('Notes', [{}, {}]);
     tap();

@@ -1,5 +1,6 @@
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { HERE } from '../../map/facade/device-position.ts';
 import { getMapType, MapType } from '../../map/facade/map-type.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import type { SmallBaseMap } from '../../map/small-map/modal-map.ts';
@@ -12,7 +13,7 @@ import { StreamingFeatureLayer } from '../../streaming/layer/streaming-feature-l
 import { StreamedPicture } from '../../streaming/streamed-picture.ts';
 
 /** Where the user stands, unlike the pin that is being placed. */
-const POSITION_STYLE = { stroke: '#12211d', radius: 8, width: 5 };
+const POSITION_STYLE = { stroke: HERE, radius: 8, width: 5 };
 
 /** The streamed layers that the user sees on the large map. */
 const shownLayers = (map: QelMap): StreamingFeatureLayer[] =>
