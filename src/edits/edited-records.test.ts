@@ -2,6 +2,8 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { EditService } from '../../testing/edit-service.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
+import { Bounds } from '../geometry/bounds.ts';
+import { Point } from '../geometry/point.ts';
 import { JSON2RecordSet } from '../records/answers/answer-reader.ts';
 import { Record } from '../records/record.ts';
 import type { EditClient } from './edit-client.ts';
@@ -10,6 +12,7 @@ import '../styles/names.ts';
 import './names.ts';
 import { closeOperationGroup } from './operation-groups.ts';
 import { editQueue } from './persistence.ts';
+import { unsentRecords } from './queue/waiting-edits.ts';
 
 let service: EditService;
 let layer: EditedLayer & { connectionId: string; connectionObj: any };
@@ -231,6 +234,18 @@ describe('where a colleague changes the same record', () => {
     editQueue.discardAll();
     await save(() => notes.updateRecord(card, former));
     expect(service.records.get(ID)).toMatchObject({ TEXT: 'new', _SYMBOLOGY: 'BasicSymbolizer=SIZE:2' });
+  });
+
+  test('a changed shape goes with how it is drawn: until it arrives, the device has no more of it', async () => {
+    service.changeAsColleague(ID, { DRAW_TYPE: '7', _SYMBOLOGY: 'BasicSymbolizer=ANGLE:30' });
+    const box = read();
+    const former = box.clone();
+    box.val('GEOMETRY', new Bounds([new Point(1, 1), new Point(2, 2)]));
+    service.refuses = () => true;
+    await save(() => notes.updateRecord(box, former));
+    const [{ values }] = unsentRecords('MX', 'Notes');
+    expect(values).toMatchObject({ DRAW_TYPE: '7', _SYMBOLOGY: 'BasicSymbolizer=ANGLE:30' });
+    expect(values).not.toHaveProperty('TEXT');
   });
 
   test('two changes of one record in one group both arrive', async () => {

@@ -27,6 +27,9 @@ const ROW_ACTIONS = IRowAction.QEL_ROW_ACTION_FIELD;
 /** Often they are null only because nobody asked the service for them. */
 const DRAWING_FIELDS = ['GEOMETRY', 'SIDX', 'DRAW_TYPE'];
 
+/** A changed shape goes with these: a ring may be a circle or a box, whose turn stands among its looks. */
+const DRAWN_WITH = ['DRAW_TYPE', '_SYMBOLOGY'];
+
 export type RecordAction = 'Insert' | 'Update' | 'Delete';
 
 /** What the edits of a layer need to know of it. */
@@ -232,10 +235,12 @@ export class EditedRecords implements IStateful {
     // Row actions fill in the fields that mention them.
     const hasActions = row.getByName(ROW_ACTIONS)?.length > 0;
     const isFilledIn = (name: string) => hasActions && /\{\w/.test(String(row.getByName(name)));
+    const isOfShape = (name: string) =>
+      DRAWN_WITH.includes(name) && changed.has('GEOMETRY') && Boolean(row.getByName(name));
     const isSent = (name: string) =>
       isCalculated(name)
         ? row.getBaseFields(name).some((base) => changed.has(base))
-        : changed.has(name) || always.has(name) || isFilledIn(name);
+        : changed.has(name) || always.has(name) || isFilledIn(name) || isOfShape(name);
     row.removeAll(row.getNames().filter((name) => !isSent(name)));
 
     const known = new Set(this.attributes.map(({ name }) => name));

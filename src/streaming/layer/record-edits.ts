@@ -60,6 +60,8 @@ interface Edit {
   isQueued: boolean;
   /** Whether the layer's filter lets the record through is no question, or the service has been asked. */
   isSettled: boolean;
+  /** Of a record that was changed before this start only the changed fields are known. The others come with the service's row. */
+  isPartial?: boolean;
 }
 
 /** Often null only because nobody asked the service for them. */
@@ -255,7 +257,12 @@ export class RecordEdits implements KnownEdits {
       for (const [name, value] of Object.entries(values)) record.val(name, value);
       if (values.GEOMETRY) record.val('GEOMETRY', drawnGeometry(readWkt(values.GEOMETRY), values.DRAW_TYPE));
       writePlace(record);
-      this.edits.set(key, { record: this.typed(record), isQueued: true, isSettled: isNew });
+      this.edits.set(key, {
+        record: this.typed(record),
+        isQueued: true,
+        isSettled: isNew,
+        isPartial: !isNew,
+      });
       if (!isIncomplete) continue;
       this.incomplete.add(key);
       this.listenToCommits();
@@ -292,7 +299,11 @@ export class RecordEdits implements KnownEdits {
 
   update(row: BucketRow): void {
     const edit = this.edits.size > 0 && this.edits.get(String(row[this.reference!.getKeyField()]));
-    if (!edit || edit.record.val('GEOMETRY')) return;
+    if (!edit) return;
+    if (edit.record.val('GEOMETRY')) {
+      this.complete(edit, row);
+      return;
+    }
     for (const name of Object.keys(row)) {
       const value = edit.record.val(name);
       if (value === undefined || name.startsWith('_') || DRAWING_FIELDS.includes(name)) continue;
@@ -300,6 +311,21 @@ export class RecordEdits implements KnownEdits {
       const isNumber = typeof row[name] === 'number' && value !== null && value !== '';
       row[name] = isNumber ? Number(value) : (value ?? '');
     }
+  }
+
+  /** What the service knows of the other fields decides how the record is drawn. */
+  private complete(edit: Edit, row: BucketRow): void {
+    const { reference } = this;
+    if (!edit.isPartial || !reference) return;
+    edit.isPartial = false;
+    edit.record = completed(edit.record, row);
+    // The answer that brings the row is still being read.
+    queueMicrotask(() => {
+      if (this.edits.get(this.keyOf(edit.record)) !== edit) return;
+      this.drop(edit.record);
+      this.show(reference, edit.record, true);
+      this.layer.redraw();
+    });
   }
 
   isReplaced(row: BucketRow): boolean {

@@ -347,6 +347,7 @@ test('edits that the service does not have are shown by a new layer too, unless 
     key: hit.record._QEL_ID,
     place: middleOf(hit),
     geometry: hit.record.GEOMETRY,
+    type: hit.record._GEO_TYPE,
   }));
   const keysAt = (layer: StreamingFeatureLayer, [x, y]: [number, number]) =>
     hitsAt(layer, x, y).map(({ record }) => record._QEL_ID);
@@ -367,6 +368,8 @@ test('edits that the service does not have are shown by a new layer too, unless 
   const expectEdits = (layer: StreamingFeatureLayer) => {
     expect(hitsAt(layer, ...renamed.place)[0].record).toMatchObject({ LABEL: 'New name' });
     expect(keysAt(layer, deleted.place)).toEqual([moved.key]);
+    // The service knows what the edit doesn't tell.
+    expect(hitsAt(layer, ...deleted.place)[0].record._GEO_TYPE).toBe(moved.type);
     expect(keysAt(layer, moved.place)).toEqual(['new']);
   };
   expectEdits(former.layer);
