@@ -188,8 +188,14 @@ test('when somebody else logs in, the app starts again before anything is sent',
   await new Promise<void>((resolve) => connection().initOffline('', resolve));
   const [goOn, beginAgain] = [vi.fn(), vi.fn()];
   returnToService(appRegistry()!, goOn, beginAgain);
+  // While the service is out of order, its "no" to a login isn't the last word.
+  await world.control({ fail: { page: 'InitSession.aspx', status: 500, times: 3 } });
   document.dispatchEvent(new Event('visibilitychange'));
-  await vi.waitFor(() => expect(beginAgain).toHaveBeenCalledOnce());
+  await vi.waitFor(async () => expect((await world.state()).fail).toEqual([]));
+  await vi.waitFor(() => {
+    document.dispatchEvent(new Event('pointerdown'));
+    expect(beginAgain).toHaveBeenCalledOnce();
+  });
   expect([goOn.mock.calls.length, isSwitchedOnline()]).toEqual([0, false]);
   switchOnline(true);
 });

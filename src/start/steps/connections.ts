@@ -30,7 +30,7 @@ import { Resource } from '../../resources/resource.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { loginToken } from '../../state/login-token.ts';
 import { leavesPage, startSession } from '../login/session.ts';
-import { isServiceInReach } from '../reach.ts';
+import { isServiceInReach, isServiceItself } from '../reach.ts';
 
 const YES = 1;
 /** The second button. */
@@ -179,6 +179,11 @@ export function returnToService(
           () => {},
         );
       });
+      if (!isRenewed && !(await isServiceItself())) {
+        // It is still out of order.
+        isLooking = false;
+        return;
+      }
       // From here on, only the user's edits or a new network bring up the login again.
       stopLooking();
       if (isRenewed && connection.userId !== userId) {
