@@ -82,7 +82,8 @@ const NOTHING_LEFT =
 
 /** Drops what is kept of the data service, says of each database how that ended, and fetches the files anew. */
 export async function clearCaches(): Promise<void> {
-  const isSure = async () => (await showConfirm(NOTHING_LEFT, { buttons: ['Cancel', 'Clear'] })) === 2;
+  const isSure = async () =>
+    (await showConfirm(NOTHING_LEFT, { buttons: ['Clear', 'Cancel'], isDanger: true })) === 1;
   if (!(await isServiceThere()) && !(await isSure())) return;
   responseCache.clearAll();
   const endNotice = tellWhenSlow('Clearing…');

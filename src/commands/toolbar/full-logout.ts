@@ -159,7 +159,7 @@ function isSure(unsaved: Unsaved, question: string): Promise<boolean> {
       'div',
       'card-commands',
       buttonFor('Cancel', 'is-main', false),
-      buttonFor('Continue Without Saving', '', true),
+      buttonFor('Continue Without Saving', 'is-danger', true),
     );
     const panel = openPanel(card(make('p', '', `${describe(unsaved)} ${question}`), buttons), false);
     // Another panel may take its place, and nobody could answer any more.
@@ -249,7 +249,8 @@ export class RWKLogout {
         }
       } else if (!canSave) {
         progress?.hide();
-        if ((await showConfirm(NO_WAY_BACK, { buttons: ['Log out', 'Cancel'] })) !== 1) return;
+        if ((await showConfirm(NO_WAY_BACK, { buttons: ['Log out', 'Cancel'], isDanger: true })) !== 1)
+          return;
         progress?.remove();
         progress = openProgress();
       }

@@ -57,7 +57,9 @@ async function isSureToLeave(): Promise<boolean> {
     const message =
       `${changesAre(lost)} not sent yet, and this device has no room to keep more. ` +
       'Logging out now loses what you entered.';
-    return (await showConfirm(message, { buttons: ['Cancel', 'Continue Without Saving'] })) === 2;
+    return (
+      (await showConfirm(message, { buttons: ['Continue Without Saving', 'Cancel'], isDanger: true })) === 1
+    );
   }
   const { waiting, setAside } = countEdits(currentUser());
   const count = waiting + setAside;
@@ -68,7 +70,9 @@ async function isSureToLeave(): Promise<boolean> {
         'until you log in here again.',
   ].filter(Boolean);
   if (warnings.length === 0) return true;
-  return (await showConfirm(warnings.join(' '), { buttons: ['Log out', 'Cancel'] })) === 1;
+  return (
+    (await showConfirm(warnings.join(' '), { buttons: ['Log out', 'Cancel'], isDanger: !hasLine })) === 1
+  );
 }
 
 let isLeaving = false;

@@ -22,6 +22,8 @@ export interface FeatureStyle {
   radius: number;
   /** Of lines, in pixels. */
   width?: number;
+  /** Fills a point; without it the ground shows through. */
+  fill?: string;
 }
 
 /** GeoJSON features in one style. */

@@ -103,11 +103,11 @@ export class AddContactCommand extends AbstractCommand {
    */
   private watch(resource: Resource): void {
     const say = () => {
-      const words =
-        countEditsOfPage() > 0
-          ? 'Keep this window open until the contact is sent.'
-          : 'The contact is saved on this device.';
-      showToast(words, { header: this.label });
+      if (countEditsOfPage() > 0) {
+        showToast('Keep this window open until the contact is sent.', { header: this.label });
+      } else {
+        showToast('', { header: 'The contact is saved', isDone: true });
+      }
     };
     let made: DataRecord | undefined;
     const note = ({ action, records }: { action: string; records: DataRecord[] }) => {

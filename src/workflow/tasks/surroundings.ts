@@ -13,7 +13,7 @@ import { StreamingFeatureLayer } from '../../streaming/layer/streaming-feature-l
 import { StreamedPicture } from '../../streaming/streamed-picture.ts';
 
 /** Where the user stands, unlike the pin that is being placed. */
-const POSITION_STYLE = { stroke: HERE, radius: 8, width: 5 };
+const POSITION_STYLE = { stroke: HERE, radius: 9, width: 6, fill: '#ffffff' };
 
 /** The streamed layers that the user sees on the large map. */
 const shownLayers = (map: QelMap): StreamingFeatureLayer[] =>

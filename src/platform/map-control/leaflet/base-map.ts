@@ -23,6 +23,8 @@ export class BaseMap {
   show(type: string, labelOverlay: number): void {
     if (type !== this.type) {
       this.type = type;
+      // What is drawn for dark images must also be seen where none come.
+      this.map.getContainer().classList.toggle('is-aerial', type === MapTypeId.aerial);
       for (const grid of this.imagery) grid.remove();
       // Coarse tiles lie beneath, so that a fast move or a zoom out uncovers no blank ground.
       this.imagery =

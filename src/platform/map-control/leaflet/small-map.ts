@@ -73,10 +73,10 @@ export class LeafletSmallMap implements SmallMap {
     this.baseMap.show(MapTypeId.aerial, LabelOverlay.visible);
   }
 
-  addFeatures({ stroke, radius, width = 2 }: FeatureStyle): FeatureGroup {
+  addFeatures({ stroke, radius, width = 2, fill }: FeatureStyle): FeatureGroup {
     const group = L.geoJSON(undefined, {
       interactive: false,
-      style: { color: stroke, weight: width },
+      style: { color: stroke, weight: width, ...(fill && { fillColor: fill, fillOpacity: 1 }) },
       pointToLayer: (_feature, place) => L.circleMarker(place, { interactive: false, radius }),
     }).addTo(this.map);
     return {
