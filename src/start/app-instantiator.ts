@@ -33,7 +33,7 @@ import { forgetLastStart, keepLastStart, readLastStart } from './last-start.ts';
 import { beginSteps, type LoadingProcess, RESTART_MESSAGE, type StepId } from './loading-process.ts';
 import { fetchMenusEarly, setupAppMenu } from './menus/app-menu.ts';
 import { isServiceInReach } from './reach.ts';
-import { StartReads } from './start-reads.ts';
+import { START_PATIENCE, StartReads } from './start-reads.ts';
 import { getConfig, searchCompositionEarly, setupMapComposition } from './steps/configuration.ts';
 import {
   reserveRecordNumbers,
@@ -197,7 +197,9 @@ async function loadMap(start: Start): Promise<void> {
     start.hasTables = start.hasDatabases && (await findTables(applicationObjects)) === 'all';
     start.hasAll = start.hasTables && (await reads.isAllKnown());
     // Edits wait for the version.
-    if (!start.hasAll) await version;
+    if (start.hasAll) return;
+    start.composition?.describeAhead();
+    await version;
   });
   version.catch(() => {});
   await Promise.all([isAllThere, engines, numbers]);
@@ -313,9 +315,27 @@ function reasonOf(cause: unknown): string {
   return isUnanswered(cause) && !(cause instanceof TypeError) ? 'The data service does not answer.' : '';
 }
 
+/** Looks for the data service after a start without it, and then does what was left out. */
+function lookForService({ applicationObjects, context }: Start): void {
+  const goOn = () => {
+    setupFileCacheManager(applicationObjects, context).catch(() => {});
+    LocalCache.syncNow();
+    // Some may be missing because nobody has made their layers yet.
+    if (LocalCache.missingTables().length > 0)
+      setupOnDemandLayers(applicationObjects, () => LocalCache.syncNow());
+  };
+  returnToService(applicationObjects, goOn, AppInstantiator.restart);
+}
+
 /** What goes on behind the open map, where other answers are asked for too: one thing after the other. */
 async function catchUp(start: Start, userId: string | null): Promise<void> {
   const { applicationObjects, exchangeTables, hasAll, reads } = start;
+  // A start that waits for the service would have noticed its silence.
+  if (hasAll && !(await isServiceInReach(START_PATIENCE))) {
+    switchOnline(false);
+    lookForService(start);
+    return;
+  }
   exchangeTables();
   let isCurrent = userId !== null;
   deviceCache.fileForgotten.addCallback((file) => {
@@ -384,16 +404,7 @@ export const AppInstantiator = {
     clearTimeout(hint);
     start.reads.end();
     if (isSwitchedOnline()) start.reads.rememberQuestions(userId);
-    else {
-      const goOn = () => {
-        setupFileCacheManager(applicationObjects, params).catch(() => {});
-        LocalCache.syncNow();
-        // Some may be missing because nobody has made their layers yet.
-        if (LocalCache.missingTables().length > 0)
-          setupOnDemandLayers(applicationObjects, () => LocalCache.syncNow());
-      };
-      returnToService(applicationObjects, goOn, AppInstantiator.restart);
-    }
+    else lookForService(start);
     connection.patience = undefined;
     callback(true);
     dispatch(closeStartupScreen());

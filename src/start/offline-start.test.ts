@@ -161,3 +161,16 @@ test('the start waits for nothing that the device has; what has changed meanwhil
   await start();
   expect(StoreManager.get('QEL.OVV.VantuConfig')).toHaveProperty('isNew');
 });
+
+test('a service that goes away during such a start is looked for behind the open map', async () => {
+  const starting = start();
+  await vi.waitFor(() =>
+    expect(document.querySelector('#progress-tracker')?.textContent).toContain('Loading Map'),
+  );
+  await world.control({ offline: true });
+  expect(await starting).toEqual(['Done']);
+  await vi.waitFor(() => expect(isSwitchedOnline()).toBe(false), 30_000);
+  await world.control({ offline: false });
+  document.dispatchEvent(new Event('visibilitychange'));
+  await vi.waitFor(() => expect(isSwitchedOnline()).toBe(true), 30_000);
+});

@@ -9,6 +9,7 @@ import {
   type RequestParameters,
   type SuccessCallback,
 } from '../foundation/connection/types.ts';
+import { clone } from '../foundation/util/copies.ts';
 import { warn } from '../foundation/util/log.ts';
 import { pageStorage } from '../foundation/util/page-storage.ts';
 import { isServiceInReach } from './reach.ts';
@@ -223,7 +224,8 @@ export class StartReads implements FileSource {
   private async askService(key: string, question: Question): Promise<any> {
     try {
       const answer = await this.askPatiently(this.askerOf(question));
-      this.said.set(key, { answer });
+      // Whoever gets it may change it.
+      this.said.set(key, { answer: clone(answer) });
       return answer;
     } catch (refusal) {
       // A service that is out of order may refuse what it has given before.
