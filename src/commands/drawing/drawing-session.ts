@@ -212,7 +212,7 @@ class DrawingSession {
     const answers = writeDown([['Shape', String(geometry ?? '')]], texts);
     if (active === EditCommand) {
       const record = this.tools.selectionSet.getEditRecord();
-      if (!record || !this.isChanged) return null;
+      if (!record || !EditCommand.isChanged) return null;
       const content: KeptShape = { record: writeDown(record, texts) };
       return { title: 'Changing a shape', content: content as any, answers };
     }
@@ -291,8 +291,9 @@ class DrawingSession {
     const buttons = [
       this.cancelButton(() => EditCommand.discard()),
       this.undoButton(this.hasSteps),
-      // Nothing is sent of a shape that is as it was.
-      this.finishButton(true, () => (this.isChanged ? EditCommand.cancel(() => {}) : EditCommand.discard())),
+      this.finishButton(true, () =>
+        EditCommand.isChanged ? EditCommand.cancel(() => {}) : EditCommand.discard(),
+      ),
     ];
     const measure = measureOf(this.geometry);
     const hint = this.geometry instanceof Point ? 'Drag it to its place' : 'Drag a point';
@@ -302,10 +303,6 @@ class DrawingSession {
   /** The first step is the beginning of the work. */
   private get hasSteps(): boolean {
     return (OperationManager.getCurrentGroup()?.getCount() ?? 0) > 1;
-  }
-
-  private get isChanged(): boolean {
-    return this.hasSteps || EditCommand.isBeyondUndo;
   }
 
   private showPlan(plan: AddImageOverlay): void {

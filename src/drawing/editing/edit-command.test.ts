@@ -3,6 +3,7 @@ import { DrawingWorld, openSteps } from '../../../testing/drawing-tools.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import { notify } from '../../map/facade/callbacks.ts';
+import { noteAsRead } from '../../records/as-read.ts';
 import { Record } from '../../records/record.ts';
 import { DrawType } from '../../styles/symbolizers/draw-type.ts';
 import { BasicSymbolizer } from '../symbolizers/basic-symbolizer.ts';
@@ -174,6 +175,25 @@ test('what is given up is not stored, and its layer shows it again', () => {
     0,
     [undefined, undefined],
   ]);
+});
+
+test('a look at the handles stores nothing, leaves nothing to undo, and gives the layer its record back', () => {
+  noteAsRead(record);
+  const steps = OperationManager._undoStack.getCount();
+  const discarded = vi.fn();
+  const listener = EditCommand.editDiscarded.addCallback(discarded);
+  const mapLayer = new MapLayer();
+  begin(mapLayer);
+  drag([250, 20], [250, 20]);
+  expect([EditCommand.isActive(), stored, discarded.mock.calls.length]).toEqual([false, [], 1]);
+  mapLayer.draw();
+  expect([world.set.getRecordCount(), OperationManager._undoStack.getCount()]).toEqual([0, steps]);
+
+  begin(mapLayer);
+  drag([150, 50], [180, 40]);
+  drag([250, 20], [250, 20]);
+  expect(stored).toEqual([`${SHAPE} -> 50,50 180,40 150,150 50,50`]);
+  EditCommand.editDiscarded.removeCallback(listener);
 });
 
 test('the shape stays until its layer has drawn it, and a layer that is gone keeps nobody waiting', () => {

@@ -12,6 +12,7 @@ import type { QelMap } from '../../map/object/types.ts';
 import type { PointerEventRecord } from '../../map/pointer/event-manager.ts';
 import type { MapPointerEvent } from '../../platform/map-control/types.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
+import { changedFields } from '../../records/as-read.ts';
 import type { Record } from '../../records/record.ts';
 import { mouseEventToPosition } from '../../resources/pixels.ts';
 import type { Resource } from '../../resources/resource.ts';
@@ -231,6 +232,11 @@ class EditTool extends UndoableCommand<EditMemento> {
     );
   }
 
+  /** Whether there is anything to store. */
+  get isChanged(): boolean {
+    return (OperationManager.getCurrentGroup()?.getCount() ?? 0) > 1 || this.isBeyondUndo;
+  }
+
   private takePress({ mapEvent }: PointerEventRecord): void {
     if (!mapEvent) return;
     const { geo, mapXY, isRightMouseButton } = mouseEventToPosition(this.map, mapEvent);
@@ -301,7 +307,13 @@ class EditTool extends UndoableCommand<EditMemento> {
     const { edit, _active: wasActive } = this;
     const record = this.selectionSet?.getEditRecord();
     const symbolizers = this.selectionSet?.getEditSymbolizers() ?? [];
-    if (record && wasActive && this.savesState) this.needGroup();
+    if (record && wasActive && this.savesState) {
+      if (edit.mapLayer && !this.isChanged && changedFields(record)?.length === 0) {
+        this.endUnchanged(edit, callback);
+        return;
+      }
+      this.needGroup();
+    }
     const isStored = record != null && !this.isRestoring && OperationManager.isGroupOpen();
     const endStoring = isStored ? storeEntered([record]) : undefined;
     if (this.selectionSet?.getEditRecord()) {
@@ -329,6 +341,16 @@ class EditTool extends UndoableCommand<EditMemento> {
       else callback?.(wasActive);
       if (isFailed && record) this.storeFailed._notify({ failure, record, symbolizers });
     });
+  }
+
+  /** Nothing is sent of a shape that is as it was, and there is nothing to undo. */
+  private endUnchanged(edit: Edit, callback?: Answer): void {
+    edit.display = awaitDisplay(edit.mapLayer);
+    this.selectionSet?.hideHandles();
+    this.stop();
+    this.cancelGroup();
+    if (edit.former) this.editDiscarded._notify(edit.former);
+    this.clearEdit(false, callback, true);
   }
 
   /** Ends the edit as if it had never been: nothing is stored, and the record is as it was. */
