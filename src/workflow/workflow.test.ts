@@ -410,7 +410,9 @@ test('a form behind a query that has found nothing makes a record of the layer t
     minRecords: '0',
   });
   const way = ['start > find', 'find > ask', 'ask > store', 'store > end'];
-  await world.start(process({ find, ask: form('TITLE'), store: service('TransactRecord') }, way));
+  // Whoever corrects what a query finds can't know that there is nothing yet.
+  const store = service('TransactRecord', { operation: 'Update' });
+  await world.start(process({ find, ask: form('TITLE'), store }, way));
   await enter('TITLE', 'first of all');
   press('Finish');
   await isOver();
