@@ -56,8 +56,9 @@ function entered({ resource, values }: ChangedRow, connectionId: string): string
 /** "New: Notes", and "Fence over the line, with 1 photo". */
 export function describeChange(row: ChangedRow, connectionId: string): { title: string; text: string } {
   const media = describeMedia(Object.values(row.values));
+  const action = row.values._STATUS === 'Deleted' ? 'Delete' : row.action;
   return {
-    title: `${deedOf(row.action)}: ${layerOf(row.resource)}`,
+    title: `${deedOf(action)}: ${layerOf(row.resource)}`,
     text: [entered(row, connectionId), media && `with ${media}`].filter(Boolean).join(', '),
   };
 }

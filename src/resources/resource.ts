@@ -54,7 +54,7 @@ export type MetadataCallback = (metadata: LayerMetadata | null) => void;
 const isGone = (record: Record | undefined) => record?.val('_STATUS') === 'Deleted';
 
 /** For whoever shows records, one that is marked as deleted is gone, whatever becomes of its row. */
-function seenAs([record, former]: Record[], action: RecordAction): RecordAction {
+export function seenAs([record, former]: Record[], action: RecordAction): RecordAction {
   if (action !== 'Update' || isGone(record) === isGone(former)) return action;
   return isGone(record) ? 'Delete' : 'Insert';
 }

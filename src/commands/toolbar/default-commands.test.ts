@@ -35,15 +35,24 @@ test('undo and redo say what they are about', () => {
   save(new RecordMemento(contact, 'MX', 'Delete'));
   OperationManager.endOperationGroup();
 
+  // Whoever may not delete marks the record as deleted.
+  const marked = inspection.clone();
+  marked.val('_STATUS', 'Deleted');
+  OperationManager.beginOperationGroup('marked');
+  save(new RecordSetModifiedMemento(marked, inspection, 'MX'));
+  OperationManager.endOperationGroup();
+
   const { Undo, Redo } = DefaultCommands as any;
-  const told = [Undo, Undo, Redo, Redo].map((Command) => {
+  const told = [Undo, Undo, Undo, Redo, Redo, Redo].map((Command) => {
     new Command().exec();
     return [...document.querySelectorAll('.toast')].at(-1)?.textContent;
   });
   expect(told).toEqual([
+    'Undone: deleted inspection',
     'Undone: deleted contact',
     'Undone: new inspection and 1 more',
     'Done again: new inspection and 1 more',
     'Done again: deleted contact',
+    'Done again: deleted inspection',
   ]);
 });

@@ -1,4 +1,5 @@
 /** The commands that a toolbar file names by the id of a button alone, or by their dotted class name. */
+import type { RecordAction } from '../../edits/edited-records.ts';
 import type { TransactionClient } from '../../edits/transaction-client.ts';
 import { errorMessage, isOffline, isTimeout } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
@@ -16,6 +17,7 @@ import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { GeoLocationManager } from '../../position/location-manager.ts';
 import { nameChange } from '../../resources/change-words.ts';
+import { seenAs } from '../../resources/resource.ts';
 import { type CommandContext, remoteConnectionOf } from '../../state/application-context.ts';
 import { showAbout } from './about-window.ts';
 import { clearCaches } from './clear-caches.ts';
@@ -39,7 +41,7 @@ const findMap = (): ComposedMap | undefined =>
   context().applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
 
 /** Undoing a deletion makes the record anew: that is what lies on the way back from it. */
-const INVERSE: Record<string, string> = { Insert: 'Delete', Delete: 'Insert', Update: 'Update' };
+const INVERSE: Record<RecordAction, RecordAction> = { Insert: 'Delete', Delete: 'Insert', Update: 'Update' };
 
 /**
  * What the next step back, or forth again, is about: "new inspection and 2 more". Empty where no record is changed. In an open group
@@ -59,7 +61,10 @@ function namesIn(stack: NamedStack<OperationGroup>, isRedo = false): string {
     const layer = record.getResourceName();
     const key = `${layer} ${record.getKey()}`;
     // What is made and then filled in is new.
-    if (!names.has(key)) names.set(key, nameChange(isRedo ? INVERSE[action] : action, layer));
+    if (names.has(key)) continue;
+    const states = 'oldRecord' in memento ? [record, memento.oldRecord] : [record];
+    const made = isRedo ? seenAs(states.reverse(), INVERSE[action]) : seenAs(states, action);
+    names.set(key, nameChange(made, layer));
   }
   const [first] = names.values();
   return names.size > 1 ? `${first} and ${names.size - 1} more` : (first ?? '');
