@@ -48,6 +48,8 @@ export interface ListParameters {
   resourceName?: string;
   baseResourceName?: string;
   resource?: ResourceReference;
+  /** The field of the list by whose values the entries come, the smallest first. */
+  orderBy?: string;
 }
 
 /** Reads a list that the data service keeps, as entries for the search bar. */
@@ -62,7 +64,7 @@ export class VantuList {
     this.params = { ...params };
   }
 
-  addList({ listResourceName = '', resourceName = '', resource }: ListParameters): void {
+  addList({ listResourceName = '', resourceName = '', resource, orderBy }: ListParameters): void {
     const connection = resource instanceof ResourceReference ? resource.connectionObj : null;
     if (!connection) {
       error('List Resource is invalid.');
@@ -88,7 +90,11 @@ export class VantuList {
         },
       );
     };
-    const listed = { datasource: listResourceName, fields: '_DESCRIPTOR,_QEL_ID_FK,GEOMETRY' };
+    const listed = {
+      datasource: listResourceName,
+      fields: '_DESCRIPTOR,_QEL_ID_FK,GEOMETRY',
+      ...(orderBy && { orderBy, sortDir: 'ASC' }),
+    };
     ask(listed, 'Fail to get list', (rows) => {
       const names = new Map(rows.map((row) => [String(row.val('_QEL_ID_FK')), row.val('_DESCRIPTOR')]));
       // The empty text keeps the condition valid when the list is empty.
@@ -99,7 +105,9 @@ export class VantuList {
         query: `_QEL_ID IN (${keys.join(',')})`,
       };
       ask(base, 'Fail to get feature list', (records) => {
-        this.showRecords(records, resourceName, names);
+        const byId = new Map(records.map((record) => [String(record.val('_QEL_ID')), record]));
+        const inOrder = [...names.keys()].map((id) => byId.get(id)).filter((record) => record !== undefined);
+        this.showRecords(inOrder, resourceName, names);
       });
     });
   }

@@ -193,6 +193,7 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
       baseResourceName: resourceName,
       resourceName,
       resource,
+      orderBy: this.params.DistanceFieldName,
     });
   }
 
