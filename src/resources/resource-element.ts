@@ -1,5 +1,6 @@
 import { resolveName } from '../foundation/names/names.ts';
 import { appRegistry } from '../foundation/registries/application-objects.ts';
+import { tellCompositionSlip } from '../foundation/registries/composition-slip.ts';
 import { getConnectionObject } from '../foundation/registries/connections.ts';
 import { getGuid } from '../foundation/util/basics.ts';
 import { isTrue, resolveFolderAliases } from '../foundation/util/texts.ts';
@@ -200,8 +201,13 @@ const styles: Setting = {
   element: 'Style',
   read(reference, _element, elements) {
     for (const element of elements.all('Style')) {
-      const StyleClass = resolveName(element.getAttribute('Class') ?? '');
-      if (!(StyleClass?.prototype instanceof IStyle)) continue;
+      const className = element.getAttribute('Class');
+      const StyleClass = resolveName(className ?? '');
+      if (!(StyleClass?.prototype instanceof IStyle)) {
+        const wrong = `There is no style class "${className}".`;
+        tellCompositionSlip(wrong, `A style of ${reference.resourceName} is passed over.`);
+        continue;
+      }
       const link = element.getAttribute('AttributeLink') ?? undefined;
       const style: ReferenceStyle = new StyleClass(styleValueIn(element, reference), link);
       const condition = element.getAttribute('Condition');

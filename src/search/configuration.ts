@@ -1,3 +1,4 @@
+import { commandClassOf, tellCommandSlip } from '../commands/base/create-command.ts';
 import { tellSlip } from '../foundation/util/author-slip.ts';
 import {
   ADDRESS_SEARCH,
@@ -115,6 +116,7 @@ function readSource(parent: Element, sourceName: string, resourceList: string[],
 function readEntry(search: Element, isAddressSearch: boolean, defaults: SearchDefaults): LocateEntry {
   const read = (name: string) => attributeOf(search, name);
   const entry: LocateEntry = {
+    file: defaults.path,
     keyword: read('Keyword'),
     type: read('type'),
     title: read('Title'),
@@ -156,6 +158,9 @@ function readEntry(search: Element, isAddressSearch: boolean, defaults: SearchDe
         'The search finds nothing.',
       );
     }
+    const className = childText(search, 'Class');
+    if (className && !commandClassOf(className))
+      tellCommandSlip(defaults.path ?? 'A search file', className, undefined, entry.keyword);
     if (source.dataService) entry.dataService = source.dataService;
     autocompletes.push(...source.autocompletes);
   }

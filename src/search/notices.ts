@@ -1,4 +1,12 @@
-import { errorMessage, isOffline, isSessionExpired, isUnanswered } from '../foundation/connection/types.ts';
+import {
+  errorMessage,
+  isOffline,
+  isOwnRefusal,
+  isSessionExpired,
+  isUnanswered,
+  refusalText,
+} from '../foundation/connection/types.ts';
+import { tellSlip } from '../foundation/util/author-slip.ts';
 import { error } from '../foundation/util/log.ts';
 import { showToast } from '../platform/widgets/toast.ts';
 
@@ -46,9 +54,15 @@ export function tellSearchesMissing(): void {
   say('Not all searches have arrived yet. Please search again in a moment.', 'No answer');
 }
 
-/** Says why a search has brought nothing, and that it is worth another try. What was typed is still in the box. */
-export function tellFailure(failure: unknown): void {
-  error(`The search has failed: ${errorMessage(failure)}`);
+/**
+ * Says why a search has brought nothing, and that it is worth another try. What was typed is still in the box.
+ *
+ * @param file the search file, where the fault may lie
+ */
+export function tellFailure(failure: unknown, file?: string): void {
+  if (file && isOwnRefusal(failure))
+    tellSlip(file, `The data service refuses a search: ${refusalText(failure)}.`, 'It finds nothing.');
+  else error(`The search has failed: ${errorMessage(failure)}`);
   // The user is asked to log in again, which says enough.
   if (isSessionExpired(failure)) return;
   if (isOffline(failure)) say('Search again as soon as you have a connection.', 'No network');

@@ -49,6 +49,8 @@ export interface ZoomSettings {
 
 /** One search of the configuration. */
 export interface LocateEntry extends ZoomSettings {
+  /** Path of the file that it stands in. */
+  file?: string;
   keyword?: string;
   type?: string;
   title?: string;

@@ -7,6 +7,8 @@ import './rooms.ts';
 import { settings } from './settings.ts';
 
 const MAP = 'Wrenford.Public.Vantu/MapCompositions/Home.mc.v2.xml';
+const CONFIG = 'Wrenford.Public.Vantu/AppConfig.json';
+const PARCELS = 'Wrenford.Public.Property/Styles/Parcels';
 const MENU = 'Wrenford.Public/Config/Settings.xml';
 const SEARCH = 'Wrenford.Public.Config/Search.xml';
 
@@ -22,7 +24,13 @@ const SLIPS: [file: string, right: string | RegExp, wrong: string, told: string,
     'The style "Wrenford.Public/Styles/Drawings/Defualt.sld',
   ],
   ['Wrenford.Public/Styles/Sites/Default.sld.xml', 'Pin.svg', 'Pinn.svg', 'The symbol "Symbols/Pinn.svg"'],
-  ['Wrenford.Public.Vantu/AppConfig.json', 'LegendTool', 'LegandTool', 'no such file', 'LegandToolbar.xml'],
+  [CONFIG, 'LegendTool', 'LegandTool', 'no such file', 'LegandToolbar.xml'],
+  [MAP, /SldStyle(?=">\$\(ACCOUNT_NAME\)\.Public\/Styles\/Notes\/Chosen)/, 'SldStile', 'no style class'],
+  ['Wrenford.Public/Styles/Sites/Default.sld.xml', 'SITE_STATUS', 'STATUS', 'no field "STATUS"'],
+  [`${PARCELS}/Default.sld.xml`, '</StyledLayerDescriptor>', '', 'no valid XML: error on line'],
+  ['App.Vantu/OnDemandLayers.xml', '"Trails"', '"Trail"', "no available template called 'Trails'", CONFIG],
+  [CONFIG, 'Property/LandUses', 'Property/LandUsez', 'no resource "Wrenford.Public.Property/LandUsez"'],
+  [CONFIG, 'TopToolbar_Contact', 'TopToolbar_Contacts', 'no place for a menu "TopToolbar_Contacts"'],
   [MENU, 'Commands.Barcode', 'Commands.Barcod', 'no command class "Qel.Toolkit.Commands.Barcod"'],
   [
     MENU,
@@ -32,6 +40,7 @@ const SLIPS: [file: string, right: string | RegExp, wrong: string, told: string,
   ],
   [MENU, '"ListId" Value="Site"', '"ListId" Value="Sites"', 'no list "Sites"'],
   [SEARCH, /Query="REPLACE[^"]*"/, '', 'The GetQuery of "apn;parcel" has no Query'],
+  [SEARCH, 'Locate.OwnerLocate', 'Locate.OwnersLocate', 'no command class "Qel.MXD.Locate.OwnersLocate"'],
   [SEARCH, '</Searches>', '', 'no valid XML'],
   ['Wrenford.Public/Cards/ParcelSummary.binding.xml', '</Link>', '', 'no valid XML: error on line 49'],
   ['Wrenford.Public/Transformers/Sites_summary.xml', ' Version="2.0"', '', 'Version is missing'],

@@ -1,7 +1,7 @@
 import type { RequestParameters } from '../foundation/connection/types.ts';
 import { Connections, keptText, remoteConnectionWithId } from '../foundation/registries/connections.ts';
 import { error } from '../foundation/util/log.ts';
-import { compileStyle } from './compiler/compiled-style.ts';
+import { compileStyle, compileStyleFile } from './compiler/compiled-style.ts';
 import type { SldBodyStyle, SldStyle } from './style.ts';
 
 /** What a style says about drawing one record after the other. */
@@ -30,12 +30,12 @@ export function forgetStyleRules(sldPath?: string): void {
 }
 
 /** The answer is either the rules themselves, as data on the device gives them, or the text of the document. */
-function rulesOf(answer: any): StyleRules {
+function rulesOf(answer: any, path?: string): StyleRules {
   if (typeof answer?.allocateSymbolizer === 'function') return answer;
   const text = typeof answer === 'string' ? answer : answer?.Response?.Sld;
   if (typeof text !== 'string')
     throw new Error('getLdr: the answer holds neither style rules nor a style document');
-  return compileStyle(text);
+  return path ? compileStyleFile(path, text) : compileStyle(text);
 }
 
 async function requestRules(
@@ -45,14 +45,14 @@ async function requestRules(
 ): Promise<StyleRules> {
   const mayBeKept = params.sld && !params.FOLDER_LOCATION && !connectionUrl && Connections[source];
   const kept = mayBeKept ? await keptText(remoteConnectionWithId(source), params.sld) : undefined;
-  if (kept) return compileStyle(kept);
+  if (kept) return compileStyleFile(params.sld, kept);
   const connection = Connections.getConnectionObject(source, connectionUrl);
   if (!connection) throw new Error(`getLdr: there is no connection "${source}"`);
   const question = { ...params, lineRank: 'records' };
   const answer = new Promise((resolve, reject) =>
     connection.getJson('GetLdr.aspx', question, resolve, reject),
   );
-  return answer.then(rulesOf);
+  return rulesOf(await answer, params.sld);
 }
 
 /**

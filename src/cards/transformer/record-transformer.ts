@@ -10,6 +10,7 @@ import {
   isUnanswered,
   listOf,
   type RequestError,
+  refusalText,
 } from '../../foundation/connection/types.ts';
 import {
   ApplicationObjectNames,
@@ -95,7 +96,7 @@ async function readNeeded<File>(connection: IConnection, file: string): Promise<
       tellSlip(file, `It is no valid XML: ${fault}.`, 'What stands behind that is missing on the card.');
     return content;
   } catch (failure) {
-    if (isOwnRefusal(failure)) tellSlip(file, `It can not be read: ${errorMessage(failure)}.`, NO_CARD);
+    if (isOwnRefusal(failure)) tellSlip(file, `It can not be read: ${refusalText(failure)}.`, NO_CARD);
     else error(`The file "${file}" of a card can not be read.`);
     throw failure;
   }
@@ -385,10 +386,13 @@ class RecordTransformer {
   /** The class of the widget, and the path of its binding file. */
   private async readTransformer(connection: IConnection, path: string): Promise<[string, string]> {
     const resolve = (text: string) => resolveFolderAliases(text, connection, this.applicationObjects);
-    const { Transformer } = (await readNeeded<TransformerFile | null>(connection, resolve(path))) ?? {};
+    const file = resolve(path);
+    const { Transformer } = (await readNeeded<TransformerFile | null>(connection, file)) ?? {};
     if (!Transformer?.Binding || !Transformer.Class) {
       throw new Misfit(`The transformer file "${path}" names no binding and class.`);
     }
+    if (!getClass(Transformer.Class))
+      tellSlip(file, `There is no widget class "${Transformer.Class}".`, NO_CARD);
     return [Transformer.Class, resolve(Transformer.Binding)];
   }
 

@@ -1,6 +1,12 @@
 import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
 import { TransactRecord } from '../../commands/field/transact-record.ts';
-import { errorMessage, isOwnRefusal, isRefusal, listOf } from '../../foundation/connection/types.ts';
+import {
+  errorMessage,
+  isOwnRefusal,
+  isRefusal,
+  listOf,
+  refusalText,
+} from '../../foundation/connection/types.ts';
 import { SilentEvent, StaticEvent } from '../../foundation/events/event.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { tellSlip } from '../../foundation/util/author-slip.ts';
@@ -211,7 +217,7 @@ export class StencilClassWidget extends IWidget {
         if (failure) {
           const isRefused = isRefusal(failure);
           const { file, Template } = this.binding;
-          const reason = errorMessage(failure);
+          const reason = refusalText(failure);
           if (file && isOwnRefusal(failure))
             tellSlip(file, `The data service refuses its query: ${reason}`, 'No records come.');
           else warn(`Card ${Template}: its record could not be loaded yet. ${reason}`);

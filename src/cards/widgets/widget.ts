@@ -5,6 +5,7 @@ import { listOf } from '../../foundation/connection/types.ts';
 import { disposeClassEvents, initClassEvents, QelEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
@@ -382,8 +383,10 @@ export class IWidget {
         if (isKnown) record.updateCalculatedField(Name, true);
         else record.val(Name, compileScript(text, ['record']).run(record), text, false, { autoUpdate });
       } catch (failure) {
-        const reason = (failure as Error).message;
-        debug(`Script of ${Name}: ${expression} can't be evaluated this time. ${reason}`);
+        const { message: reason, cause } = failure as Error;
+        if (this.binding.file && (cause as Error | undefined)?.name === 'SyntaxError')
+          tellSlip(this.binding.file, `The field "${Name}" is no script: ${reason}.`, 'It stays empty.');
+        else debug(`Script of ${Name}: ${expression} can't be evaluated this time. ${reason}`);
       }
     }
   }

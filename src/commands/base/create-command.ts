@@ -27,7 +27,7 @@ function withRunnableExpressions(params: CommandParameters): CommandParameters {
 }
 
 /** The class that a configuration names, behind which a comma and a version may stand. */
-function commandClassOf(className: string | null | undefined): any {
+export function commandClassOf(className: string | null | undefined): any {
   return getClassFromString(
     String(className ?? '')
       .split(',', 1)[0]

@@ -1,11 +1,13 @@
 import { isWebAddress } from '../../foundation/connection/addresses.ts';
 import { errorMessage, isFileNotFound } from '../../foundation/connection/types.ts';
 import { fetchFromAddress } from '../../foundation/registries/connections.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { error, warn } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
-import { getXmlDom } from '../../foundation/util/xml.ts';
+import { faultOf, getXmlDom } from '../../foundation/util/xml.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { Resource } from '../../resources/resource.ts';
+import { formNameOf } from './author-slips.ts';
 import { readContent } from './content.ts';
 import { type ElementMembers, membersOf } from './element-members.ts';
 import { formConnection, formConnectionId, getFormFile } from './form-connection.ts';
@@ -61,9 +63,11 @@ function fetchDocument(
   else getFormFile(connectionIdOf(params), { file: path, outputFormat: 'xml' }, take, fail);
 }
 
-function rootOf(source: unknown): Element | undefined {
+function rootOf(source: unknown, params: DefinitionParameters): Element | undefined {
   const document = source instanceof Document ? source : getXmlDom(String(source));
-  return document.querySelector('parsererror') ? undefined : document.getElementsByTagName('Data')[0];
+  const fault = faultOf(document);
+  if (fault) tellSlip(formNameOf(params), `It is no valid XML: ${fault}.`, 'The form can not be shown.');
+  return fault ? undefined : document.getElementsByTagName('Data')[0];
 }
 
 /** The element's own name decides whether it tells of the form or is a part of it. */
@@ -92,7 +96,7 @@ function readDocument(
     failed(false);
     return;
   }
-  const root = rootOf(source);
+  const root = rootOf(source, params);
   if (!root) {
     error('InputValidator Error: The form definition is no XML document with an element "Data"');
     failed(false);

@@ -4,7 +4,7 @@ import { isPlainObject, noteExpressions } from '../../commands/base/parameters.t
 import { listOf } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
-import { error } from '../../foundation/util/log.ts';
+import { debug, error } from '../../foundation/util/log.ts';
 import { evaluate } from '../../platform/scripts/script-host.ts';
 import { isRefusedName } from '../definition/element-members.ts';
 import { choose } from './choosing.ts';
@@ -94,7 +94,7 @@ function useCommand(
     );
     const command = Class ? createCommand(Class, parameters, Qel.CommandContext, label) : null;
     if (!command) {
-      error(`The command "${Class ?? ''}" of the field "${field.name}" can't be found.`);
+      debug(`The command "${Class ?? ''}" of the field "${field.name}" can't be found.`);
       return { command, label: 'Cannot find command', id: '' };
     }
     callSafely(() => (command.constructor as PreparedClass).prepare?.(null, parameters));

@@ -1,4 +1,5 @@
 import { h, type VNode } from 'preact';
+import { commandClassOf } from '../../commands/base/create-command.ts';
 import { tellSlip } from '../../foundation/util/author-slip.ts';
 import type { Offer } from '../listeners/run-listeners.ts';
 import { forgetReadings } from '../state/field-values.ts';
@@ -119,6 +120,12 @@ export function finish(
   if (props.componentName === 'linkrecord')
     props.handleChange = offerValuesTo(shell, addressOf(data, props.fieldKey));
   if (props.componentName === 'group') Object.assign(props, groupOperations(props, shell, entry));
+
+  const commandClass = props.command?.Class;
+  if (commandClass && !commandClassOf(commandClass)) {
+    const wrong = `There is no command class "${commandClass}".`;
+    tellSlip(shell.form.name, wrong, `The button of the field "${props.name}" does nothing.`);
+  }
 
   // The view library would take it for the element's identity, but the fields of a section change theirs.
   (props as { key?: string }).key = undefined;

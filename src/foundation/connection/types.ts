@@ -299,6 +299,9 @@ export function errorMessage(error: unknown): string {
   return String(message ?? error);
 }
 
+/** The same in the words of the data service, where the device has asked it in vain. */
+export const refusalText = (error: unknown): string => errorMessage((error as Error)?.cause ?? error);
+
 function hasMessage(error: unknown, message: string): boolean {
   return errorMessage(error).toLowerCase() === message.toLowerCase();
 }

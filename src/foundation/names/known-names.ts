@@ -63,6 +63,8 @@ export interface SharedObjects {
   mapCompName: string;
   /** Where the map composition was found. */
   mapCompositionFile?: string;
+  /** Where the app configuration was found. */
+  appConfigFile?: string;
   knowMapCompositionLocations: FolderTable;
   mapViewComponent?: MapViewComponent;
   imgLocation: string;

@@ -5,7 +5,9 @@ import {
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import { ResolveAliases } from '../../foundation/util/aliases.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { error as logError } from '../../foundation/util/log.ts';
+import { faultOf, getXmlDom } from '../../foundation/util/xml.ts';
 import type { QelMap } from '../object/types.ts';
 import { describeLayersAhead } from './composition-layers.ts';
 import { compositionPattern, compositionSearch } from './composition-requests.ts';
@@ -71,6 +73,7 @@ export class MapCompLoader {
   ): void {
     const names = ApplicationObjectNames;
     const knownFolders = applicationObjects.getObjectByName(names.KNOWN_FOLDER_LOCATIONS);
+    const file = ResolveAliases(fileName, applicationObjects, knownFolders);
     const register = (text: unknown) => {
       if (typeof text !== 'string') {
         logError('Map Composition was not of string type.');
@@ -79,7 +82,9 @@ export class MapCompLoader {
       }
       const composition = readComposition(text);
       if (!composition) {
-        logError(`${fileName} is no map composition.`);
+        const fault = faultOf(getXmlDom(text));
+        const wrong = fault ? `It is no valid XML: ${fault}.` : 'It is no map composition.';
+        tellSlip(file, wrong, 'The map can not be shown.');
         failed();
         return;
       }
@@ -90,13 +95,9 @@ export class MapCompLoader {
       this.appSettingsLoaded._notify(applicationObjects);
       success(applicationObjects);
     };
-    connection.getFile(
-      { file: ResolveAliases(fileName, applicationObjects, knownFolders), outputFormat: 'string' },
-      register,
-      (failure) => {
-        logError(failure);
-        failed();
-      },
-    );
+    connection.getFile({ file, outputFormat: 'string' }, register, (failure) => {
+      logError(failure);
+      failed();
+    });
   }
 }

@@ -5,6 +5,7 @@ import {
   type IConnection,
   type IQueryProxy,
   isOffline,
+  isOwnRefusal,
   isUnanswered,
   type OutputType,
   type RequestParameters,
@@ -271,7 +272,7 @@ export class LocalConnection implements IConnection, OwningConnection {
     outputType?: OutputType,
   ): void {
     resolvePaths(params, this.fieldReplaceHash);
-    const askService = (giveUp: () => void) => {
+    const askService = (giveUp: (failure?: unknown) => void) => {
       const described = operation === 'browse' && this.describedByService(params.layers);
       if (described) success?.({ Layers: { Layer: described } });
       else if (isAlone) giveUp();
@@ -286,7 +287,8 @@ export class LocalConnection implements IConnection, OwningConnection {
         else success?.(answer);
       },
       (failure) => {
-        if (failure instanceof NotOnDevice) askService(() => error?.(failure));
+        if (failure instanceof NotOnDevice)
+          askService((refusal) => error?.(isOwnRefusal(refusal) ? failure.refusedBy(refusal) : failure));
         else error?.(failure);
       },
       outputType,
@@ -306,7 +308,7 @@ export class LocalConnection implements IConnection, OwningConnection {
   private askService(
     operation: SharedOperation,
     { keyValue, ...params }: RequestParameters,
-    giveUp: () => void,
+    giveUp: (failure: unknown) => void,
     success?: SuccessCallback,
     error?: ErrorCallback,
     outputType?: OutputType,
@@ -314,7 +316,7 @@ export class LocalConnection implements IConnection, OwningConnection {
     const keys = keyValue !== undefined && { keyValue: [keyValue].flat().join() };
     const fail: ErrorCallback = (failure) => {
       if (isUnanswered(failure) && !isOffline(failure)) error?.(failure);
-      else giveUp();
+      else giveUp(failure);
     };
     if (operation === 'getDD') {
       const address = `${this.remote.getBaseUrl(params.layer)}GetDD.ashx`;

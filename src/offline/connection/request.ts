@@ -22,6 +22,11 @@ export class NotOnDevice extends LocalError {
     super(message);
     this.Response = { Error: { message, code: NOT_KEPT_CODE } };
   }
+
+  /** The same where the data service was asked too, and has refused: then the fault lies in the question. */
+  refusedBy(refusal: unknown): LocalError {
+    return Object.assign(new LocalError(this.message), { cause: refusal });
+  }
 }
 
 /** The parameters that keep a form of their own, as callers and the query engine know them; all others are in lower case. */

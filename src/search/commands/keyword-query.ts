@@ -57,7 +57,7 @@ class KeywordQuery extends NamedEvents<LocateEvents> {
       (recordSet: ServerJSON) =>
         this.onFoundResults({ recordSet, params, mapName: params.mapName }, !isNewest()),
       (failure: unknown) => {
-        if (isNewest()) tellFailure(failure);
+        if (isNewest()) tellFailure(failure, params.file);
         this.complete({ error: true }, !isNewest());
       },
     );

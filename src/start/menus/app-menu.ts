@@ -5,7 +5,10 @@ import {
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { warn } from '../../foundation/util/log.ts';
 import { workAhead } from '../../platform/line/spare-work.ts';
+import { LIST_IDS } from '../../screens/lists/side-panel.tsx';
+import { tellConfigSlip } from '../config-slip.ts';
 import { VantuMenu } from './menu.ts';
 
 /** A menu as the app configuration lists it. */
@@ -27,6 +30,9 @@ export class SetupMenu {
 /** Those that stand on the screen, or a tap away. */
 const FIRST_MENUS = ['MapController', 'Settings'];
 
+/** Where the app shows a menu. */
+const PLACES = new Set([...FIRST_MENUS, ...['Legend', ...LIST_IDS].map((id) => `TopToolbar_${id}`)]);
+
 function listedMenus(): MenuFile[] {
   return StoreManager.get('QEL.OVV.VantuConfig.menusToLoad') ?? [];
 }
@@ -44,6 +50,12 @@ export function fetchMenusEarly(applicationObjects: ObjectRegistry): void {
 export function setupAppMenu(): void {
   const setup = new SetupMenu();
   for (const menu of listedMenus()) {
+    if (!PLACES.has(menu.menuType ?? ''))
+      tellConfigSlip(
+        `There is no place for a menu "${menu.menuType}".`,
+        `${menu.fileName} is not shown.`,
+        warn,
+      );
     if (isFirst(menu)) setup.load(menu);
     else workAhead(() => setup.load(menu));
   }

@@ -6,6 +6,7 @@ import {
 } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { getChildNodeByName, getChildNodesByName, getNodeValue } from '../../foundation/util/xml.ts';
@@ -67,21 +68,26 @@ function configPaths(applicationObjects: ObjectRegistry): string[] {
   );
 }
 
+const PASSED_OVER = 'It is passed over.';
+
 /** The configuration that a file holds. One that can't be read counts as none, and its author finds a word in the log. */
 function parseConfig(content: unknown, path: string): AppConfigState | undefined {
   if (!content) return undefined;
   try {
     const config = typeof content === 'string' ? JSON.parse(content) : content;
     if (typeof config === 'object' && config !== null) return config;
-    logError(`The app configuration ${path} is no object.`);
+    tellSlip(path, 'The app configuration is no object.', PASSED_OVER);
   } catch (failure) {
-    logError(`The app configuration ${path} is not JSON: ${(failure as Error).message}`);
+    tellSlip(path, `The app configuration is not JSON: ${(failure as Error).message}.`, PASSED_OVER);
   }
   return undefined;
 }
 
 /** The first configuration in the order of the paths. All are asked for at once: the last one is as far as the first. */
-async function readConfig(reader: FileSource, paths: string[]): Promise<AppConfigState | undefined> {
+async function readConfig(
+  reader: FileSource,
+  paths: string[],
+): Promise<{ path: string; config: AppConfigState } | undefined> {
   const files = paths.map(
     (FILE) =>
       new Promise((resolve) => {
@@ -90,7 +96,7 @@ async function readConfig(reader: FileSource, paths: string[]): Promise<AppConfi
   );
   for (const [index, file] of files.entries()) {
     const config = parseConfig(await file, paths[index]);
-    if (config) return config;
+    if (config) return { path: paths[index], config };
   }
   return undefined;
 }
@@ -105,8 +111,8 @@ export function getConfig(
   const names = ApplicationObjectNames;
   const { login } = remoteConnectionOf(applicationObjects);
   const localId = applicationObjects.getObjectByName(AppObjectNames.LOCAL_CONNECTION_ID);
-  const take = (config: AppConfigState | undefined) => {
-    if (!config) {
+  const take = (found?: { path: string; config: AppConfigState }) => {
+    if (!found) {
       logError('Config File Not Found! ');
       errorCallback();
       return;
@@ -114,7 +120,8 @@ export function getConfig(
     const ConnectionId = Connections[localId]
       ? localId
       : applicationObjects.getObjectByName(names.CONNECTION_ID);
-    StoreManager.getStore().dispatch(setConfig({ ...config, login: login ?? '', ConnectionId }));
+    applicationObjects.addObject('appConfigFile', found.path, true);
+    StoreManager.getStore().dispatch(setConfig({ ...found.config, login: login ?? '', ConnectionId }));
     successCallback();
   };
   readConfig(reader, configPaths(applicationObjects)).then(take).catch(errorCallback);

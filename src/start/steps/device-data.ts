@@ -11,8 +11,10 @@ import { FileCacheManager } from '../../offline/kept-files/file-cache-manager.ts
 import { LocalCache, type SyncResult } from '../../offline/replication/local-cache.ts';
 import type { ReplicatedTable } from '../../offline/replication/replicated-table.ts';
 import { openDatabase } from '../../platform/database/database.ts';
+import { Resource } from '../../resources/resource.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import type { AppConfigState } from '../../state/branches/config.ts';
+import { tellConfigSlip } from '../config-slip.ts';
 import { settings } from '../settings.ts';
 
 export interface FileCacheParameters {
@@ -64,7 +66,7 @@ function configuredTables(applicationObjects: ObjectRegistry): ReplicatedTable[]
   const { localCacheTables = [] }: AppConfigState = StoreManager.get('QEL.OVV.VantuConfig') ?? {};
   return localCacheTables.map((table: ReplicatedTable) => ({
     ...table,
-    resource: resolveFolderAliases(table.resource, connection),
+    resource: resolveFolderAliases(table.resource, connection, applicationObjects),
   }));
 }
 
@@ -89,14 +91,21 @@ function initEngine(applicationObjects: ObjectRegistry, beginsAtOnce = true): bo
   const { syncParams }: AppConfigState = StoreManager.get('QEL.OVV.VantuConfig') ?? {};
   const parameters = { ...SYNC_DEFAULTS, ...syncParams };
   const isWanted = parameters.syncOnStartup === true;
+  const connectionId = applicationObjects.getObjectByName(names.CONNECTION_ID);
   LocalCache.init(
-    applicationObjects.getObjectByName(names.CONNECTION_ID),
+    connectionId,
     applicationObjects.getObjectByName(names.APP_DB),
     configuredTables(applicationObjects),
     parameters.syncCycleTime,
     (failures) => {
       for (const { table, error } of failures ?? []) {
-        logError(`Sync Result: ${table.tableName}: ${errorMessage(error)}`);
+        const isUnknown = Resource.getResource(table.resource, connectionId)?.isUnknown;
+        if (isUnknown && !table.optional)
+          tellConfigSlip(
+            `There is no resource "${table.resource}".`,
+            `The table "${table.tableName}" stays empty.`,
+          );
+        else logError(`Sync Result: ${table.tableName}: ${errorMessage(error)}`);
       }
     },
     { ...parameters, syncOnStartup: isWanted && beginsAtOnce },

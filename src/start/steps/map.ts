@@ -19,6 +19,7 @@ import { GeoLocationManager, type LocationManager } from '../../position/locatio
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { removeLayer, updateLayer } from '../../state/branches/legend-panel.ts';
 import { StreamingDataManager } from '../../streaming/data-manager.ts';
+import { tellConfigSlip } from '../config-slip.ts';
 
 /** The first zoom level on which the data service draws the base map. */
 const OWN_IMAGERY_ZOOM = 20;
@@ -65,6 +66,11 @@ export function setupAppLayers(applicationObjects: ObjectRegistry): void {
         resource?.loadResourceMetadata((metadata: unknown) => {
           const name = resource.getResourceName();
           debug(metadata ? `Resource ${name} is loaded` : `Metadata ${name} is empty.`);
+          if (name.includes('$('))
+            tellCompositionSlip(
+              `The name "${name}" of a resource has an alias other than $(ACCOUNT_NAME) and $(LOGIN_NAME).`,
+              `The layer "${layer.id}" is not the one that has its records on the device.`,
+            );
           // Names without a folder stand for what only the app knows.
           if (resource.isUnknown && name.includes('/'))
             tellCompositionSlip(`There is no resource "${name}".`, `The layer "${layer.id}" stays empty.`);
@@ -114,7 +120,10 @@ export function setupOnDemandLayers(applicationObjects: ObjectRegistry, callback
   const finishOne = countDown(paths.length, goOn);
   for (const path of paths) {
     const fail = (message: string) => {
-      error(`The layer ${path} can not be made: ${message}`);
+      tellConfigSlip(
+        `The layer "${path}" can not be made: ${message}.`,
+        'It is missing until the next start.',
+      );
       finishOne();
     };
     const tag = path.slice(path.lastIndexOf('/') + 1);

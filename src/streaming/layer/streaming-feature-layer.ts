@@ -18,6 +18,7 @@ import { buildJsonResponse } from '../../records/answers/answer-rows.ts';
 import type { Record } from '../../records/record.ts';
 import { type LayerState, LayerStates, VisibilityStates } from '../../resources/layer-states.ts';
 import { latLngToPixel, PixelReference } from '../../resources/pixels.ts';
+import { checkStyleFields } from '../../styles/layers/style-fields.ts';
 import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import { type Bucket, type BucketRow, boxOf, rowsOf } from '../bucket-row.ts';
 import type { DisplayCache, PixelView } from '../collisions/display-cache.ts';
@@ -416,7 +417,10 @@ export class StreamingFeatureLayer extends WmsLayer {
         this._preparation = null;
         this._complete(false, RETRY);
         this._retry.failed();
-      } else if (--left === 0) draw();
+      } else if (--left === 0) {
+        checkStyleFields(reference);
+        draw();
+      }
     };
     reference.getLdr(take);
     const resource = reference.getResource(reference.resourceName);

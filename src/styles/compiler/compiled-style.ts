@@ -1,3 +1,5 @@
+import { errorMessage } from '../../foundation/connection/types.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { error } from '../../foundation/util/log.ts';
 import type { StyleRules } from '../style-rules.ts';
 import { Ramp } from './ramp.ts';
@@ -190,7 +192,15 @@ function styleRecord(
 
 /** Compiles the text of a style document, and fails when it holds no style. */
 export function compileStyle(sld: string | Document): CompiledStyle {
-  const style = new CompiledStyle(sld);
-  if (!style.allocateSymbolizer) throw new Error('The style document can not be compiled');
-  return style;
+  return Object.assign(Object.create(CompiledStyle.prototype), compile(readStyleDocument(sld)));
+}
+
+/** The same for a file, whose author hears what is wrong in it. */
+export function compileStyleFile(path: string, sld: string | Document): CompiledStyle {
+  try {
+    return compileStyle(sld);
+  } catch (failure) {
+    tellSlip(path, `${errorMessage(failure)}.`, 'The records that it is for are not drawn.');
+    throw failure;
+  }
 }

@@ -3,7 +3,7 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { error } from '../../foundation/util/log.ts';
 import { DrawType } from '../symbolizers/draw-type.ts';
 import { Constants, encodeRenderingProperty, serializeStyleOverrides } from '../symbology-texts.ts';
-import { CompiledStyle, type StyleType } from './compiled-style.ts';
+import { type CompiledStyle, compileStyleFile, type StyleType } from './compiled-style.ts';
 
 /** How records of a style are written down; every other type is an area. */
 const SYMBOLOGY: { [Type in StyleType]?: { drawType: number; symbolizer: string } } = {
@@ -34,8 +34,13 @@ export class SLDCompiler {
       return;
     }
     const succeed = (sld: string | Document | null | undefined) => {
-      const style = sld ? new CompiledStyle(sld) : null;
-      callback(style?.allocateSymbolizer ? style : null);
+      let style: CompiledStyle | null = null;
+      try {
+        if (sld) style = compileStyleFile(sldPath, sld);
+      } catch {
+        // Its author has been told.
+      }
+      callback(style);
     };
     connection.getJson('GetFile.aspx', { File: sldPath, outputFormat: 'xml' }, succeed, fail);
   }

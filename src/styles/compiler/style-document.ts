@@ -1,9 +1,11 @@
 /** Reading a style document by the names of its elements and attributes, whatever their namespace prefix. */
 
+import { faultOf } from '../../foundation/util/xml.ts';
+
 export function readStyleDocument(source: string | Document): Document {
   const document = typeof source === 'string' ? new DOMParser().parseFromString(source, 'text/xml') : source;
-  if (document.getElementsByTagName('parsererror').length > 0)
-    throw new Error('The style is no XML document');
+  const fault = faultOf(document);
+  if (fault) throw new Error(`The style is no valid XML: ${fault}`);
   return document;
 }
 

@@ -54,6 +54,19 @@ async function whenDescribed(resource: Resource): Promise<void> {
   }
 }
 
+/** A record that begins in a layer which isn't there can't be stored. What the device doesn't know the data service may. */
+function tellOfUnknownLayer(file: string, name: string): void {
+  const resource = Resource.getResource(name, 'MX');
+  resource?.loadResourceMetadata(() => {
+    if (resource.isUnknown)
+      tellSlip(
+        file,
+        `It is started for "${name}", and there is no such layer.`,
+        'Its record can not be stored.',
+      );
+  });
+}
+
 /** The start that the user waits for. */
 let pending: { file: string } | null = null;
 
@@ -172,7 +185,10 @@ export class StartWrapper extends Base {
       const { connectionId, resource, recordSet } = beginning;
       resource?.loadResourceMetadata();
       const process = await readProcessFile(fileConnection(connectionId)!, file);
-      if (resource && recordSet.getCount() === 0) await whenDescribed(resource);
+      if (resource && recordSet.getCount() === 0) {
+        await whenDescribed(resource);
+        if (resource.isUnknown) tellOfUnknownLayer(file, resource.getResourceName());
+      }
       // The user may have started another one meanwhile.
       if (pending === start) this.run(beginning, process);
     } catch (failure) {

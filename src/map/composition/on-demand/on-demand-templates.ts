@@ -1,8 +1,10 @@
-import type { IConnection } from '../../../foundation/connection/types.ts';
+import { type IConnection, isOwnRefusal } from '../../../foundation/connection/types.ts';
 import { Qel } from '../../../foundation/names/names.ts';
 import { ApplicationObjectNames, registryOf } from '../../../foundation/registries/application-objects.ts';
+import { tellCompositionSlip } from '../../../foundation/registries/composition-slip.ts';
+import { tellSlip } from '../../../foundation/util/author-slip.ts';
 import { fieldReplace, resolveFolderAliases } from '../../../foundation/util/texts.ts';
-import { getXmlDom, XML2JSON } from '../../../foundation/util/xml.ts';
+import { faultOf, getXmlDom, XML2JSON } from '../../../foundation/util/xml.ts';
 import type { QelMap } from '../../object/types.ts';
 
 /** How to make a layer that doesn't exist yet. */
@@ -90,16 +92,26 @@ function readFiles(
   }
   const next = () => readFiles(connection, paths.slice(0, -1), knownFolders, done);
   const read = (text: unknown) => {
-    keepTemplates(templatesIn(text), connection, knownFolders);
+    keepTemplates(templatesIn(text, path), connection, knownFolders);
     next();
   };
-  connection.getFile({ File: path, outputFormat: 'string' }, read, next);
+  const fail = (failure: unknown) => {
+    if (isOwnRefusal(failure)) tellCompositionSlip(`There is no file "${path}".`, MISSING);
+    next();
+  };
+  connection.getFile({ File: path, outputFormat: 'string' }, read, fail);
 }
 
-function templatesIn(text: unknown): LayerTemplate[] {
+const MISSING = 'The layers that it describes can not be made.';
+
+function templatesIn(text: unknown, path: string): LayerTemplate[] {
   if (typeof text !== 'string') return [];
   const document = getXmlDom(text);
-  if (document.getElementsByTagName('parsererror').length > 0) return [];
+  const fault = faultOf(document);
+  if (fault) {
+    tellSlip(path, `It is no valid XML: ${fault}.`, MISSING);
+    return [];
+  }
   return [...document.getElementsByTagName('OnDemandLayer')]
     .map((element) => XML2JSON(element).OnDemandLayer)
     .filter(({ Name }) => typeof Name === 'string' && Name);
