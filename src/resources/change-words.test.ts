@@ -12,7 +12,8 @@ test.each([
     { NOTETYPE: 'TEXT', DAY: '2026-12-24T23:06:00', TITLE: 'Dog in the yard' },
     'Dog in the yard',
   ],
-  ['both halves of a name', { GIVENNAME: 'Noor', SURNAME: 'Halvard', _SESSIONID: 'a' }, 'Noor, Halvard'],
+  ['both halves of a name', { GIVENNAME: 'Noor', SURNAME: 'Halvard', _SESSIONID: 'a' }, 'Noor Halvard'],
+  ['a name and a state', { NAME: '129 Granary Lane', SITE_STATUS: 'Visited' }, '129 Granary Lane, Visited'],
   ['the fields of what says nothing alone', { STOREYS: '2', APN: '11-114-18' }, 'STOREYS: 2, APN: 11-114-18'],
 ])('a change says %s', (_what, values, text) => {
   expect(describeChange({ action: 'Insert', resource: 'Acct.ida/Notes', values }, 'MX')).toEqual({

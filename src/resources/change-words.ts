@@ -44,8 +44,10 @@ function entered({ resource, values }: ChangedRow, connectionId: string): string
   if (values._DESCRIPTOR) return values._DESCRIPTOR;
   const readable = Object.entries(values).filter(isReadable);
   const [first, second] = readable.filter(speaksForItself).map(([, value]) => value);
-  // Two short ones are the halves of a name, or a name and a state.
-  if (first) return second && first.length + second.length < 40 ? `${first}, ${second}` : first;
+  // Two short ones are the halves of a name, which are single words, or a name and a state.
+  if (first && second && first.length + second.length < 40)
+    return first + (/\s/.test(first + second) ? ', ' : ' ') + second;
+  if (first) return first;
   const fields = Resource.getResource(resource, connectionId)?.getFields(true, true);
   return readable
     .slice(0, 2)

@@ -128,6 +128,10 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
     if (!isSearching && selectedRecord) this.input.current!.value = textOf(selectedRecord);
     if (before.recordArray !== recordArray && this.state.active >= 0) this.setState({ active: -1 });
     // A touch beside it may have closed the list since the last drawing.
+    this.showFound();
+  }
+
+  private showFound(): void {
     this.showList(this.lines.length > 0 || this.note !== undefined);
   }
 
@@ -142,10 +146,12 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
   }
 
   /** Only after the click, for the browser itself sets the cursor with it. */
-  private selectFormerText = () => {
+  private touchField = () => {
     const input = this.input.current!;
     if (this.isEntered && input.selectionStart === input.selectionEnd) input.select();
     this.isEntered = false;
+    // The back button may have closed the list, and left the focus here.
+    this.showFound();
   };
 
   private enter = () => {
@@ -243,7 +249,7 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
               {...BOX_WITH_LIST}
               aria-activedescendant={lines[active] && `${LIST_ID}-${active}`}
               onFocus={this.enter}
-              onClick={this.selectFormerText}
+              onClick={this.touchField}
             />
             <i class="fa fa-caret-down" aria-hidden="true" />
             <i class="fa fa-times" aria-hidden="true" onClick={this.clear} />
