@@ -11,10 +11,25 @@ const layers = new Set<Layer>();
 const heightOf = ({ element }: Layer): number =>
   element.matches('dialog, [popover]') ? Infinity : Number(getComputedStyle(element).zIndex) || 0;
 
+/** What stands beside a higher one isn't covered by it, such as the menu beside the step of a workflow. */
+function covers(higher: Layer, layer: Layer): boolean {
+  const height = heightOf(higher);
+  if (height <= heightOf(layer)) return false;
+  const [above, below] = [higher, layer].map(({ element }) => element.getBoundingClientRect());
+  return (
+    height === Infinity ||
+    (above.left < below.right &&
+      below.left < above.right &&
+      above.top < below.bottom &&
+      below.top < above.bottom)
+  );
+}
+
 function goBack(): void {
-  const visible = [...layers].filter(({ element }) => element.checkVisibility({ visibilityProperty: true }));
-  const height = Math.max(...visible.map(heightOf));
-  visible.findLast((layer) => heightOf(layer) === height)?.goBack();
+  const open = [...layers].filter(
+    ({ element }) => element.checkVisibility({ visibilityProperty: true }) && !element.closest('[inert]'),
+  );
+  open.findLast((layer) => !open.some((other) => covers(other, layer)))?.goBack();
 }
 
 /**
