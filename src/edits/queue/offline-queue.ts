@@ -623,6 +623,7 @@ export class OfflineQueue {
       entry.unclear += 1;
       return 'unclear';
     }
+    entry.unclear = 0;
     const there = requestWith(edit.xml, (_row, index) => arrived[index]);
     if (there === null || !this.entries.includes(entry)) return 'clear';
     connection.getTransactionClient()!.announceWritten(there);
