@@ -4,6 +4,7 @@ import {
   type AccountSetting,
   type ErrorCallback,
   type IRemoteConnection,
+  isSessionExpired,
   isUnanswered,
   type SuccessCallback,
 } from '../foundation/connection/types.ts';
@@ -14,6 +15,7 @@ import {
   ApplicationObjects,
   type ObjectRegistry,
 } from '../foundation/registries/application-objects.ts';
+import { tellCompositionSlip } from '../foundation/registries/composition-slip.ts';
 import { Connections, keptText, remoteConnectionWithId } from '../foundation/registries/connections.ts';
 import { tellSlip } from '../foundation/util/author-slip.ts';
 import { clone } from '../foundation/util/copies.ts';
@@ -135,8 +137,9 @@ export class Locate extends NamedEvents<DispatcherEvents> {
     const ask = (send: (take: SuccessCallback, fail: ErrorCallback) => void) =>
       new Promise<any>((resolve) => {
         const fail = (failure: unknown) => {
-          if (isUnanswered(failure)) isComplete = false;
-          resolve(isUnanswered(failure) ? NO_ANSWER : undefined);
+          const mayCome = isUnanswered(failure) || isSessionExpired(failure);
+          if (mayCome) isComplete = false;
+          resolve(mayCome ? NO_ANSWER : undefined);
         };
         send(resolve, fail);
       });
@@ -152,6 +155,9 @@ export class Locate extends NamedEvents<DispatcherEvents> {
         : undefined;
       const texts = await Promise.all(files);
       if ((await custom)?.Layers?.Layer) this.editEnabled = true;
+      // A user need not have one of his own.
+      if (paths.length && texts.every((text) => text === undefined))
+        tellCompositionSlip(`There is no search file: ${paths.join(', ')}.`, 'Only addresses can be found.');
       // What a later composition has brought stays.
       if (load < this.lastBuilt) return;
       paths.forEach((path, i) => {

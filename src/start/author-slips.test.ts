@@ -31,6 +31,7 @@ const SLIPS: [file: string, right: string | RegExp, wrong: string, told: string,
   ['App.Vantu/OnDemandLayers.xml', '"Trails"', '"Trail"', "no available template called 'Trails'", CONFIG],
   [CONFIG, 'Property/LandUses', 'Property/LandUsez', 'no resource "Wrenford.Public.Property/LandUsez"'],
   [CONFIG, 'TopToolbar_Contact', 'TopToolbar_Contacts', 'no place for a menu "TopToolbar_Contacts"'],
+  [MENU, '"undoIcon"', '"undoIcn"', '"undoIcn" names no class'],
   [MENU, 'Commands.Barcode', 'Commands.Barcod', 'no command class "Qel.Toolkit.Commands.Barcod"'],
   [
     MENU,

@@ -163,6 +163,8 @@ function readButton(element: Element, toolbar: Toolbar): Promise<MenuItem | null
       if (className) tellCommandSlip(toolbar.path, className, definition?.parameters, label);
       if (!button) {
         debug(`AppSetup: Toolbar command not defined for node '${getNodeInnerXml(element)}'`);
+        const wrong = `"${element.getAttribute('ID')}" names no class, and is no command of the app's own.`;
+        if (!className) tellSlip(toolbar.path, wrong, `"${label}" is missing on the menu.`);
       }
       resolve(button);
     });

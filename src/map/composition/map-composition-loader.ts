@@ -88,6 +88,7 @@ export class MapCompLoader {
         failed();
         return;
       }
+      applicationObjects.addObject('mapCompositionFile', file, true);
       const settings = composition.getElementsByTagName('AppSettings')[0];
       applicationObjects.addObject(names.APP_SETTINGS, settings, true);
       this.composition = composition;

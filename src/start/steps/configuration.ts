@@ -1,9 +1,10 @@
-import type { FileSource } from '../../foundation/connection/types.ts';
+import { type FileSource, isOwnRefusal } from '../../foundation/connection/types.ts';
 import {
   ApplicationObjectNames,
   AppObjectNames,
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
+import { tellCompositionSlip } from '../../foundation/registries/composition-slip.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { tellSlip } from '../../foundation/util/author-slip.ts';
@@ -88,16 +89,22 @@ async function readConfig(
   reader: FileSource,
   paths: string[],
 ): Promise<{ path: string; config: AppConfigState } | undefined> {
+  let missing = 0;
   const files = paths.map(
     (FILE) =>
       new Promise((resolve) => {
-        reader.getFile({ FILE }, resolve, () => resolve(undefined));
+        reader.getFile({ FILE }, resolve, (failure) => {
+          if (isOwnRefusal(failure)) missing++;
+          resolve(undefined);
+        });
       }),
   );
   for (const [index, file] of files.entries()) {
     const config = parseConfig(await file, paths[index]);
     if (config) return { path: paths[index], config };
   }
+  if (missing === paths.length)
+    tellCompositionSlip(`There is no app configuration: ${paths.join(', ')}.`, 'The app can not start.');
   return undefined;
 }
 

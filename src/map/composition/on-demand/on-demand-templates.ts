@@ -1,7 +1,6 @@
-import { type IConnection, isOwnRefusal } from '../../../foundation/connection/types.ts';
+import type { IConnection } from '../../../foundation/connection/types.ts';
 import { Qel } from '../../../foundation/names/names.ts';
 import { ApplicationObjectNames, registryOf } from '../../../foundation/registries/application-objects.ts';
-import { tellCompositionSlip } from '../../../foundation/registries/composition-slip.ts';
 import { tellSlip } from '../../../foundation/util/author-slip.ts';
 import { fieldReplace, resolveFolderAliases } from '../../../foundation/util/texts.ts';
 import { faultOf, getXmlDom, XML2JSON } from '../../../foundation/util/xml.ts';
@@ -95,21 +94,15 @@ function readFiles(
     keepTemplates(templatesIn(text, path), connection, knownFolders);
     next();
   };
-  const fail = (failure: unknown) => {
-    if (isOwnRefusal(failure)) tellCompositionSlip(`There is no file "${path}".`, MISSING);
-    next();
-  };
-  connection.getFile({ File: path, outputFormat: 'string' }, read, fail);
+  connection.getFile({ File: path, outputFormat: 'string' }, read, next);
 }
-
-const MISSING = 'The layers that it describes can not be made.';
 
 function templatesIn(text: unknown, path: string): LayerTemplate[] {
   if (typeof text !== 'string') return [];
   const document = getXmlDom(text);
   const fault = faultOf(document);
   if (fault) {
-    tellSlip(path, `It is no valid XML: ${fault}.`, MISSING);
+    tellSlip(path, `It is no valid XML: ${fault}.`, 'The layers that it describes can not be made.');
     return [];
   }
   return [...document.getElementsByTagName('OnDemandLayer')]
