@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { openWorld } from '../../dev/service/test-world.ts';
 import { openSession } from '../../testing/session.ts';
+import { townView } from '../../testing/town-view.ts';
 import { publishGlobal } from '../foundation/names/names.ts';
 import { ApplicationObjects } from '../foundation/registries/application-objects.ts';
 import { OwnerLocate } from './commands/owner-locate.ts';
@@ -10,15 +11,6 @@ import type { LocateOutcome } from './types.ts';
 test('a list of properties begins with the nearest', async () => {
   await openSession(await openWorld());
   publishGlobal('connectionID', 'MX');
-  const map: any = {
-    getZoom: () => 17,
-    getWidth: () => 300,
-    getHeight: () => 300,
-    tryPixelToLocation: ({ x, y }: { x: number; y: number }) => ({
-      longitude: -98.12 + x / 1e6,
-      latitude: 38.42 - y / 1e6,
-    }),
-  };
   ApplicationObjects.addMap('m');
   const registry = ApplicationObjects.m;
   const list = new VantuList({}, () => {});
@@ -27,7 +19,7 @@ test('a list of properties begins with the nearest', async () => {
   registry.addObject('locateUI', { addCallback: () => {}, removeCallback: () => {} } as never);
   const search = (DisplayMode: string, hear: (outcome: LocateOutcome) => void = () => {}) => {
     const params = { OwnerIn: 'a', ResourceName: 'Wrenford.Public.Property/Parcels', DisplayMode };
-    const locate = new OwnerLocate(params, { applicationObjects: registry, map } as never);
+    const locate = new OwnerLocate(params, { applicationObjects: registry, map: townView } as never);
     locate.addCallback('locateCompleted', hear);
     locate.exec();
   };

@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld } from '../../dev/service/test-world.ts';
 import { ask, copyToDevice } from '../../testing/device-copy.ts';
 import { openSession } from '../../testing/session.ts';
+import { townView } from '../../testing/town-view.ts';
 import { listOf } from '../foundation/connection/types.ts';
 import { publishGlobal } from '../foundation/names/names.ts';
 import { ApplicationObjects } from '../foundation/registries/application-objects.ts';
@@ -17,17 +18,6 @@ import type { LocateOutcome, Suggestion } from './types.ts';
 const PARCELS = 'Wrenford.Public.Property/Parcels';
 const ADDRESSES = 'Wrenford.Public.Property/Addresses';
 
-/** The view of a map in the middle of the town. */
-const map = {
-  getZoom: () => 17,
-  getWidth: () => 300,
-  getHeight: () => 300,
-  tryPixelToLocation: ({ x, y }: { x: number; y: number }) => ({
-    longitude: -98.12 + x / 1e6,
-    latitude: 38.42 - y / 1e6,
-  }),
-} as any;
-
 beforeAll(async () => {
   const world = await openWorld();
   const remote = await openSession(world);
@@ -39,7 +29,7 @@ beforeAll(async () => {
   await vi.waitFor(() => expect(Connections.LOCAL.isReady()).toBe(true));
   await world.control({ offline: true });
   publishGlobal('connectionID', 'MX');
-  publishGlobal('map', map);
+  publishGlobal('map', townView);
   ApplicationObjects.addMap('m');
   ApplicationObjects.m.addObject('connectionID', 'MX');
 });
@@ -70,7 +60,7 @@ test('properties of an owner come in the order of their distance', async () => {
   const showRecords = vi.fn();
   ApplicationObjects.m.addObject('listObject', { showRecords } as never);
   const search = (params: object) => {
-    const context = { applicationObjects: ApplicationObjects.m, map } as never;
+    const context = { applicationObjects: ApplicationObjects.m, map: townView } as never;
     const locate = new OwnerLocate({ OwnerIn: 'a', ResourceName: PARCELS, ...params }, context);
     locate.addCallback('locateCompleted', outcome);
     locate.exec();
