@@ -25,7 +25,8 @@ function findStatus(): Status | null {
   const leads = { leadsToEdits: true };
   if (setAside > 0) {
     const text = `${changes(setAside)} ${setAside === 1 ? 'was' : 'were'} not accepted`;
-    return { icon: 'fa-exclamation-circle', kind: 'is-urgent', text, more: 'Touch to see them', ...leads };
+    const more = setAside === 1 ? 'Touch to see it' : 'Touch to see them';
+    return { icon: 'fa-exclamation-circle', kind: 'is-urgent', text, more, ...leads };
   }
   if (waiting > 0) {
     const wait = `${changes(waiting)} ${waiting === 1 ? 'waits' : 'wait'}`;

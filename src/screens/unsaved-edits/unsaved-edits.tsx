@@ -115,7 +115,8 @@ function UnsavedEdits() {
   return (
     <div class="unsaved-edits">
       <p role="status">{message}</p>
-      {edits.length > 0 && <p>The data service did not accept these. They stay on this device.</p>}
+      {edits.length === 1 && <p>The data service did not accept this. It stays on this device.</p>}
+      {edits.length > 1 && <p>The data service did not accept these. They stay on this device.</p>}
       <ul>
         {edits.map((edit) => (
           <Edit
