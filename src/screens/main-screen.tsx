@@ -1,7 +1,7 @@
 import '../platform/look/cards.css';
 import '../platform/look/forms.css';
 import './main-screen.css';
-import { useLayoutEffect, useRef } from 'preact/hooks';
+import { useLayoutEffect } from 'preact/hooks';
 import { connected } from '../foundation/store/connected.tsx';
 import { autoPanning } from '../map/facade/device-position.ts';
 import {
@@ -13,7 +13,6 @@ import {
 import { ExternalWrapper } from '../panels/views/external-wrapper.tsx';
 import { useFocus } from '../panels/views/focus.ts';
 import { ModalContents } from '../panels/views/modals.tsx';
-import { keepOutOfReach } from '../platform/widgets/out-of-reach.ts';
 import type { DetailPanelState } from '../state/branches/detail-panel.ts';
 import { type MainContainerState, toggleSlideMenu } from '../state/branches/main-container.ts';
 import { DetailPanel } from './details/detail-panel.tsx';
@@ -56,9 +55,7 @@ const DetailRegion = connected(
  * own branches of the store, so that the layout itself is hardly ever drawn again.
  */
 function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
-  const menu = useFocus<HTMLDivElement>(!menuIsShown, toggleSlideMenu);
-  const beside = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => (menuIsShown ? keepOutOfReach([beside.current!]) : undefined), [menuIsShown]);
+  const menu = useFocus<HTMLDivElement>(!menuIsShown, toggleSlideMenu, true);
   // How the data on the device stand is the first that it says.
   useLayoutEffect(() => menu.current?.scrollTo({ top: 0, behavior: 'instant' }), [menuIsShown]);
   return (
@@ -72,6 +69,7 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
           ref={menu}
           class="panel width2-80 on-left is-off-canvas background-dark stack-2 js-panel-menu is-collapsed"
           role="dialog"
+          aria-modal="true"
           aria-label="Menu"
           tabIndex={-1}
           onKeyDown={(event) => event.key === 'Escape' && toggleSlideMenu()}
@@ -86,7 +84,7 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
           onMouseDown={(event) => event.preventDefault()}
           onClick={toggleSlideMenu}
         />
-        <div ref={beside} class="wrapper-panel flex-auto id-wrapper-body state-bottom-open">
+        <div class="wrapper-panel flex-auto id-wrapper-body state-bottom-open">
           <div class="panel id-panel-main">
             <section class="panel-section order2-2 stack-1 panel-body">
               <SearchToolbarContainer />

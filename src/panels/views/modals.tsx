@@ -1,8 +1,7 @@
 import './modal.css';
-import { type ComponentChildren, cloneElement, createRef, type VNode } from 'preact';
+import { type ComponentChildren, cloneElement, type VNode } from 'preact';
 import { memo } from '../../foundation/store/memo.tsx';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
-import { keepOutOfReach, surroundingsOf } from '../../platform/widgets/out-of-reach.ts';
 import { modalActions } from '../state/actions.ts';
 import { MODAL, MODAL_V2 } from '../state/kinds.ts';
 import type { OnClose, SurfacePanel } from '../state/types.ts';
@@ -84,7 +83,7 @@ interface RoomProps {
 function Room({ modal: { id, title, isHidden }, isSmall, className, children }: RoomProps) {
   return (
     <div
-      ref={useFocus<HTMLDivElement>(isHidden, pressCross)}
+      ref={useFocus<HTMLDivElement>(isHidden, pressCross, true)}
       id={id}
       tabIndex={-1}
       class={join('reveal-modal small', !isHidden && 'open', className)}
@@ -163,35 +162,8 @@ interface ModalsProps extends PanelsProps {
   preventOutsideClose?: boolean;
 }
 
-/** The modals, and notices over everything. */
-const ABOVE_COVER = '.reveal-modal, .is-translucent';
-
 abstract class Modals extends Panels<ModalsProps> {
   protected abstract readonly Frame: typeof CardFrame;
-  private readonly cover = createRef<HTMLButtonElement>();
-  private leaveSurroundings: (() => void) | undefined;
-
-  /** The branch may count as open without a modal. A cover alone would only lock the page. */
-  private get isCovering(): boolean {
-    return this.props.isOpen === true && this.panels.some((modal) => !modal.isHidden);
-  }
-
-  override componentDidMount(): void {
-    this.componentDidUpdate();
-  }
-
-  override componentDidUpdate(): void {
-    if (this.isCovering) {
-      this.leaveSurroundings ??= keepOutOfReach(surroundingsOf(this.cover.current!, ABOVE_COVER));
-    } else {
-      this.componentWillUnmount();
-    }
-  }
-
-  override componentWillUnmount(): void {
-    this.leaveSurroundings?.();
-    this.leaveSurroundings = undefined;
-  }
 
   private readonly closeAll = (): void => {
     const { preventOutsideClose, onCloseCallback } = this.props;
@@ -203,8 +175,10 @@ abstract class Modals extends Panels<ModalsProps> {
   };
 
   render() {
-    const { children, isSmall, clear, additionalClassNames } = this.props;
+    const { children, isOpen, isSmall, clear, additionalClassNames } = this.props;
     const Frame = clear ? ClearFrame : this.Frame;
+    // The branch may count as open without a modal. A cover alone would only lock the page.
+    const isCovered = isOpen === true && this.panels.some((modal) => !modal.isHidden);
     return [
       this.panels.map((modal, index) => (
         <Frame
@@ -219,9 +193,8 @@ abstract class Modals extends Panels<ModalsProps> {
       )),
       <button
         key="cover"
-        ref={this.cover}
         type="button"
-        class={join('modal-cover', !this.isCovering && 'hide')}
+        class={join('modal-cover', !isCovered && 'hide')}
         tabIndex={-1}
         aria-label="Close"
         // The focus stays in the modal, from where it finds its way back.

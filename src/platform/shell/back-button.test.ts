@@ -49,10 +49,10 @@ test.each([
   expect(log).toEqual([owner]);
 });
 
-test('the back button passes what a modal keeps out of reach', () => {
+test('the back button belongs to a modal, also when a card comes beside it later', () => {
   const log: string[] = [];
-  open('modal', 0, 60, log);
-  open('late card', 200, 12, log).inert = true;
+  open('modal', 0, 60, log).ariaModal = 'true';
+  open('late card', 200, 12, log);
   document.dispatchEvent(new Event('backbutton'));
   expect(log).toEqual(['modal']);
 });

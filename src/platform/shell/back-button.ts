@@ -7,17 +7,22 @@ interface Layer {
 /** In the order in which they were opened. */
 const layers = new Set<Layer>();
 
-/** Dialogs and balloons lie above the whole page. */
-const heightOf = ({ element }: Layer): number =>
-  element.matches('dialog, [popover]') ? Infinity : Number(getComputedStyle(element).zIndex) || 0;
+/** Covers the whole app, however small it is itself. */
+const OVER_ALL = 1_000_000;
 
-/** What stands beside a higher one isn't covered by it, such as the menu beside the step of a workflow. */
+/** Dialogs and balloons lie above the whole page. */
+function heightOf({ element }: Layer): number {
+  if (element.matches('dialog, [popover]')) return Infinity;
+  return element.ariaModal === 'true' ? OVER_ALL : Number(getComputedStyle(element).zIndex) || 0;
+}
+
+/** What stands beside a higher one isn't covered by it, such as a drawing beside the step of a workflow. */
 function covers(higher: Layer, layer: Layer): boolean {
   const height = heightOf(higher);
   if (height <= heightOf(layer)) return false;
   const [above, below] = [higher, layer].map(({ element }) => element.getBoundingClientRect());
   return (
-    height === Infinity ||
+    height >= OVER_ALL ||
     (above.left < below.right &&
       below.left < above.right &&
       above.top < below.bottom &&
@@ -26,9 +31,7 @@ function covers(higher: Layer, layer: Layer): boolean {
 }
 
 function goBack(): void {
-  const open = [...layers].filter(
-    ({ element }) => element.checkVisibility({ visibilityProperty: true }) && !element.closest('[inert]'),
-  );
+  const open = [...layers].filter(({ element }) => element.checkVisibility({ visibilityProperty: true }));
   open.findLast((layer) => !open.some((other) => covers(other, layer)))?.goBack();
 }
 
