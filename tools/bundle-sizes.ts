@@ -16,7 +16,7 @@ const PARTS: Record<string, Part> = {
   'First bundle, up to the login': { modules: ['src/start/main.ts'], limit: 110_000 },
   'Until the first screen': {
     modules: ['src/start/main.ts', ...FIRST_SCREEN],
-    limit: 1_200_000,
+    limit: 950_000,
   },
 };
 

@@ -3,7 +3,7 @@ import { StoreManager } from '../foundation/store/store-manager.ts';
 import { error } from '../foundation/util/log.ts';
 import { closeWorkflowPanels } from '../panels/surfaces.ts';
 import type { WorkflowData } from './state/types.ts';
-import { beginStep } from './steps/step-actions.ts';
+import { beginStep } from './steps/close-step.ts';
 
 /**
  * Runs the task of each element that a workflow comes to, within the dispatch that led there, and closes the panels when the workflow

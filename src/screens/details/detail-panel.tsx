@@ -1,12 +1,12 @@
 import './detail-panel.css';
 import { Component, createRef } from 'preact';
+import { deselectFeature } from '../../cards/tapped-card.ts';
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
 import { connected } from '../../foundation/store/connected.tsx';
 import { takeBackButton } from '../../platform/shell/back-button.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import { DETAILPANEL_CLOSE, type DetailPanelState } from '../../state/branches/detail-panel.ts';
-import { CloseDetailPanelCommand } from '../commands/panel-commands.ts';
 import { isLeft, unfinished, unfinishedChanged } from '../unfinished/unfinished.ts';
 import { keepInSight, pullOf, wasSeenBeforeTurn } from './in-sight.ts';
 import { WidgetWrapper } from './widget-wrapper.tsx';
@@ -126,7 +126,6 @@ function DetailComponent(properties: DetailProperties) {
   return properties.status === DETAILPANEL_CLOSE ? null : <OpenDetails {...properties} />;
 }
 
-export const DetailPanel = connected(DetailComponent, 'QEL.OVV.DetailPanel', () => {
-  const command = new CloseDetailPanelCommand();
-  return { closePanel: () => command.exec() };
-});
+export const DetailPanel = connected(DetailComponent, 'QEL.OVV.DetailPanel', () => ({
+  closePanel: deselectFeature,
+}));

@@ -1,14 +1,14 @@
 import '../../platform/look/cards.css';
 import './setting-menu.css';
-import { useEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useRef } from 'preact/hooks';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { connected } from '../../foundation/store/connected.tsx';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { followToasts } from '../../platform/widgets/toast.ts';
 import { REMOTE_CONNECTION_ID } from '../../state/application-context.ts';
+import { toggleSlideMenu } from '../../state/branches/main-container.ts';
 import type { MenuItem, MenuSection } from '../../state/branches/menu.ts';
-import { ToggleMenuCommand } from '../commands/panel-commands.ts';
 import { DataStatus } from '../unsaved-edits/data-status.tsx';
 import { Icon, idOf, type MenuProps, runItem, sectionsOf } from './menu-item.tsx';
 
@@ -41,9 +41,10 @@ function Section({ name, section, run }: SectionProps) {
   );
 }
 
+const toggle = () => StoreManager.getStore().dispatch(toggleSlideMenu());
+
 /** The menu that slides in from the left. */
 function Settings({ menuType = 'Settings', ...menus }: MenuProps) {
-  const [toggle] = useState(() => new ToggleMenuCommand());
   const sections = sectionsOf(menus, menuType);
   // What its items need is asked for while the user still reads them.
   useEffect(() => {
@@ -57,7 +58,7 @@ function Settings({ menuType = 'Settings', ...menus }: MenuProps) {
   useEffect(
     () =>
       followToasts(() => {
-        if (isAnswerDue.current && StoreManager.get('QEL.OVV.MainContainer.menuIsShown')) toggle.exec();
+        if (isAnswerDue.current && StoreManager.get('QEL.OVV.MainContainer.menuIsShown')) toggle();
         isAnswerDue.current = false;
       }),
     [],
@@ -73,7 +74,7 @@ function Settings({ menuType = 'Settings', ...menus }: MenuProps) {
       <header class="title-block">
         <h2 class="block-left">Menu</h2>
         <div class="block-right">
-          <button type="button" class="icon-button" aria-label="Close" onClick={() => toggle.exec()}>
+          <button type="button" class="icon-button" aria-label="Close" onClick={() => toggle()}>
             <Icon name="fa-times" />
           </button>
         </div>

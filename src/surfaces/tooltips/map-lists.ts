@@ -1,3 +1,4 @@
+import { createCommand } from '../../commands/base/create-command.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { addCallback } from '../../map/facade/callbacks.ts';
@@ -5,7 +6,6 @@ import type { QelMap } from '../../map/object/types.ts';
 import type { PointerEventRecord } from '../../map/pointer/event-manager.ts';
 import type { SmartSelector } from '../../map/selection/smart-selector.ts';
 import { DisambiguationDialog, type FreeRoom } from './disambiguation-dialog.ts';
-import { EditTooltipFields } from './edit-tooltip-fields.ts';
 import { Tooltip, type TooltipSwitch } from './tooltip.ts';
 import { TooltipList } from './tooltip-list.ts';
 
@@ -31,7 +31,9 @@ export function setupMapLists(selector: SmartSelector, registry: ObjectRegistry,
   registry.addObject('DisambiguationDialog', dialog);
   registry.addObject('globalTooltipToggle', makeTooltipSwitch());
   registry.addObject('tooltipPicker', {
-    load: (resource) => new EditTooltipFields({ resource }).exec({ resource }),
+    // By its name: the command needs all kinds of layers, and the first screen doesn't wait for those.
+    load: (resource) =>
+      createCommand('Qel.Toolkit.Commands.EditTooltipFields', { resource })?.exec({ resource }),
   });
 
   const tooltip = new Tooltip(map, registry);

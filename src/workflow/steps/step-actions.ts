@@ -1,49 +1,10 @@
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { error } from '../../foundation/util/log.ts';
-import { dispatch, getCurrentState } from '../state/current-state.ts';
-import type { RunningTask } from '../state/types.ts';
+import { dispatch } from '../state/current-state.ts';
+import { closeStep } from './close-step.ts';
 import { goOn } from './ends.ts';
 import { Executed } from './executed.ts';
-
-/** For each task that is being closed, the press of a button that closes it. */
-const closing = new WeakMap<RunningTask, object>();
-
-/** The workflow comes to the task, perhaps once more: whatever was to close it before doesn't count any more. */
-export function beginStep(task: RunningTask): void {
-  closing.delete(task);
-}
-
-/**
- * Closes the step on show and calls back, but only while it is still the current one. While its answers are being checked,
- * no second press counts but one that leads back.
- */
-function close(way: 'end' | 'dispose', callback: () => void, errCallback?: () => void): void {
-  const data = getCurrentState();
-  if (!data) return;
-  const task = data.currentCommand;
-  if (!task) {
-    setTimeout(() => getCurrentState()?._QEL_RUN === data._QEL_RUN && callback());
-    return;
-  }
-  if (way === 'end' && closing.has(task)) return;
-  const press = {};
-  closing.set(task, press);
-  const once = (proceed?: () => void) => () => {
-    if (closing.get(task) !== press) return;
-    closing.delete(task);
-    if (getCurrentState()?.currentCommand === task) proceed?.();
-  };
-  try {
-    if (way === 'end' && task.end) task.end(once(callback), once(errCallback));
-    else if (way === 'dispose' && task.dispose) task.dispose(once(callback));
-    else setTimeout(once(callback));
-  } catch (failure) {
-    // The step stays, and its buttons work again.
-    once(errCallback)();
-    throw failure;
-  }
-}
 
 /** A button of a workflow's step, or what takes its place in a step that works by itself. */
 abstract class StepAction extends AbstractCommand {
@@ -61,7 +22,7 @@ abstract class ForwardAction extends StepAction {
   protected readonly isLogged: boolean = true;
 
   override exec(): void {
-    close(
+    closeStep(
       'end',
       () => {
         goOn(this.action);
@@ -95,7 +56,7 @@ export class Finish extends ForwardAction {
 
 export class Back extends StepAction {
   override exec(): void {
-    close('dispose', () => {
+    closeStep('dispose', () => {
       Executed._notify({ success: true, action: 'back' });
       dispatch({ type: 'back' });
     });
