@@ -1,5 +1,4 @@
 import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
-import { TransactRecord } from '../../commands/field/transact-record.ts';
 import {
   errorMessage,
   isOwnRefusal,
@@ -471,8 +470,9 @@ export class StencilClassWidget extends IWidget {
         command,
         closeWindow: isClosing && event?.executed !== false,
       });
-    if (command instanceof TransactRecord) {
-      this.store(command, button, tell);
+    const { keep } = command;
+    if (keep) {
+      this.store((done) => keep.call(command, this.recordSet, done), button, tell);
       return;
     }
     const { commandExecuted } = command;
@@ -493,7 +493,7 @@ export class StencilClassWidget extends IWidget {
    * card.
    */
   private store(
-    command: TransactRecord,
+    keep: (done: (failure?: unknown) => void) => void,
     button: HTMLElement | null,
     tell: (event?: { executed: boolean }) => void,
   ): void {
@@ -502,7 +502,7 @@ export class StencilClassWidget extends IWidget {
     this.isStoring = true;
     if (htmlDom) htmlDom.inert = true;
     for (const name of RESTING) button?.setAttribute(name, 'true');
-    command.keep(this.recordSet, (failure) => {
+    keep((failure) => {
       this.isStoring = false;
       if (htmlDom) htmlDom.inert = false;
       for (const name of RESTING) button?.removeAttribute(name);

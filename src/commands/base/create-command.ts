@@ -7,6 +7,11 @@ import { type CommandParameters, isPlainObject } from './parameters.ts';
 /** What every command offers to whoever runs it, also one without the usual base. */
 export interface RunnableCommand {
   exec(...given: any[]): void;
+  /**
+   * In place of `exec`, for who shows the records and may go on showing them: stores them, and calls back as soon as they are on the
+   * device or can't be stored.
+   */
+  keep?(recordSet: unknown, callback: (failure?: unknown) => void): void;
   isEnabled?(): boolean;
   /** Tells how it ended, where the command has such an event. */
   commandExecuted?: QelEvent;
