@@ -32,8 +32,8 @@ import { closeStartupScreen, setStartupHint } from '../state/startup-card.ts';
 import { forgetLastStart, keepLastStart, readLastStart } from './last-start.ts';
 import { beginSteps, type LoadingProcess, RESTART_MESSAGE, type StepId } from './loading-process.ts';
 import { fetchMenusEarly, setupAppMenu } from './menus/app-menu.ts';
-import { isServiceInReach } from './reach.ts';
-import { START_PATIENCE, StartReads } from './start-reads.ts';
+import { isServiceInReach, START_PATIENCE } from './reach.ts';
+import { StartReads } from './start-reads.ts';
 import { getConfig, searchCompositionEarly, setupMapComposition } from './steps/configuration.ts';
 import {
   reserveRecordNumbers,

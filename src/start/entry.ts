@@ -17,9 +17,8 @@ import { openLinksOutside } from '../platform/shell/windows.ts';
 import { REMOTE_CONNECTION_ID } from '../state/application-context.ts';
 import { tellLoginFailed } from './login/authentication.ts';
 import { leavesPage, startSession } from './login/session.ts';
-import { isServiceInReach, isServiceItself, isServiceMissing } from './reach.ts';
+import { isServiceInReach, isServiceItself, isServiceMissing, START_PATIENCE } from './reach.ts';
 import { settings, standIn } from './settings.ts';
-import { START_PATIENCE } from './start-reads.ts';
 import { type VersionCheckResult, verifyAppVersion } from './version-check.ts';
 
 /** From the loaded page to the running start-up. Until the session is ready, the page shows its splash. */

@@ -5,6 +5,9 @@ import { settings } from './settings.ts';
 /** Milliseconds of silence after which a start goes on with what the device holds. */
 export const SILENCE = 5000;
 
+/** Milliseconds for which the start waits for an answer, and asks again when none comes. */
+export const START_PATIENCE = 15_000;
+
 /** Milliseconds before the second try: whoever has just changed from one network to another is not offline. */
 const PAUSE = 100;
 

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { TIMEOUT_MESSAGE } from '../foundation/connection/types.ts';
-import { START_PATIENCE, StartReads } from './start-reads.ts';
+import { START_PATIENCE } from './reach.ts';
+import { StartReads } from './start-reads.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();

@@ -12,10 +12,7 @@ import {
 import { clone } from '../foundation/util/copies.ts';
 import { warn } from '../foundation/util/log.ts';
 import { pageStorage } from '../foundation/util/page-storage.ts';
-import { isServiceInReach } from './reach.ts';
-
-/** Milliseconds for which the start waits for an answer, and asks again when none comes. */
-export const START_PATIENCE = 15_000;
+import { isServiceInReach, START_PATIENCE } from './reach.ts';
 
 /** Milliseconds between two tries. */
 const PAUSE = 1000;

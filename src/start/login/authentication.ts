@@ -6,8 +6,8 @@ import { openInAppBrowser } from '../../platform/shell/windows.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { loginToken } from '../../state/login-token.ts';
 import { mayLeaveForms } from '../../state/open-entries.ts';
+import { START_PATIENCE } from '../reach.ts';
 import { settings } from '../settings.ts';
-import { START_PATIENCE } from '../start-reads.ts';
 
 /** Gets the key with which a session is started. */
 export type KeyCallback = (sessionKey: string) => void;
