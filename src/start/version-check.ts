@@ -26,7 +26,7 @@ const UPDATE_MESSAGE =
 const VERSION_SELECTOR = 'div.hAyfc:nth-child(4) > span:nth-child(2) > div:nth-child(1) > span:nth-child(1)';
 
 /** Everything from the first dot on counts as decimals. */
-export function readVersion(version: unknown): number {
+function readVersion(version: unknown): number {
   if (typeof version !== 'string') return 0;
   const dot = Math.max(version.indexOf('.'), 0);
   const value = Number(`${version.slice(0, dot)}.${version.slice(dot).replaceAll('.', '')}`);
@@ -36,7 +36,7 @@ export function readVersion(version: unknown): number {
 }
 
 /** Whether one version comes before another, compared number by number: 2.9.0 comes before 2.10.0. */
-export function isOlder(version: string, other: string): boolean {
+function isOlder(version: string, other: string): boolean {
   const numbers = (text: string) => text.split('.').map((part) => Number.parseInt(part, 10) || 0);
   const [own, wanted] = [numbers(version), numbers(other)];
   const differing = wanted.findIndex((number, index) => number !== (own[index] ?? 0));

@@ -10,7 +10,7 @@ export interface SharedAnswers {
 }
 
 /** The answers with all that waits behind them. */
-export const withThoseBehind = (answers: SharedAnswers): SharedAnswers[] =>
+const withThoseBehind = (answers: SharedAnswers): SharedAnswers[] =>
   answers.behind ? [answers, ...withThoseBehind(answers.behind)] : [answers];
 
 /** Whether the user has entered something into a form of a panel that is not saved yet. */

@@ -24,7 +24,7 @@ const HIGHLIGHTED = new Map([
 ]);
 
 /** The picture of a handle that the pointer is on: the app's own, or the file beside the given one. */
-export function highlightedImage(image: string): string {
+function highlightedImage(image: string): string {
   const own = HIGHLIGHTED.get(image);
   if (own) return own;
   const dot = image.lastIndexOf('.');

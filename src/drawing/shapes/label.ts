@@ -40,7 +40,7 @@ function borderOf(border: unknown): TextBox['border'] {
 const radiansOf = (angle: unknown): number => ((Number(angle) || 0) * Math.PI) / 180;
 
 /** The pixel of a square canvas that sits on the place of the label. */
-export function labelAnchor(properties: RenderingProperties, side: number): PlanePoint {
+function labelAnchor(properties: RenderingProperties, side: number): PlanePoint {
   const shift = shiftOf(properties, side);
   const { ANCHOR_POINT: anchor } = properties;
   if (!anchor) return shift ?? { x: (side - 1) / 2, y: (side - 1) / 2 };

@@ -18,7 +18,7 @@ import { SymbolInformation, type SymbolShapes } from './symbol-information.ts';
 export type ShapeOverrides = ValueMap<ValueMap>;
 
 /** Splits "#AARRGGBB" or "#RRGGBB" into the two attributes of an SVG shape. */
-export function fillOf(colour: string): { fill: string; 'fill-opacity': string | number } {
+function fillOf(colour: string): { fill: string; 'fill-opacity': string | number } {
   if (colour.length <= 7) return { fill: colour, 'fill-opacity': 1 };
   const alpha = Number.parseInt(colour.slice(1, 3), 16) / 255;
   return { fill: colour[0] + colour.slice(3), 'fill-opacity': alpha.toFixed(2) };

@@ -19,7 +19,7 @@ function listed(names: string): Set<string> {
 }
 
 /** Applies the lists of names. They know only what stands at the top: a row stays or goes as a whole. */
-export function keptElements(
+function keptElements(
   content: readonly ElementMembers[],
   { showFields, hideFields }: DefinitionParameters,
 ): readonly ElementMembers[] {

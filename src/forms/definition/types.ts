@@ -2,7 +2,6 @@ import type { ObjectRegistry } from '../../foundation/registries/application-obj
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { FieldValues } from '../state/types.ts';
 import type { ValidatorMap } from '../validation/types.ts';
-import type { ElementMembers } from './element-members.ts';
 
 /** A field that another one listens to. */
 export interface ListenedField {
@@ -60,6 +59,3 @@ export interface FormDefinitionResult {
   validators?: Record<string, ValidatorMap>;
   templatePath: string | null;
 }
-
-/** One element of the definition below its root. */
-export type ContentElement = ElementMembers;

@@ -9,7 +9,7 @@ export function frameClasses(field: FieldProps, ...others: (string | false | und
   return [`small-${mediumcolumns}`, 'columns', hidden, blockGrid, ...others].filter(Boolean).join(' ');
 }
 
-export const helpIdOf = (id: string) => `${id}-help`;
+const helpIdOf = (id: string) => `${id}-help`;
 
 export function HelpText({ field: { id, helptext } }: { field: FieldProps }) {
   if (!helptext) return null;

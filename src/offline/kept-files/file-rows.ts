@@ -42,7 +42,7 @@ function listingOf({ key, directory, fileName, filePath }: ListedFile): CacheEnt
 }
 
 /** The forms in which the data service answers a file. One that is not what its type says is only listed. */
-export function rowsOfFile(file: ListedFile, text: string): CacheEntry[] {
+function rowsOfFile(file: ListedFile, text: string): CacheEntry[] {
   const row = (outputformat: string, contents: unknown): CacheEntry => {
     return { service: 'getfile', key: file.key, contents, context: { outputformat }, params: MARKS };
   };

@@ -70,7 +70,7 @@ function boxCondition({ xMin, yMin, xMax, yMax }: Extent): SqlPart {
 }
 
 /** The statement that reads current rows. Fails when a name is no column of the table. */
-export function selectStatement(options: ReaderOptions): SqlPart {
+function selectStatement(options: ReaderOptions): SqlPart {
   const { tableName, columns, fields, extent, maxRecords } = options;
   const names = fields.map((field) => quoted(columnNamed(field, columns).name));
   const conditions = [...options.conditions, ...(extent ? [boxCondition(extent)] : [])];

@@ -59,7 +59,7 @@ export type PanelActions = ReturnType<typeof actionsOf>;
 export const modalActions = actionsOf(MODAL);
 const modalV2Actions = actionsOf(MODAL_V2);
 export const workflowPanelActions = actionsOf(WORKFLOW_PANEL);
-export const fullScreenPanelActions = actionsOf(FULL_SCREEN_PANEL);
+const fullScreenPanelActions = actionsOf(FULL_SCREEN_PANEL);
 const commandMenuPanelActions = actionsOf(COMMAND_MENU_PANEL);
 
 export const PANEL_ACTIONS = new Map<PanelKind, PanelActions>([

@@ -33,7 +33,7 @@ export function heatSettingsOf(properties: RenderingProperties): HeatSettings {
 }
 
 /** The colours from no darkness to the deepest: 256 times red, green, blue and alpha. None without colour stops. */
-export function colourTableOf(stops: readonly string[]): Uint8ClampedArray | null {
+function colourTableOf(stops: readonly string[]): Uint8ClampedArray | null {
   if (stops.length === 0) return null;
   const strip = document.createElement('canvas');
   strip.width = 256;
@@ -50,7 +50,7 @@ export function colourTableOf(stops: readonly string[]): Uint8ClampedArray | nul
 }
 
 /** Gives each pixel the colour of its darkness, which stays its opacity. */
-export function colourHeat(pixels: Uint8ClampedArray, colours: Uint8ClampedArray): void {
+function colourHeat(pixels: Uint8ClampedArray, colours: Uint8ClampedArray): void {
   for (let i = 0; i < pixels.length; i += 4) {
     const colour = pixels[i + 3] * 4;
     pixels[i] = colours[colour];

@@ -9,10 +9,10 @@ import { wkbReader } from './wkb-reader.ts';
  */
 
 /** Names of the row types by their number. */
-export const BDS_ROW_HEADER_TYPES = ['column', 'value', 'exception', 'stringException'] as const;
+const BDS_ROW_HEADER_TYPES = ['column', 'value', 'exception', 'stringException'] as const;
 
 /** Names of the value types by their code. */
-export const BDS_FIELD_TYPES = [
+const BDS_FIELD_TYPES = [
   'int',
   'double',
   'char',

@@ -62,7 +62,7 @@ export const withResult = <Data extends object>(data: Data, path: string, value:
  * A copy of the object with the value at a dotted path. Only the objects along the path are copied, those that a class made
  * are changed in place, and missing ones are made.
  */
-export function withValueAt<Root extends object>(root: Root, path: string, value: unknown): Root {
+function withValueAt<Root extends object>(root: Root, path: string, value: unknown): Root {
   const [name, ...rest] = path.split('.');
   if (name === '__proto__') return root;
   const prototype = Object.getPrototypeOf(root);

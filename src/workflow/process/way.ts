@@ -65,7 +65,7 @@ const isEnd = (way: Way, flowId: string): boolean =>
   );
 
 /** Whether the flow comes to an end event, with nothing but gateways in between. */
-export function leadsToEnd(way: Way, flowId: string | undefined): boolean {
+function leadsToEnd(way: Way, flowId: string | undefined): boolean {
   const passed = new Set<string>();
   let id = flowId;
   while (id && !passed.has(id)) {

@@ -7,7 +7,7 @@ const QUIET_TIME = 150;
 const BUSY_TOLD = 4000;
 
 /** Says above the buttons of the panel what the whole step has to say. Gives the function that takes it away. */
-export function showStepNotice(button: Element, text: string): () => void {
+function showStepNotice(button: Element, text: string): () => void {
   const notice = document.createElement('p');
   notice.className = 'step-notice';
   notice.setAttribute('role', 'status');

@@ -50,11 +50,7 @@ export interface GridCell {
 }
 
 /** The cell at a place; nothing while its tile isn't there. */
-export function cellAt(
-  cache: GridCache,
-  { longitude, latitude }: Location,
-  zoom: number,
-): GridCell | undefined {
+function cellAt(cache: GridCache, { longitude, latitude }: Location, zoom: number): GridCell | undefined {
   const pixel = latLongToPix(longitude, latitude, zoom);
   const [worldX, worldY] = [Math.trunc(pixel.x), Math.trunc(pixel.y)];
   const [x, y] = [Math.floor(worldX / TILE_SIZE), Math.floor(worldY / TILE_SIZE)];
