@@ -5,7 +5,7 @@ import { Connections } from '../foundation/registries/connections.ts';
 import { type IStateful, RecordMemento, RecordSetModifiedMemento } from '../foundation/undo/mementos.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
 import { changedFields, isSameContent } from '../records/as-read.ts';
-import { DEFAULT_KEYFIELD } from '../records/key-delimiter.ts';
+import { DEFAULT_KEYFIELD, ORIGIN_FIELDS } from '../records/key-fields.ts';
 import { Record } from '../records/record.ts';
 import type { ResourceMetadata } from '../records/record-output.ts';
 import { IRowAction } from '../records/row-actions.ts';
@@ -18,9 +18,6 @@ import { fieldsToStore, noteStored, storeFor } from './stored-copies.ts';
 /** The fields that tell a new record's key and origin, and those that a deleted row is sent with. */
 export const TRANSACTION_FIELDS = ['_SESSIONID', '_RECSEQ', '_CREATEDBY'];
 const DELETED_ROW_FIELDS = ['_RECSEQ', '_SESSIONID', '_CREATEDBY', '_CREATEDDATE', '_QEL_ID', '_RETIREDDATE'];
-
-/** By these the stores know a record and its version: they go out with every change. */
-const ORIGIN = ['_QEL_ID', '_SESSIONID', '_RECSEQ', '_CREATEDBY', '_CREATEDDATE'];
 
 const ROW_ACTIONS = IRowAction.QEL_ROW_ACTION_FIELD;
 
@@ -230,7 +227,7 @@ export class EditedRecords implements IStateful {
     const row = copySharingLinks(latest);
     for (const name of own) if (!later.includes(name)) row._store(name, record.getByName(name));
     const changed = new Set([...own, ...later]);
-    const always = new Set([...ORIGIN, ROW_ACTIONS, ...row.getCompositeKeyField()]);
+    const always = new Set([...ORIGIN_FIELDS, ROW_ACTIONS, ...row.getCompositeKeyField()]);
     const isCalculated = (name: string) => row._calculatedFields?.has(name);
     // Row actions fill in the fields that mention them.
     const hasActions = row.getByName(ROW_ACTIONS)?.length > 0;

@@ -47,14 +47,3 @@ export function renewFormer(record: Record, names: readonly string[], values: Va
   const former = formerOf(record);
   for (const name of names) former?._store(name, clone(values[name]));
 }
-
-/** The property of a record that has been on the device while the app was closed. */
-const OLD = 'mayBeOld';
-
-/** Somebody else may have changed the record by now: of its fields only those are sent that this user changes. */
-export function noteAge(record: Record): void {
-  record.getProperties()[OLD] = true;
-}
-
-export const mayBeOld = (record: Partial<Pick<Record, 'getProperty'>>): boolean =>
-  record.getProperty?.(OLD) === true;

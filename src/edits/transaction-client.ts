@@ -4,7 +4,7 @@ import { callSafely } from '../foundation/util/call-safely.ts';
 import { debug, error as logError } from '../foundation/util/log.ts';
 import { getNodeXml } from '../foundation/util/xml.ts';
 import { editLimit } from '../platform/line/limits.ts';
-import { KEY_DELIMITER } from '../records/key-delimiter.ts';
+import { KEY_DELIMITER } from '../records/key-fields.ts';
 import {
   type CommitReport,
   type EditClient,

@@ -8,7 +8,7 @@ import { FieldType, FieldTypes } from './answers/field-types.ts';
 import { baseFieldsIn, calculationOf } from './calculations.ts';
 import { copyOnce } from './copying.ts';
 import { isReservedName, OrderedHashtable, refuseInvalid, ValueMap } from './field-table.ts';
-import { KEY_DELIMITER } from './key-delimiter.ts';
+import { KEY_DELIMITER } from './key-fields.ts';
 import {
   linkedTemplateData,
   type ResourceMetadata,

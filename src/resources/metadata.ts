@@ -1,5 +1,5 @@
 import { listOf, type ServerAttribute, type ServerElementType } from '../foundation/connection/types.ts';
-import { DEFAULT_KEYFIELD } from '../records/key-delimiter.ts';
+import { DEFAULT_KEYFIELD } from '../records/key-fields.ts';
 
 /** Kinds of geometry, combined as bits. */
 export const GeometryType = {

@@ -9,7 +9,7 @@ import type { MapViewBox } from '../foundation/util/map-element.ts';
 import { getNodeXml } from '../foundation/util/xml.ts';
 import type { HitCallback, HitQuestion } from '../map/selection/hits.ts';
 import { ValueMap } from '../records/field-table.ts';
-import { DEFAULT_KEYFIELD } from '../records/key-delimiter.ts';
+import { DEFAULT_KEYFIELD } from '../records/key-fields.ts';
 import type { Record } from '../records/record.ts';
 import { layerNameOf, withSessionNames } from '../records/resource-names.ts';
 import type { SFLResourceReference } from '../streaming/reference/sfl-resource-reference.ts';

@@ -10,7 +10,7 @@ import type { IStateful, RecordMemento, RecordSetModifiedMemento } from '../foun
 import { error } from '../foundation/util/log.ts';
 import { Retry } from '../platform/line/retry.ts';
 import { ValueMap } from '../records/field-table.ts';
-import { DEFAULT_KEYFIELD } from '../records/key-delimiter.ts';
+import { DEFAULT_KEYFIELD } from '../records/key-fields.ts';
 import type { Record } from '../records/record.ts';
 import { standardResourceName, withSessionNames } from '../records/resource-names.ts';
 import { type LocateParameters, type LocatePosition, locateRequest } from './locate-request.ts';

@@ -4,7 +4,7 @@ import { clone } from '../../foundation/util/copies.ts';
 import { Point } from '../../geometry/point.ts';
 import { getCenter } from '../../map/facade/view.ts';
 import type { MapPointerEvent } from '../../platform/map-control/types.ts';
-import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
+import { DEFAULT_KEYFIELD } from '../../records/key-fields.ts';
 import { Record } from '../../records/record.ts';
 import { pixelToLatLng } from '../../resources/pixels.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';

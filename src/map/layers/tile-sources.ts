@@ -220,7 +220,7 @@ export class AbstractTileSource {
 }
 
 /** The connection to the data service, for an address on one of its hosts. No other host gets to know the session. */
-export function connectionOf(address: string): any {
+export function connectionAt(address: string): any {
   const connection = remoteConnectionWithId('MX');
   return connection?.ownsAddress?.(address) ? connection : undefined;
 }
@@ -242,7 +242,7 @@ export class QuadKeyTileSource extends AbstractTileSource {
 
   override _addressOf({ quadKey }: TileId): string {
     const address = this._fillPattern({ quadkey: quadKey });
-    return connectionOf(address)?.finalizeUrl(address) ?? address;
+    return connectionAt(address)?.finalizeUrl(address) ?? address;
   }
 }
 

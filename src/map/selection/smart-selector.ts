@@ -6,7 +6,7 @@ import { DOUBLE_TAP_PAUSE } from '../../platform/map-control/taps.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { getJSONRow } from '../../records/answers/answer-rows.ts';
-import { DEFAULT_KEYFIELD, KEY_DELIMITER } from '../../records/key-delimiter.ts';
+import { DEFAULT_KEYFIELD, KEY_DELIMITER } from '../../records/key-fields.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import { PixelReference } from '../../resources/pixels.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';

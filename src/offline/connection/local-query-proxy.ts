@@ -15,7 +15,7 @@ import { callSafely } from '../../foundation/util/call-safely.ts';
 import { debug, error as logError, warn } from '../../foundation/util/log.ts';
 import { type Database, openDatabase, type Row, type SqlValue } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
-import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
+import { DEFAULT_KEYFIELD } from '../../records/key-fields.ts';
 import { standardResourceName } from '../../records/resource-names.ts';
 import { attributesOf, type LayerMetadata } from '../../resources/metadata.ts';
 import { type CompiledStyle, compileStyle } from '../../styles/compiler/compiled-style.ts';

@@ -18,7 +18,7 @@ import { openDatabase } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { protectedStorage } from '../../platform/shell/protected-storage.ts';
 import { ValueMap } from '../../records/field-table.ts';
-import { KEY_DELIMITER } from '../../records/key-delimiter.ts';
+import { KEY_DELIMITER } from '../../records/key-fields.ts';
 import type { Record } from '../../records/record.ts';
 import { standardResourceName } from '../../records/resource-names.ts';
 import { IRowAction } from '../../records/row-actions.ts';

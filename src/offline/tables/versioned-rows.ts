@@ -12,6 +12,7 @@ import {
 } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { readDateText } from '../../records/answers/date-texts.ts';
+import { ORIGIN_FIELDS } from '../../records/key-fields.ts';
 import { keyFieldsOf, type LayerMetadata } from '../../resources/metadata.ts';
 import { type ColumnTypes, columnTypesOf, storedValue } from './columns.ts';
 import { writeMark } from './draft-marks.ts';
@@ -39,9 +40,6 @@ interface Search {
 function withoutNumber({ _SEQ_ID: _number, ...values }: Row): Row {
   return values;
 }
-
-/** By these a record and its version are known. */
-const ORIGIN = ['_QEL_ID', '_SESSIONID', '_RECSEQ', '_CREATEDBY', '_CREATEDDATE'];
 
 function withoutNulls(record: RecordValues): RecordValues {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value != null));
@@ -124,7 +122,7 @@ export class TeTransaction {
           // A version without a change of its own would take the place of what somebody else changes meanwhile.
           const keys = (this.metadata && keyFieldsOf(this.metadata)) ?? [];
           const names = Object.keys(withoutNulls(record));
-          if (names.every((name) => ORIGIN.includes(name) || keys.includes(name))) return;
+          if (names.every((name) => ORIGIN_FIELDS.includes(name) || keys.includes(name))) return;
           this.stamp(transaction, record, current._QEL_ID, () => {
             const kept = Object.entries(current).filter(([name]) => name in columns);
             this.replaceRow(transaction, current, {

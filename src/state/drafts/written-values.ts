@@ -1,5 +1,5 @@
 import { noteReturn } from '../../edits/draft-marks.ts';
-import { formerOf, noteAge } from '../../edits/former-records.ts';
+import { formerOf } from '../../edits/former-records.ts';
 import { forgetMade } from '../../edits/new-records.ts';
 import { debug } from '../../foundation/util/log.ts';
 import { Bounds } from '../../geometry/bounds.ts';
@@ -178,7 +178,6 @@ class Reader {
       }
       const properties = this.readTable(Object.entries(item.properties));
       if (Object.keys(properties).length > 0) Object.assign(record.getProperties(), properties);
-      noteAge(record);
       if (item.asRead) {
         const asRead: ValueMap = this.readTable(Object.entries(item.asRead));
         noteAsRead(record);

@@ -13,7 +13,7 @@ import { type HitCallback, type HitQuestion, locationOf } from '../../map/select
 import { loadDisplayScripts, loadUserScripts2 } from '../../offline/pipeline/record-scripts.ts';
 import type { RecordProcessor } from '../../offline/pipeline/types.ts';
 import { buildJsonResponse, evaluateCalculatedFields } from '../../records/answers/answer-rows.ts';
-import { DEFAULT_KEYFIELD } from '../../records/key-delimiter.ts';
+import { DEFAULT_KEYFIELD } from '../../records/key-fields.ts';
 import type { Record } from '../../records/record.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import type { LocatePosition } from '../../resources/locate-request.ts';

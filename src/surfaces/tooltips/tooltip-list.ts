@@ -5,7 +5,7 @@ import {
 import type { QelMap } from '../../map/object/types.ts';
 import type { Hit } from '../../map/selection/hits.ts';
 import type { SmartSelector } from '../../map/selection/smart-selector.ts';
-import { KEY_DELIMITER } from '../../records/key-delimiter.ts';
+import { KEY_DELIMITER } from '../../records/key-fields.ts';
 import { addLines, countedTitle, isListed, tooltipLines } from './entries.ts';
 import { fillBox, hideBox, makeEntry, makeMapBox, placeAbove, showBox } from './map-box.ts';
 import { PlacedList } from './placed-list.ts';

@@ -1,5 +1,5 @@
 import { listOf } from '../../foundation/connection/types.ts';
-import { getXmlDom, xmlToObject } from '../../foundation/util/xml.ts';
+import { faultOf, getXmlDom, xmlToObject } from '../../foundation/util/xml.ts';
 import { type BackendParts, readBackendParts } from './backend-parts.ts';
 
 /** Texts and nested objects by name, keyed by outside text. */
@@ -64,8 +64,8 @@ const localName = ({ localName: name }: Element) => name.replaceAll('-', '_');
 /** The process of a file, given as text or as a document. Fails when there is none in it, and when only a part can be read. */
 export function findProcess(file: unknown): ProcessElement {
   const page = typeof file === 'string' ? getXmlDom(file) : (file as Document | null);
-  const [slip] = page?.getElementsByTagName('parsererror') ?? [];
-  if (slip) throw new ProcessFault(`The file is no XML: ${slip.textContent}`);
+  const fault = page && faultOf(page);
+  if (fault) throw new ProcessFault(`It is no valid XML: ${fault}.`);
   const root = page?.documentElement && xmlToObject(page.documentElement, localName);
   const process = typeof root === 'object' ? root?.process : undefined;
   if (typeof process !== 'object' || Array.isArray(process))

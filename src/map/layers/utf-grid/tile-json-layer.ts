@@ -9,7 +9,7 @@ import type {
   Location,
 } from '../../../platform/map-control/types.ts';
 import { buildJsonResponse, evaluateCalculatedFields } from '../../../records/answers/answer-rows.ts';
-import { DEFAULT_KEYFIELD } from '../../../records/key-delimiter.ts';
+import { DEFAULT_KEYFIELD } from '../../../records/key-fields.ts';
 import { LayerStates } from '../../../resources/layer-states.ts';
 import type { ResourceReference } from '../../../resources/resource-reference.ts';
 import { addCallback, removeCallback } from '../../facade/callbacks.ts';

@@ -19,7 +19,7 @@ import { IMapLayer } from '../../object/map-layer.ts';
 import type { QelMap } from '../../object/types.ts';
 import type { PointerEventRecord } from '../../pointer/event-manager.ts';
 import { requestText } from '../request-text.ts';
-import { AbstractTileSource, connectionOf, controlTileSource } from '../tile-sources.ts';
+import { AbstractTileSource, connectionAt, controlTileSource } from '../tile-sources.ts';
 import { cellsOfFeature, fillCells } from './grid-highlight.ts';
 import { firstCellAt, GridCache, type GridCell, type GridTile, gridKey } from './utf-grid.ts';
 
@@ -150,7 +150,7 @@ export class DefaultTileJsonSource {
 }
 
 function fetchJson(address: string, success: (answer: any) => void): void {
-  const connection = connectionOf(address);
+  const connection = connectionAt(address);
   if (connection) {
     connection.getJson(address, success, () => {});
     return;

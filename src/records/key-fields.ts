@@ -3,3 +3,6 @@ export const KEY_DELIMITER = '+*+';
 
 /** The key field of a resource whose schema names none. */
 export const DEFAULT_KEYFIELD = '_QEL_ID';
+
+/** By these the stores know a record and its version: they go out with every change. */
+export const ORIGIN_FIELDS = ['_QEL_ID', '_SESSIONID', '_RECSEQ', '_CREATEDBY', '_CREATEDDATE'];
