@@ -24,6 +24,7 @@ import { InquiryCommand, ShowListCommand } from './commands/show-list.ts';
 import { PropertyDetailCommand, ShowOnMapCommand } from './commands/show-record.ts';
 import { ShowInformationCommand, ShowSurfaceCommand } from './commands/show-surface.ts';
 import { ZoomToLocation } from './commands/zoom-to-location.ts';
+import './unsaved-edits/follow-tables.ts';
 
 publishAll('Qel.Cookbook.Commands', {
   AddTextNoteCommand,
