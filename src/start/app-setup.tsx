@@ -1,15 +1,11 @@
 // Before all others, since the line is free while they run.
 import './next-file.ts';
 import { render } from 'preact';
-import { Connections } from '../foundation/registries/connections.ts';
+import { Connections, REMOTE_CONNECTION_ID } from '../foundation/registries/connections.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { initLog, error as logError } from '../foundation/util/log.ts';
 import { VantuMainContainer } from '../screens/main-screen.tsx';
-import {
-  buildApplicationContext,
-  publishApplication,
-  REMOTE_CONNECTION_ID,
-} from '../state/application-context.ts';
+import { buildApplicationContext, publishApplication } from '../state/application-context.ts';
 import { hasError } from '../state/startup-card.ts';
 import { beginSteps, RESTART_MESSAGE } from './loading-process.ts';
 import { settings } from './settings.ts';

@@ -6,7 +6,11 @@ import { switchOnline } from '../foundation/connection/connectivity.ts';
 import { Connection } from '../foundation/connection/remote-connection.ts';
 import { readSavedSession } from '../foundation/connection/saved-session.ts';
 import { OFFLINE_MESSAGE } from '../foundation/connection/types.ts';
-import { Connections, remoteConnectionWithId } from '../foundation/registries/connections.ts';
+import {
+  Connections,
+  REMOTE_CONNECTION_ID,
+  remoteConnectionWithId,
+} from '../foundation/registries/connections.ts';
 import { windowAddressSettings } from '../foundation/registries/window-addresses.ts';
 import { debug, error as logError } from '../foundation/util/log.ts';
 import { loadMapControl } from '../platform/map-control/map-control.ts';
@@ -14,7 +18,6 @@ import { expectPendingPicture } from '../platform/shell/pending-picture.ts';
 import { standInFor } from '../platform/shell/position.ts';
 import { isShellPresent, whenDeviceReady } from '../platform/shell/runtime.ts';
 import { openLinksOutside } from '../platform/shell/windows.ts';
-import { REMOTE_CONNECTION_ID } from '../state/application-context.ts';
 import { tellLoginFailed } from './login/authentication.ts';
 import { leavesPage, startSession } from './login/session.ts';
 import { isServiceInReach, isServiceItself, isServiceMissing, START_PATIENCE } from './reach.ts';

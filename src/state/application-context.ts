@@ -6,12 +6,13 @@ import {
   AppObjectNames,
   type ObjectRegistry,
 } from '../foundation/registries/application-objects.ts';
-import { Connections, remoteConnectionWithId } from '../foundation/registries/connections.ts';
+import {
+  Connections,
+  REMOTE_CONNECTION_ID,
+  remoteConnectionWithId,
+} from '../foundation/registries/connections.ts';
 import { fieldReplace, resolveFolderAliases, startsWith } from '../foundation/util/texts.ts';
 import type { QelMap } from '../map/object/types.ts';
-
-/** Id of the connection to the data service. */
-export const REMOTE_CONNECTION_ID = 'MX';
 
 const KNOWN_FOLDER = 'KNOWN_FOLDER_';
 const TABLET_WIDTH = 760;

@@ -4,6 +4,9 @@ import type { ErrorCallback, IConnection, IRemoteConnection, SuccessCallback } f
 import type { QelEvent } from '../events/event.ts';
 import { resolveName } from '../names/names.ts';
 
+/** Id of the connection to the data service. */
+export const REMOTE_CONNECTION_ID = 'MX';
+
 /** What belongs to the registry itself. */
 interface RegistryMembers {
   /** Notified with the id of a registered connection that is ready; made by the first who needs it. */

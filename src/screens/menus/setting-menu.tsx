@@ -1,12 +1,11 @@
 import '../../platform/look/cards.css';
 import './setting-menu.css';
 import { useEffect, useRef } from 'preact/hooks';
-import { Connections } from '../../foundation/registries/connections.ts';
+import { Connections, REMOTE_CONNECTION_ID } from '../../foundation/registries/connections.ts';
 import { connected } from '../../foundation/store/connected.tsx';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { followToasts } from '../../platform/widgets/toast.ts';
-import { REMOTE_CONNECTION_ID } from '../../state/application-context.ts';
 import { toggleSlideMenu } from '../../state/branches/main-container.ts';
 import type { MenuItem, MenuSection } from '../../state/branches/menu.ts';
 import { DataStatus } from '../unsaved-edits/data-status.tsx';

@@ -16,11 +16,12 @@ import {
   type WaitingEdit,
   watchSending,
 } from '../../edits/queue/waiting-edits.ts';
+import { REMOTE_CONNECTION_ID } from '../../foundation/registries/connections.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { showConfirm } from '../../platform/widgets/alert.ts';
 import { openDialog } from '../../platform/widgets/dialog.ts';
 import { describeChange } from '../../resources/change-words.ts';
-import { currentUser, REMOTE_CONNECTION_ID } from '../../state/application-context.ts';
+import { currentUser } from '../../state/application-context.ts';
 import { dayAndTime } from './day-and-time.ts';
 
 interface EditProps {
