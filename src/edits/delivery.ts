@@ -90,8 +90,13 @@ export function troubleOf(failure: unknown): string | null {
 const NO_ANSWER = 'The service does not say whether it has the record.';
 
 async function findVersion(client: TransactionClient): Promise<Undelivered | undefined> {
-  await client.opening;
-  if (client.hasActiveVersion()) return undefined;
+  let opening: Promise<void>;
+  do {
+    opening = client.opening;
+    await opening;
+    if (client.hasActiveVersion()) return undefined;
+    // Somebody else who has waited may ask for one already.
+  } while (opening !== client.opening);
   const failure = await openVersion(client);
   return failure === undefined ? undefined : { failure, isOnlyThis: false, isWithoutVersion: true };
 }

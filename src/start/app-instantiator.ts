@@ -29,7 +29,7 @@ import {
   setupApplicationPaths,
 } from '../state/application-context.ts';
 import { closeStartupScreen, setStartupHint } from '../state/startup-card.ts';
-import { forgetLastStart, keepLastStart, readLastStart } from './last-start.ts';
+import { forgetLastStart, keepLastStart, mayUseLastStart, readLastStart } from './last-start.ts';
 import { beginSteps, type LoadingProcess, RESTART_MESSAGE, type StepId } from './loading-process.ts';
 import { fetchMenusEarly, setupAppMenu } from './menus/app-menu.ts';
 import { isServiceInReach, START_PATIENCE } from './reach.ts';
@@ -61,6 +61,7 @@ import { setupCommandEvent, setupMobileKeyboard, setupTracker } from './steps/to
 interface Start {
   applicationObjects: ObjectRegistry;
   context: ApplicationContext;
+  userId: string | null;
   reads: StartReads;
   /** Waits while the user is asked about an expired session. */
   sessionRenewed: () => Promise<void>;
@@ -143,7 +144,11 @@ async function openDevice(start: Start): Promise<void> {
     setupLocalConnection(applicationObjects, context);
     start.hasFiles = await deviceCache.hasFiles();
     // Otherwise that has time until the map is open.
-    if (!(await start.reads.hasAnswers())) bringFiles(start);
+    if (!(await start.reads.hasAnswers())) {
+      // What this start hears is newer, also when it ends before that is kept.
+      if (isSwitchedOnline()) forgetLastStart(start.userId);
+      bringFiles(start);
+    }
   } else if (isSwitchedOnline()) {
     // A window beside another one works with the data service alone.
     Connections[context.localConnectionId] = remoteConnectionOf(applicationObjects);
@@ -316,20 +321,23 @@ function reasonOf(cause: unknown): string {
 }
 
 /** Looks for the data service after a start without it, and then does what was left out. */
-function lookForService({ applicationObjects, context }: Start): void {
+function lookForService(start: Start): void {
+  const { applicationObjects } = start;
   const goOn = () => {
-    setupFileCacheManager(applicationObjects, context).catch(() => {});
     LocalCache.syncNow();
     // Some may be missing because nobody has made their layers yet.
     if (LocalCache.missingTables().length > 0)
       setupOnDemandLayers(applicationObjects, () => LocalCache.syncNow());
+    // Those of this start have not come.
+    start.files = undefined;
+    catchUp(start).catch(logError);
   };
   returnToService(applicationObjects, goOn, AppInstantiator.restart);
 }
 
 /** What goes on behind the open map, where other answers are asked for too: one thing after the other. */
-async function catchUp(start: Start, userId: string | null): Promise<void> {
-  const { applicationObjects, exchangeTables, hasAll, reads } = start;
+async function catchUp(start: Start): Promise<void> {
+  const { applicationObjects, exchangeTables, hasAll, reads, userId } = start;
   // A start that waits for the service would have noticed its silence.
   if (hasAll && !(await isServiceInReach(START_PATIENCE))) {
     switchOnline(false);
@@ -339,11 +347,11 @@ async function catchUp(start: Start, userId: string | null): Promise<void> {
   exchangeTables();
   let isCurrent = userId !== null;
   deviceCache.fileForgotten.addCallback((file) => {
-    if (!userId || !reads.hasAsked(file)) return;
+    if (!isCurrent || !reads.hasAsked(file)) return;
     isCurrent = false;
     forgetLastStart(userId);
   });
-  const said = await reads.renew();
+  const said = await reads.renew(userId);
   const hasFiles = await bringFiles(start).catch(() => false);
   // With all files on the device, the next start takes from there what this one has asked.
   if (said && hasFiles && isCurrent) keepLastStart(userId!, said);
@@ -363,10 +371,11 @@ export const AppInstantiator = {
   ): Promise<void> {
     const connection = remoteConnectionOf(applicationObjects);
     const { userId } = connection;
-    const lastStart = isSwitchedOnline() ? readLastStart(userId) : undefined;
+    const lastStart = isSwitchedOnline() && mayUseLastStart() ? readLastStart(userId) : undefined;
     const start: Start = {
       applicationObjects,
       context: params,
+      userId,
       reads: new StartReads(connection, () => start.hasFiles, lastStart),
       sessionRenewed: async () => {},
       hasDatabases: false,
@@ -388,13 +397,16 @@ export const AppInstantiator = {
       try {
         await WORK[row.id](start, row);
       } catch (failure) {
-        if (userId) forgetLastStart(userId);
+        const isByLastStart = await start.reads.hasAnswers();
+        forgetLastStart(userId);
         // After a yes the app starts again, and there is nothing to alert of.
         await start.sessionRenewed();
         const cause = (failure as Error)?.cause ?? start.reads.unanswered;
-        row.error(alertFor(failure, cause));
         logError(failure instanceof Error ? failure : `The step "${row.id}" failed.`);
         if (cause) logError(errorMessage(cause));
+        // What the service has said last time may be the fault, and mended since.
+        if (isByLastStart && !isSessionExpired(cause)) AppInstantiator.restart();
+        else row.error(alertFor(failure, cause));
         return;
       }
       await new Promise<void>((resolve) => row.done(resolve));
@@ -408,7 +420,7 @@ export const AppInstantiator = {
     connection.patience = undefined;
     callback(true);
     dispatch(closeStartupScreen());
-    if (isSwitchedOnline()) catchUp(start, userId).catch(logError);
+    if (isSwitchedOnline()) catchUp(start).catch(logError);
     // Tells whoever drives the page from outside that it can be used.
     document.documentElement.dataset.ready = 'true';
   },

@@ -1,3 +1,5 @@
+import { warn } from '../foundation/util/log.ts';
+import { pageStorage } from '../foundation/util/page-storage.ts';
 import { within } from '../foundation/util/within.ts';
 import { deviceCache } from '../offline/kept-files/device-cache.ts';
 import { questionsOfLastStart, type Said, type SaidBefore } from './start-reads.ts';
@@ -26,10 +28,41 @@ export async function readLastStart(userId: string | null): Promise<SaidBefore> 
 }
 
 export function keepLastStart(userId: string, said: SaidBefore): void {
-  deviceCache.set('getfile', fileOf(userId), [...said], FORM);
+  const entry = { service: 'getfile', key: fileOf(userId), contents: [...said], context: FORM };
+  deviceCache.setBulk([entry], (failure) => {
+    // On a full device the former one is still there.
+    if (failure) forgetLastStart(userId);
+    else countStarts(0);
+  });
 }
 
 /** The next start waits for the data service. */
-export function forgetLastStart(userId: string): void {
+export function forgetLastStart(userId: string | null): void {
+  if (!userId) return;
+  // That holds at once, and also where the database can't be written.
+  countStarts(MOST_STARTS);
   deviceCache.clear('getfile', fileOf(userId));
+}
+
+/** How many starts in a row go by what the service has said before. It may be the very thing that ends them too early to ask again. */
+const MOST_STARTS = 3;
+
+/** The place in local storage for their number. */
+const STARTS = 'StartsWithoutNews';
+
+/** Tells whether the number is kept. */
+function countStarts(starts: number): boolean {
+  try {
+    pageStorage()?.setItem(STARTS, String(starts));
+    return pageStorage()?.getItem(STARTS) === String(starts);
+  } catch (failure) {
+    warn(failure);
+    return false;
+  }
+}
+
+/** Whether this start may go by it, which counts as one. */
+export function mayUseLastStart(): boolean {
+  const starts = Number(pageStorage()?.getItem(STARTS) ?? 0);
+  return starts < MOST_STARTS && countStarts(starts + 1);
 }

@@ -13,8 +13,9 @@ import { LocalCache } from '../offline/replication/local-cache.ts';
 import { openDatabase } from '../platform/database/database.ts';
 import { Resource } from '../resources/resource.ts';
 import { getLdr } from '../styles/style-rules.ts';
+import { AppInstantiator } from './app-instantiator.ts';
 import { startApp } from './entry.ts';
-import { readLastStart } from './last-start.ts';
+import { keepLastStart, mayUseLastStart, readLastStart } from './last-start.ts';
 // Loaded before the start: in a test it comes in a thousand files.
 import './rooms.ts';
 import { settings } from './settings.ts';
@@ -24,17 +25,21 @@ let world: TestWorld;
 const NOTES = 'Wrenford.ida/Notes';
 const DRAWINGS = 'Wrenford.ida.Drawings/Drawings';
 
-async function start(): Promise<string[]> {
-  // As in a page that has just been loaded.
+/** As in a page that has just been loaded. */
+function startPage(): Promise<void> {
   responseCache.clearAll();
   document.body.innerHTML = '<div id="root"><div class="splash">Splash</div></div>';
   delete document.documentElement.dataset.ready;
+  return startApp();
+}
+
+async function start(): Promise<string[]> {
   const marks = new Set<string>();
   const observer = new MutationObserver(() => {
     for (const mark of document.querySelectorAll('.startup-mark:not(.hide)')) marks.add(mark.textContent!);
   });
   observer.observe(document.body, { subtree: true, childList: true, attributes: true });
-  await startApp();
+  await startPage();
   observer.disconnect();
   expect(document.documentElement.dataset.ready).toBe('true');
   return [...marks];
@@ -173,4 +178,23 @@ test('a service that goes away during such a start is looked for behind the open
   await world.control({ offline: false });
   document.dispatchEvent(new Event('visibilitychange'));
   await vi.waitFor(() => expect(isSwitchedOnline()).toBe(true), 30_000);
+});
+
+test('what the service has said before ends no start, and holds for a few at most without a newer word', async () => {
+  const user = (Connections.MX as any).userId;
+  const said = await readLastStart(user);
+  expect(said.size).toBeGreaterThan(0);
+  keepLastStart(user, new Map([...said.keys()].map((key) => [key, { answer: 'Somebody else' }])));
+  await vi.waitFor(async () =>
+    expect(JSON.stringify([...(await readLastStart(user))])).toContain('Somebody'),
+  );
+  const restart = vi.spyOn(AppInstantiator, 'restart').mockImplementation(() => {});
+  startPage();
+  await vi.waitFor(() => expect(restart).toHaveBeenCalledOnce(), 30_000);
+  restart.mockRestore();
+  expect(await start()).toEqual(['Done']);
+
+  await vi.waitFor(async () => expect((await readLastStart(user)).size).toBe(said.size), 30_000);
+  await vi.waitFor(() => expect(mayUseLastStart()).toBe(true));
+  expect([mayUseLastStart(), mayUseLastStart(), mayUseLastStart()]).toEqual([true, true, false]);
 });

@@ -69,7 +69,8 @@ test.each<[string, unknown, object | undefined]>([
   expect(await reads.isAllKnown()).toBe(true);
   expect(service.getJson).not.toHaveBeenCalled();
   reads.end();
-  expect((await reads.renew())?.get(known)).toEqual(next);
+  reads.rememberQuestions('ida');
+  expect((await reads.renew('ida'))?.get(known)).toEqual(next);
 });
 
 test('a question that is left in silence is sent once more', async () => {

@@ -147,18 +147,20 @@ export class StartReads implements FileSource {
   }
 
   /**
-   * Asks the data service what the device has answered in its place. Gives all that the next start need not wait for; nothing when
-   * an answer is missing.
+   * Asks the data service what the device has answered in its place. Gives all that the next start of this user need not wait for;
+   * nothing when an answer is missing.
    */
-  async renew(): Promise<SaidBefore | undefined> {
+  async renew(userId: string | null): Promise<SaidBefore | undefined> {
     const before = await this.before;
-    const open = [...this.awaited].filter(([key]) => !this.said.has(key));
+    // A start without a network finds the same files under other names.
+    const questions = new Map(questionsOfLastStart(userId).map((asked) => [JSON.stringify(asked), asked]));
+    const open = [...questions].filter(([key]) => !this.said.has(key));
     while (open.length > 0) {
       const next = open.splice(0, AT_ONCE);
       await Promise.all(next.map(([key, question]) => this.askService(key, question).catch(() => {})));
     }
     const all = new Map<string, Said>();
-    for (const key of this.awaited.keys()) {
+    for (const key of questions.keys()) {
       const said = this.said.get(key) ?? before?.get(key);
       if (!said) return undefined;
       all.set(key, said);
@@ -221,8 +223,8 @@ export class StartReads implements FileSource {
   private async askService(key: string, question: Question): Promise<any> {
     try {
       const answer = await this.askPatiently(this.askerOf(question));
-      // Whoever gets it may change it.
-      this.said.set(key, { answer: clone(answer) });
+      // Whoever gets it may change it. Without the service, the device has answered.
+      if (isSwitchedOnline()) this.said.set(key, { answer: clone(answer) });
       return answer;
     } catch (refusal) {
       // A service that is out of order may refuse what it has given before.

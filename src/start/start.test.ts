@@ -14,6 +14,7 @@ import { showUnsavedEdits } from '../screens/unsaved-edits/unsaved-edits.tsx';
 import { loginToken } from '../state/login-token.ts';
 import { AppInstantiator } from './app-instantiator.ts';
 import { startApp } from './entry.ts';
+import { forgetLastStart } from './last-start.ts';
 import { Authentication } from './login/authentication.ts';
 import { returnToService } from './steps/connections.ts';
 // Loaded before the start: in a test it comes in a thousand files, and the login would wait behind them.
@@ -35,6 +36,8 @@ beforeEach(async () => {
   document.body.innerHTML = '<div id="root"><div class="splash">Splash</div></div>';
   delete document.documentElement.dataset.ready;
   await loginToken.forget();
+  // Each on a device that knows of no start.
+  forgetLastStart(connection()?.userId ?? null);
 });
 afterEach(() => {
   vi.unstubAllGlobals();

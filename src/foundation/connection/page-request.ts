@@ -49,10 +49,10 @@ export function optionsOf(address: string, params: RequestParameters): RequestPa
 
 const FILE_PAGE = /(^|\/)getfile\.aspx$/i;
 
-/** A file may hold a web page, but neither an XML file nor one that is asked for as an object. */
+/** A file may hold a web page, but neither an XML or JSON file nor one that is asked for as an object. */
 function mayBeWebPage(path: string, options: RequestParameters): boolean {
   const isObject = String(options.outputformat).toLowerCase() === 'json';
-  return FILE_PAGE.test(path) && !isObject && !/\.xml$/i.test(options.file);
+  return FILE_PAGE.test(path) && !isObject && !/\.(xml|json)$/i.test(options.file);
 }
 
 /** A file arrives as it is unless its object is asked for; everything else is JSON unless said otherwise. */

@@ -305,7 +305,7 @@ export function setupTransactions(
     }
     client.createVersion('Quarro App', description, start, (failure: unknown) => {
       if (!isSecondTry && isUnanswered(failure) && isDeviceOnline()) {
-        setTimeout(open, PAUSE, true);
+        setTimeout(() => client.opening.then(() => open(true)), PAUSE);
         return;
       }
       logError('fail to create new version');
