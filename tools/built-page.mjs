@@ -109,11 +109,13 @@ export async function killDevice(context, page) {
 export async function limitTables(context, wanted) {
   let isRead = false;
   await context.route(/AppConfig\.json/i, async (route) => {
-    const response = await route.fetch();
+    const response = await route.fetch().catch(() => null);
+    // The page may have gone meanwhile.
+    if (!response) return;
     const { localCacheTables, ...json } = await response.json();
     isRead ||= Array.isArray(localCacheTables);
     const tables = localCacheTables?.filter(({ tableName }) => wanted.includes(tableName)) ?? [];
-    await route.fulfill({ response, json: { ...json, localCacheTables: tables } });
+    await route.fulfill({ response, json: { ...json, localCacheTables: tables } }).catch(() => {});
   });
   return () => isRead;
 }
