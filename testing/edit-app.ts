@@ -1,5 +1,4 @@
 import '../src/edits/names.ts';
-import { EditedRecords } from '../src/edits/edited-records.ts';
 import { Persistence } from '../src/edits/persistence.ts';
 import { EditCopies } from '../src/edits/queue/edit-copies.ts';
 import { EditWaits } from '../src/edits/queue/edit-waits.ts';
@@ -9,6 +8,7 @@ import {
   type SendReport,
   type StorageChange,
 } from '../src/edits/queue/offline-queue.ts';
+import { EditedRecords } from '../src/edits/records/edited-records.ts';
 import { recordIdOf, requestRoot, rowsOf } from '../src/edits/request-rows.ts';
 import { BrowserTextStore } from '../src/edits/text-store.ts';
 import type { TransactionClient } from '../src/edits/transaction-client.ts';

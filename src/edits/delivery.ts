@@ -13,10 +13,11 @@ import {
 } from '../foundation/connection/types.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import type { ResourceMetadata } from '../records/record-output.ts';
-import { noteArrival } from './draft-marks.ts';
+import { noteArrival } from './drafts/draft-marks.ts';
 import type { RowOutcome } from './edit-client.ts';
 import { fitToLayers } from './layer-fields.ts';
 import { detachMedia, holdsMedia, type MediaSources, mediaIdsIn, readMedia } from './media/media.ts';
+import { findLackOfRoom, onlyFields, sparedFieldsOf, withoutSectionMedia } from './media/section-media.ts';
 import type { StoredEdit } from './queue/edit-journal.ts';
 import type { OpenTry } from './queue/open-tries.ts';
 import {
@@ -34,7 +35,6 @@ import {
   rowsOf,
   type TransactionRequest,
 } from './request-rows.ts';
-import { findLackOfRoom, onlyFields, sparedFieldsOf, withoutSectionMedia } from './section-media.ts';
 import type { TransactionClient } from './transaction-client.ts';
 
 /** What has become of a row. */

@@ -1,7 +1,7 @@
 import type { PersistSuccess } from '../foundation/undo/operation-manager.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
 import type { Record } from '../records/record.ts';
-import type { DraftMark } from './draft-marks.ts';
+import type { DraftMark } from './drafts/draft-marks.ts';
 import type { ActionEntry, TransactionEvent } from './edit-versions.ts';
 
 /** Why a row was not taken, in the words of whoever refused it; null for a written one. */

@@ -3,7 +3,7 @@ import { getGuid } from '../foundation/util/basics.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import { pageStorage } from '../foundation/util/page-storage.ts';
-import { NUMBER_LIMIT, needsNumbers, reserveNumbers } from './record-numbers.ts';
+import { NUMBER_LIMIT, needsNumbers, reserveNumbers } from './records/record-numbers.ts';
 
 /** Texts that describe a version. */
 export const TransactionDescriptions = { USESLOCALSTORAGE: 'UsesLocalStorage' } as const;

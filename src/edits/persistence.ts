@@ -12,11 +12,11 @@ import { callSafely } from '../foundation/util/call-safely.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import { showAlert } from '../platform/widgets/alert.ts';
 import { type EditClient, tellCallbacks } from './edit-client.ts';
-import { forgetNewRecord } from './new-records.ts';
 import { OfflineQueue } from './queue/offline-queue.ts';
 import { countInOutboxes, sendOutboxes } from './queue/outboxes.ts';
+import { forgetNewRecord } from './records/new-records.ts';
+import { noteDiscard } from './records/stored-copies.ts';
 import { recordIdOf, requestRoot, rowsOf } from './request-rows.ts';
-import { noteDiscard } from './stored-copies.ts';
 import { TransactionClient } from './transaction-client.ts';
 
 interface Change {

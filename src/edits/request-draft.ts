@@ -3,7 +3,7 @@ import { Resources, resourceKey } from '../foundation/registries/resources.ts';
 import { getConnectionId } from '../foundation/util/basics.ts';
 import { getNodeXml, getXmlDom } from '../foundation/util/xml.ts';
 import type { Record } from '../records/record.ts';
-import { type DraftMark, markOf, wasStored } from './draft-marks.ts';
+import { type DraftMark, markOf, wasStored } from './drafts/draft-marks.ts';
 import { keyOf, type TransactionRequest } from './request-rows.ts';
 
 /** One change of a record, on its way into a request. */

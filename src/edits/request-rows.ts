@@ -4,7 +4,7 @@
  */
 import { listOf, type ServerRow } from '../foundation/connection/types.ts';
 import { getNodeXml, getXmlDom } from '../foundation/util/xml.ts';
-import type { DraftMark } from './draft-marks.ts';
+import type { DraftMark } from './drafts/draft-marks.ts';
 import type { RowOutcome } from './edit-client.ts';
 
 /** Edits as a transaction client sends them. */

@@ -1,4 +1,4 @@
-import { EditedRecords, type RecordAction, TRANSACTION_FIELDS } from '../edits/edited-records.ts';
+import { EditedRecords, type RecordAction, TRANSACTION_FIELDS } from '../edits/records/edited-records.ts';
 import type { IConnection, RequestParameters, ServerAttribute } from '../foundation/connection/types.ts';
 import { errorMessage, isUnanswered, listOf } from '../foundation/connection/types.ts';
 import { QelEvent } from '../foundation/events/event.ts';

@@ -1,4 +1,4 @@
-import { keepFormer } from '../../edits/former-records.ts';
+import { keepFormer } from '../../edits/records/former-records.ts';
 import { isTrue } from '../../foundation/util/texts.ts';
 import { isWholeDay, readDateText, writeDateTime } from '../../records/answers/date-texts.ts';
 import { changedFields } from '../../records/as-read.ts';

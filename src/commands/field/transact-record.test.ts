@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
 import { openSession, openVersion } from '../../../testing/session.ts';
-import { keepFormer } from '../../edits/former-records.ts';
+import { keepFormer } from '../../edits/records/former-records.ts';
 import '../../edits/names.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';

@@ -1,7 +1,12 @@
-import { copyWithoutLinks, formerOf, keepFormer, LINK_PROPERTIES } from '../../edits/former-records.ts';
 import { foreignFields } from '../../edits/layer-fields.ts';
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
-import { storeFor } from '../../edits/stored-copies.ts';
+import {
+  copyWithoutLinks,
+  formerOf,
+  keepFormer,
+  LINK_PROPERTIES,
+} from '../../edits/records/former-records.ts';
+import { storeFor } from '../../edits/records/stored-copies.ts';
 import { TransactionClient } from '../../edits/transaction-client.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';

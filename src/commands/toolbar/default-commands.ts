@@ -1,5 +1,5 @@
 /** The commands that a toolbar file names by the id of a button alone, or by their dotted class name. */
-import type { RecordAction } from '../../edits/edited-records.ts';
+import type { RecordAction } from '../../edits/records/edited-records.ts';
 import type { TransactionClient } from '../../edits/transaction-client.ts';
 import { errorMessage, isOffline, isTimeout } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';

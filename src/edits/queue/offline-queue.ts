@@ -23,7 +23,7 @@ import {
   type SparedMedia,
   troubleOf,
 } from '../delivery.ts';
-import { noteArrival } from '../draft-marks.ts';
+import { noteArrival } from '../drafts/draft-marks.ts';
 import { type RowOutcome, tellCallbacks } from '../edit-client.ts';
 import {
   insertsAsUpdates,

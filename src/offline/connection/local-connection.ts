@@ -1,4 +1,4 @@
-import { NUMBER_LIMIT } from '../../edits/record-numbers.ts';
+import { NUMBER_LIMIT } from '../../edits/records/record-numbers.ts';
 import {
   type ConnectionCall,
   type ErrorCallback,

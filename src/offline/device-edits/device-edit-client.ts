@@ -1,8 +1,8 @@
-import { type DraftMark, markOf, wasStored } from '../../edits/draft-marks.ts';
+import { type DraftMark, markOf, wasStored } from '../../edits/drafts/draft-marks.ts';
 import type { CommitReport, EditClient, RowOutcome } from '../../edits/edit-client.ts';
 import type { ActionEntry, TransactionEvent } from '../../edits/edit-versions.ts';
 import { highestQueuedNumber } from '../../edits/queue/waiting-edits.ts';
-import { NUMBER_LIMIT, needsNumbers, reserveNumbers } from '../../edits/record-numbers.ts';
+import { NUMBER_LIMIT, needsNumbers, reserveNumbers } from '../../edits/records/record-numbers.ts';
 import { type ErrorCallback, errorMessage, type IConnection } from '../../foundation/connection/types.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { Resources, resourceKey } from '../../foundation/registries/resources.ts';

@@ -1,4 +1,4 @@
-import type { RecordAction } from '../../edits/edited-records.ts';
+import type { RecordAction } from '../../edits/records/edited-records.ts';
 import {
   errorMessage,
   type IRemoteConnection,

@@ -1,4 +1,4 @@
-import type { DraftMark } from '../../edits/draft-marks.ts';
+import type { DraftMark } from '../../edits/drafts/draft-marks.ts';
 import type { Database, Transaction } from '../../platform/database/database.ts';
 
 const MARKS = 'StoredDraftParts';

@@ -1,4 +1,4 @@
-import type { DraftMark } from '../../edits/draft-marks.ts';
+import type { DraftMark } from '../../edits/drafts/draft-marks.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { isGiven } from '../../foundation/util/texts.ts';

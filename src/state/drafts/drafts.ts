@@ -1,14 +1,14 @@
-import { markRecords } from '../../edits/draft-marks.ts';
-import { valueWithContents } from '../../edits/media/media.ts';
-import { kindPrefixOf, mediaNamesIn } from '../../edits/media/media-names.ts';
-import { whenEditsAreKept } from '../../edits/queue/waiting-edits.ts';
+import { markRecords } from '../../edits/drafts/draft-marks.ts';
 import {
   findStoredDrafts,
   forgetStoredDrafts,
   isOnlyInPage,
   isSetAside,
   isWaiting,
-} from '../../edits/stored-drafts.ts';
+} from '../../edits/drafts/stored-drafts.ts';
+import { valueWithContents } from '../../edits/media/media.ts';
+import { kindPrefixOf, mediaNamesIn } from '../../edits/media/media-names.ts';
+import { whenEditsAreKept } from '../../edits/queue/waiting-edits.ts';
 import { BrowserTextStore, type TextStore } from '../../edits/text-store.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { getGuid } from '../../foundation/util/basics.ts';

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
 import { inTimeZone } from '../../../testing/time-zone.ts';
-import { keepFormer } from '../../edits/former-records.ts';
+import { keepFormer } from '../../edits/records/former-records.ts';
 import { Circle } from '../../geometry/circle.ts';
 import { Point } from '../../geometry/point.ts';
 import { loadScriptHost } from '../../platform/scripts/script-host.ts';

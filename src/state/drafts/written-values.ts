@@ -1,6 +1,6 @@
-import { noteReturn } from '../../edits/draft-marks.ts';
-import { formerOf } from '../../edits/former-records.ts';
-import { forgetMade } from '../../edits/new-records.ts';
+import { noteReturn } from '../../edits/drafts/draft-marks.ts';
+import { formerOf } from '../../edits/records/former-records.ts';
+import { forgetMade } from '../../edits/records/new-records.ts';
 import { debug } from '../../foundation/util/log.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Circle } from '../../geometry/circle.ts';

@@ -2,13 +2,13 @@ import type { EditCommand } from '../../drawing/editing/edit-command.ts';
 import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
 import type { EditClient } from '../../edits/edit-client.ts';
 import type { ActionEntry } from '../../edits/edit-versions.ts';
-import type { RecordAction } from '../../edits/edited-records.ts';
 import {
   type UnsentRecord,
   unsentRecords,
   watchDiscards,
   watchSending,
 } from '../../edits/queue/waiting-edits.ts';
+import type { RecordAction } from '../../edits/records/edited-records.ts';
 import type { IConnection, ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
 import type { EventCallback } from '../../foundation/events/event.ts';
 import { resolveName } from '../../foundation/names/names.ts';

@@ -1,8 +1,8 @@
 import { prepareSurfaceOnce } from '../../cards/transformer/prepare-surface.ts';
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
-import { findNewRecord } from '../../edits/new-records.ts';
 import { countEditsOfPage } from '../../edits/queue/waiting-edits.ts';
+import { findNewRecord } from '../../edits/records/new-records.ts';
 import { SilentEvent } from '../../foundation/events/event.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';

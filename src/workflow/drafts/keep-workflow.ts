@@ -1,4 +1,4 @@
-import { formerOf } from '../../edits/former-records.ts';
+import { formerOf } from '../../edits/records/former-records.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Draft, type Entered, type FoundDraft } from '../../state/drafts/drafts.ts';

@@ -1,4 +1,4 @@
-import { keepFormer } from '../../edits/former-records.ts';
+import { keepFormer } from '../../edits/records/former-records.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { getClassFromString, Qel } from '../../foundation/names/names.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';

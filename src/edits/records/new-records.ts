@@ -1,4 +1,4 @@
-import type { Record } from '../records/record.ts';
+import type { Record } from '../../records/record.ts';
 
 /** The property of a record that was made here: its id. Copies of the record have it too. */
 const MADE = 'madeAs';

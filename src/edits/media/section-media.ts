@@ -2,11 +2,9 @@
  * Photos and recordings within sections stand in the text of one field. It may have no room for their contents, and the data
  * service may refuse a row for them. Then the row goes without them, and they become an edit of their own.
  */
-import { type IConnection, listOf } from '../foundation/connection/types.ts';
-import { getNodeXml } from '../foundation/util/xml.ts';
-import { keptIdsIn } from './media/media.ts';
-import { isSections, keptIdOf, replaceTexts } from './media/media-names.ts';
-import { describeLayer } from './queue/service-questions.ts';
+import { type IConnection, listOf } from '../../foundation/connection/types.ts';
+import { getNodeXml } from '../../foundation/util/xml.ts';
+import { describeLayer } from '../queue/service-questions.ts';
 import {
   type RequestRow,
   rename,
@@ -14,7 +12,9 @@ import {
   requestWith,
   rowsOf,
   type TransactionRequest,
-} from './request-rows.ts';
+} from '../request-rows.ts';
+import { keptIdsIn } from './media.ts';
+import { isSections, keptIdOf, replaceTexts } from './media-names.ts';
 
 /** What names a record. */
 const IDENTITY = ['_QEL_ID', '_SESSIONID', '_RECSEQ'];

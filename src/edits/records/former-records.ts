@@ -1,6 +1,6 @@
-import { clone } from '../foundation/util/copies.ts';
-import type { ValueMap } from '../records/field-table.ts';
-import type { Record } from '../records/record.ts';
+import { clone } from '../../foundation/util/copies.ts';
+import type { ValueMap } from '../../records/field-table.ts';
+import type { Record } from '../../records/record.ts';
 
 /** The properties that hold linked records. */
 export const LINK_PROPERTIES = ['link', 'chainedRecordSets'];

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Record } from '../records/record.ts';
+import { Record } from '../../records/record.ts';
 import { markOf, markRecords, noteArrival } from './draft-marks.ts';
 import { findStoredDrafts } from './stored-drafts.ts';
 

@@ -1,11 +1,11 @@
 /** What the stores say of the drafts that were given to them. */
-import { Connections } from '../foundation/registries/connections.ts';
-import { error as logError } from '../foundation/util/log.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import type { EditClient } from '../edit-client.ts';
+import { editQueue } from '../persistence.ts';
+import type { StoredEdit } from '../queue/edit-journal.ts';
+import { whenEditsAreKnown } from '../queue/waiting-edits.ts';
 import { type DraftMark, forgetArrivals, noteStoredParts, readArrivals } from './draft-marks.ts';
-import type { EditClient } from './edit-client.ts';
-import { editQueue } from './persistence.ts';
-import type { StoredEdit } from './queue/edit-journal.ts';
-import { whenEditsAreKnown } from './queue/waiting-edits.ts';
 
 const marksIn = (edits: readonly StoredEdit[]): DraftMark[] => edits.flatMap(({ marks }) => marks ?? []);
 

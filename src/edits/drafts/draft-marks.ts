@@ -1,6 +1,6 @@
-import { getGuid } from '../foundation/util/basics.ts';
-import type { Record } from '../records/record.ts';
-import { BrowserTextStore } from './text-store.ts';
+import { getGuid } from '../../foundation/util/basics.ts';
+import type { Record } from '../../records/record.ts';
+import { BrowserTextStore } from '../text-store.ts';
 
 /**
  * Goes with the edits that a draft becomes, and is written down with them at one go: so the next start can tell whether the draft

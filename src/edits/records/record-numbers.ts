@@ -1,6 +1,6 @@
-import { error as logError } from '../foundation/util/log.ts';
-import { within } from '../foundation/util/within.ts';
-import { BrowserTextStore } from './text-store.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import { within } from '../../foundation/util/within.ts';
+import { BrowserTextStore } from '../text-store.ts';
 
 /** New records are named after their session and a whole number below this one. */
 export const NUMBER_LIMIT = 1_000_000_000;

@@ -1,6 +1,6 @@
-import { changedFields, noteAsRead } from '../records/as-read.ts';
-import type { ValueMap } from '../records/field-table.ts';
-import type { Record } from '../records/record.ts';
+import { changedFields, noteAsRead } from '../../records/as-read.ts';
+import type { ValueMap } from '../../records/field-table.ts';
+import type { Record } from '../../records/record.ts';
 import { renewFormer } from './former-records.ts';
 
 /** What was stored of a record, and how often the user had thrown edits away by then. */
