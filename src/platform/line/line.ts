@@ -62,9 +62,9 @@ export function mayGo(rank: Rank, address: string): boolean {
   // The tiles on show are stretched, and the next pinch would make most of the new ones useless.
   if (rank === 'names') return drawings.size === 0;
   if (rank !== 'sharpGround') return true;
-  // Tile by tile while others need the line.
+  // A few at once while others need the line, and tile by tile where it is slow.
   const others = underWay.ground + underWay.names + underWay.records;
-  return drawings.size === 0 && (others === 0 || underWay.sharpGround === 0);
+  return drawings.size === 0 && (others === 0 || underWay.sharpGround < (host.isSlow ? 1 : 3));
 }
 
 /** Hears whenever something has ended, so that others may go. Gives the way to end that. */
