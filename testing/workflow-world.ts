@@ -99,6 +99,17 @@ export const service = (ClassName: string, params: Record<string, Parameter> = {
   params: { ClassName, ...params },
 });
 
+/** Stores a note, whose BODY is hidden in the first form as long as its TITLE is "no". The second form asks for the APN. */
+export function hidingProcess(): string {
+  const hide = `<Field Name="TITLE"><Validators><Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Equality">
+    <Parameter Name="value" Value="no"/></Validator></Validators></Field>`;
+  const fields = `<Data><Field Name="TITLE" Type="TextBox"/><Field Name="BODY" Type="TextBox"><Listeners>
+    <Listener Class="Qel.Toolkit.UI.StatorForm.Listeners.Hide">${hide}</Listener></Listeners></Field></Data>`;
+  const ask = form('', { InputValidatorPath: fields });
+  const way = ['start > ask', 'ask > more', 'more > store', 'store > end'];
+  return process({ ask, more: form('APN'), store: service('TransactRecord') }, way);
+}
+
 export interface WorkflowWorld extends CardWorld {
   /** Puts a process on the service, and tells the parameter that names it. */
   putProcess(content: string): Promise<{ fileName: string }>;

@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser';
 import { holdRequests } from '../../testing/held-requests.ts';
 import {
   form,
+  hidingProcess,
   NOTES,
   openWorkflowWorld,
   process,
@@ -162,13 +163,7 @@ test('a new photo that is taken away again leaves the record its own', async () 
 });
 
 test('an answer that a later one has hidden is not stored, also when it was given on an earlier visit', async () => {
-  const hide = `<Field Name="TITLE"><Validators><Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Equality">
-    <Parameter Name="value" Value="no"/></Validator></Validators></Field>`;
-  const fields = `<Data><Field Name="TITLE" Type="TextBox"/><Field Name="BODY" Type="TextBox"><Listeners>
-    <Listener Class="Qel.Toolkit.UI.StatorForm.Listeners.Hide">${hide}</Listener></Listeners></Field></Data>`;
-  const ask = form('', { InputValidatorPath: fields });
-  const way = ['start > ask', 'ask > more', 'more > store', 'store > end'];
-  await world.start(process({ ask, more: form('APN'), store: service('TransactRecord') }, way));
+  await world.start(hidingProcess());
   await enter('TITLE', 'yes');
   await enter('BODY', 'Two of them');
   press('Next');

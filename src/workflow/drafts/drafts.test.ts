@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import {
   form,
+  hidingProcess,
   NOTES,
   openWorkflowWorld,
   process,
@@ -111,13 +112,7 @@ test('a workflow goes on where the app has ended, with the answers of all its st
 });
 
 test('an answer that is hidden only after the app has ended is not stored', async () => {
-  const hide = `<Field Name="TITLE"><Validators><Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Equality">
-    <Parameter Name="value" Value="no"/></Validator></Validators></Field>`;
-  const fields = `<Data><Field Name="TITLE" Type="TextBox"/><Field Name="BODY" Type="TextBox"><Listeners>
-    <Listener Class="Qel.Toolkit.UI.StatorForm.Listeners.Hide">${hide}</Listener></Listeners></Field></Data>`;
-  const ask = form('', { InputValidatorPath: fields });
-  const way = ['start > ask', 'ask > more', 'more > store', 'store > end'];
-  await world.start(process({ ask, more: form('APN'), store: service('TransactRecord') }, way));
+  await world.start(hidingProcess());
   await enter('TITLE', 'yes');
   await enter('BODY', 'Two of them');
   await press('Next');
