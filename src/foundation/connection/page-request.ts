@@ -55,6 +55,9 @@ function mayBeWebPage(path: string, options: RequestParameters): boolean {
   return FILE_PAGE.test(path) && !isObject && !/\.(xml|json)$/i.test(options.file);
 }
 
+const DATA_PAGE =
+  /(^|\/)((get(query|bykey|bygeometry)|browse(path|layers)|identify|sync)\.aspx|getdd\.ashx)$/i;
+
 /** A file arrives as it is unless its object is asked for; everything else is JSON unless said otherwise. */
 function answerFormOf(path: string, options: RequestParameters, outputType?: OutputType): AnswerForm {
   if (String(outputType).toLowerCase() === 'xml') return 'document';
@@ -85,6 +88,7 @@ export function pageRequest(
     rank: options.linerank,
     isOfService: connection.ownsAddress(address),
     mayBeWebPage: mayBeWebPage(path, options),
+    holdsData: DATA_PAGE.test(path) && /^(json)?$/i.test(options.output ?? ''),
   };
   const post = (url: string, body: string): TransportRequest => {
     return { ...request, method: 'POST', url: connection.finalizeUrl(url), body, contentType: FORM_ENCODED };

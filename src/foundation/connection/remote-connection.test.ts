@@ -314,6 +314,8 @@ test.each([
   ['GetFile.aspx', { file: 'Menu.xml', outputFormat: 'JSON' }, '<html><body>Log in', /web page/],
   ['GetFile.aspx', { File: 'Default.sld.xml' }, '<html><body>Log in', /web page/],
   ['GetQuery.aspx', {}, '{"Response": {"Results": {"Da', /no JSON/],
+  ['BrowsePath.aspx', {}, '', /no JSON/],
+  ['GetByKey.aspx', {}, 'upstream timed out', /no JSON/],
 ])('%s with %o does not take %s for an answer', async (page, params, content, message) => {
   const connection = await startedConnection();
   service.answers[page.toLowerCase()] = () => content;
@@ -399,7 +401,7 @@ test('the files of one user are not served to the next', async () => {
 
 test('a query asks for the fields that calculated fields read', async () => {
   const connection = await startedConnection();
-  service.answers['getquery.aspx'] = ({ params }) => params.fields;
+  service.answers['getquery.aspx'] = ({ params }) => [params.fields];
   Connections.MX = connection;
   const attributes = [
     { name: 'OWNER' },
@@ -410,9 +412,9 @@ test('a query asks for the fields that calculated fields read', async () => {
   new Resource('Parcels/Tracts', 'MX').loadResourceMetadata({ Permissions: 'r', Schema });
   const fieldsOf = (fields: string) =>
     new Promise((resolve) => connection.query({ datasource: 'Parcels/Tracts', fields }, resolve));
-  expect(await fieldsOf('OWNER,ADDRESS')).toBe('OWNER,ADDRESS,STREET');
-  expect(await fieldsOf('*')).toBe('*');
-  expect(await fieldsOf('OWNER,Link(A)')).toBe('OWNER,Link(A)');
+  expect(await fieldsOf('OWNER,ADDRESS')).toEqual(['OWNER,ADDRESS,STREET']);
+  expect(await fieldsOf('*')).toEqual(['*']);
+  expect(await fieldsOf('OWNER,Link(A)')).toEqual(['OWNER,Link(A)']);
   delete Connections.MX;
 });
 

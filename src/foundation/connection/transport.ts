@@ -36,6 +36,8 @@ export interface TransportRequest {
   signal?: AbortSignal;
   /** A file is asked for that may hold a web page. No other answer of the service is one. */
   mayBeWebPage?: boolean;
+  /** Records or a list are asked for. A word in their place, or nothing, comes from somebody on the way. */
+  holdsData?: boolean;
 }
 
 const HTML = /^\s*<(!doctype html|html)/i;
@@ -67,7 +69,7 @@ function decodeText(text: string, request: TransportRequest): any {
     throw 'The data service did not answer: a web page came instead.';
   if (request.form === 'json') {
     const answer = parseJson(text);
-    if (answer === undefined && /^\s*[[{]/.test(text))
+    if (answer === undefined && (request.holdsData || /^\s*[[{]/.test(text)))
       throw `The answer is no JSON: "${text.trim().slice(0, 60)}"`;
     return answer === undefined ? text : answer;
   }

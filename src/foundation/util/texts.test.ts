@@ -37,6 +37,7 @@ test.each([
   ['by $(owner)', 'by [object Object]'],
   ['$(zero)', 0],
   ['n$(zero)$(empty)$(none)', 'n0$(none)'],
+  ['$(empty)$(zero)', '0'],
   ['$(owner.address.city)', 'Oslo'],
   ['$(owner.name)', 'Ada'],
   ['$(owner.constructor)', '$(owner.constructor)'],

@@ -74,7 +74,7 @@ export function fieldReplace(
     result += text.slice(done, from);
     done = nameEnd + end.length;
     if (value == null) result += text.slice(from, done);
-    else if (result === '' && nameEnd === text.length - 1) return value;
+    else if (from === 0 && nameEnd === text.length - 1) return value;
     else result += String(value);
   }
   return result + text.slice(done);

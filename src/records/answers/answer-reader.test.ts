@@ -262,7 +262,7 @@ test('nested rows beyond what a set can take are linked all the same', () => {
     Link: { Name: 'notes', Resource: 'Notes', Row: notesOf(APN) },
   }));
   const [parcels] = JSON2RecordSet(
-    answerWith({ Schema: { RecordSet: [] }, Data: { Row, Resource: 'Parcels' } }),
+    answerWith({ Schema: { RecordSet: { Resource: 'Parcels' } }, Data: { Row, Resource: 'Parcels' } }),
     'APN',
   );
   expect(linksOf(parcels, 'notes')[499]).toEqual([499, notesOf(499).map((note) => note._QEL_ID)]);

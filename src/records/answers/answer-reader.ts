@@ -146,7 +146,7 @@ function readBareRows(
 
 /** Turns rows that are nested in the rows of the root into one result per resource, the root first. */
 function flattenNested(results: ServerResults): ServerResult[] {
-  const schemas = new Map(results.Schema?.RecordSet?.map((schema) => [schema.Resource, schema]));
+  const schemas = new Map(listOf(results.Schema?.RecordSet).map((schema) => [schema.Resource, schema]));
   const linkedRows = new Map<string, ServerRow[]>();
   const walk = (rows: ServerRow[]) => {
     for (const row of rows) {
