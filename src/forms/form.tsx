@@ -34,6 +34,8 @@ export interface FormParameters extends DefinitionParameters {
   storePath: string;
   formId?: string;
   applicationObjects?: ObjectRegistry | null;
+  /** The `offers` of an earlier form, where the user comes back to it. */
+  offers?: FieldValues;
 }
 
 /** What a form tells when it has been validated, before its caller hears the result. */
@@ -73,6 +75,11 @@ export class InputValidator {
   /** Whether the fields are on the screen. While the definition is on its way there is nothing to validate. */
   get isShown(): boolean {
     return this.form !== undefined;
+  }
+
+  /** What chosen records have offered to its fields. */
+  get offers(): FieldValues {
+    return this.form?.offers ?? {};
   }
 
   /** Reads the definition and draws the form. Calls back when it is on the screen. */
@@ -126,6 +133,7 @@ export class InputValidator {
       { storePath: params.storePath, formId: this.formId },
       definition,
       formNameOf(params),
+      params.offers,
     );
     tellOfForeignFields(definition, params);
     render(

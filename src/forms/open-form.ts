@@ -1,7 +1,15 @@
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { clone, objectsAreEqual } from '../foundation/util/copies.ts';
 import type { FormDefinitionResult, WidgetProps } from './definition/types.ts';
-import { type FormPlace, isHidden, substoreAt, valuesOf, visibleValuesOf } from './state/field-values.ts';
+import {
+  entryOf,
+  type FormPlace,
+  isHidden,
+  offersIn,
+  substoreAt,
+  valuesOf,
+  visibleValuesOf,
+} from './state/field-values.ts';
 import { idOfField, RecordChoices } from './state/record-choices.ts';
 import {
   addSection,
@@ -14,7 +22,7 @@ import {
   setFormErrors,
   touchForm,
 } from './state/reducer.ts';
-import type { FieldAddress, FieldValues, Substore } from './state/types.ts';
+import { type FieldAddress, type FieldValues, isFieldEntry, type Substore } from './state/types.ts';
 import { findIncomplete, INCOMPLETE_MESSAGE } from './validation/incomplete-value.ts';
 import type { ValidationMessages } from './validation/types.ts';
 import { messageText, runValidators, type ValidatorTable } from './validation/validation-run.ts';
@@ -78,6 +86,8 @@ export class OpenForm {
     definition: FormDefinitionResult,
     /** For the author of the form. */
     readonly name: string,
+    /** What an earlier form over the same record had offered to its fields. */
+    offers: Readonly<FieldValues> = {},
   ) {
     this.place = place;
     this.validators = definition.validators ?? {};
@@ -93,6 +103,15 @@ export class OpenForm {
     }
     const { fieldKeys = [], initialValues = {} } = definition;
     dispatch(openForm(place.formId, { fieldKeys, initialValues, keysByName, dateKeys }));
+    for (const [name, value] of Object.entries(offers)) {
+      const entry = this.substore && entryOf(this.substore, name);
+      if (isFieldEntry(entry)) entry.autoFillValue = value;
+    }
+  }
+
+  /** With it, a later form over the same record knows which values are its own, and not the user's. */
+  get offers(): FieldValues {
+    return this.substore ? offersIn(this.substore) : {};
   }
 
   get substore(): Substore | undefined {

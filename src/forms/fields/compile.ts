@@ -2,7 +2,7 @@ import { h, type VNode } from 'preact';
 import { commandClassOf } from '../../commands/base/create-command.ts';
 import { tellSlip } from '../../foundation/util/author-slip.ts';
 import type { Offer } from '../listeners/run-listeners.ts';
-import { forgetReadings } from '../state/field-values.ts';
+import { entryOf, forgetReadings } from '../state/field-values.ts';
 import { type AutoFillValues, idOfField } from '../state/record-choices.ts';
 import {
   type FieldAddress,
@@ -19,15 +19,6 @@ import { Required } from '../validation/validators.ts';
 import { GuardedWidget } from './guarded-widget.tsx';
 import { widgets } from './registry.ts';
 import { type FieldProps, type FormShell, HIDE_CLASS, IS_REQUIRED, type ListenerHandler } from './types.ts';
-
-/** What the store holds under a key, or under the full name of a field in a section. */
-export function entryOf(data: Substore, key: string): FieldEntry | SectionList | undefined {
-  const own = key.endsWith('[]') ? key.slice(0, -2) : key;
-  const entry = Object.hasOwn(data, own) ? data[own] : undefined;
-  if (isFieldEntry(entry) || Array.isArray(entry)) return entry;
-  const place = splitFullName(key);
-  return place && (data[place.group] as SectionList)?.[place.index]?.[place.child];
-}
 
 export const isRequired = ({ validators }: Pick<FieldProps, 'validators'>): boolean =>
   Object.values(validators ?? {}).some(({ validator }) => validator instanceof Required);

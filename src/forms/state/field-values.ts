@@ -5,10 +5,12 @@ import {
   DATE_KEYS,
   type FieldEntry,
   type FieldValues,
+  fullName,
   isFieldEntry,
   isSectionList,
   KEYS_BY_NAME,
   type Section,
+  type SectionList,
   type Substore,
   splitFullName,
 } from './types.ts';
@@ -39,6 +41,15 @@ export interface FormPlace {
 export function substoreAt({ storePath, formId }: FormPlace): Substore | undefined {
   const branch = getSubstore(StoreManager.getStore().getState(), storePath);
   return branch && Object.hasOwn(branch, formId) ? branch[formId] : undefined;
+}
+
+/** What the store holds under a key, or under the full name of a field in a section. */
+export function entryOf(data: Substore, key: string): FieldEntry | SectionList | undefined {
+  const own = key.endsWith('[]') ? key.slice(0, -2) : key;
+  const entry = Object.hasOwn(data, own) ? data[own] : undefined;
+  if (isFieldEntry(entry) || Array.isArray(entry)) return entry;
+  const place = splitFullName(key);
+  return place && (data[place.group] as SectionList)?.[place.index]?.[place.child];
 }
 
 /** A field for dates may begin with a text, of the record or of the definition. Whoever asks gets the date. */
@@ -146,6 +157,23 @@ export function withoutHidden(
         : values[key];
   }
   return visible;
+}
+
+/** What listeners have offered to the fields, by keys and full names. */
+export function offersIn(substore: Substore): FieldValues {
+  const offers: FieldValues = {};
+  const note = (name: string, { autoFillValue }: FieldEntry) => {
+    if (autoFillValue !== undefined) offers[name] = autoFillValue;
+  };
+  for (const [key, entry] of Object.entries(substore)) {
+    if (isFieldEntry(entry)) note(key, entry);
+    else if (isSectionList(entry)) {
+      entry.forEach((section, index) => {
+        for (const child of Object.keys(section)) note(fullName(key, index, child), section[child]);
+      });
+    }
+  }
+  return offers;
 }
 
 /** A table of its own with the form's current values; an empty one when the form isn't open. */

@@ -25,7 +25,7 @@ export class RecordChoices {
   /** By the ids of the fields, the latest last. */
   private readonly choices = new Map<string, RecordChoice>();
   /** The values of all of them, the latest on top. */
-  private common: RecordChoice = { values: {}, isLate: false };
+  private common: RecordChoice | undefined;
 
   /** `searchFields`: the keys of the fields that search, "Owners[].Name" for one of each section. */
   constructor(private readonly searchFields: ReadonlySet<string>) {}
@@ -36,15 +36,15 @@ export class RecordChoices {
     if (known && isSameTable(known.values, choice.values)) return false;
     this.choices.delete(field);
     this.choices.set(field, choice);
-    this.common = { values: { ...this.common.values, ...choice.values }, isLate: choice.isLate };
+    this.common = { values: { ...this.commonValues, ...choice.values }, isLate: choice.isLate };
     return true;
   }
 
   get commonValues(): AutoFillValues {
-    return this.common.values;
+    return this.common?.values ?? {};
   }
 
-  /** The record by which a field is filled in that listens to these. Where none of them searches, it is the values of all. */
+  /** The record by which a field is filled in that listens to these, if any was chosen. Where none of them searches, it is the values of all. */
   for(listened: readonly FieldAddress[]): RecordChoice | undefined {
     const searching = listened.filter((field) =>
       this.searchFields.has('key' in field ? field.key : `${field.group}[].${field.child}`),

@@ -12,6 +12,7 @@ import {
 } from '../../../testing/workflow-world.ts';
 import { sendEdits } from '../../edits/queue/waiting-edits.ts';
 import { BrowserTextStore } from '../../edits/text-store.ts';
+import { registerWidget } from '../../forms/fields/registry.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { expectPendingPicture } from '../../platform/shell/pending-picture.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
@@ -316,8 +317,33 @@ test('a picture that was taken while the app ended comes to its field', async ()
   document.dispatchEvent(Object.assign(new Event('resume'), { pendingResult }));
   await resumeWorkflow((await findDrafts())[0]);
   const { drafts, answers } = getCurrentState()!._QEL_RUN;
-  expect(drafts.get('photo')?.PEOPLE).toMatchObject([{ NAME: 'Ida' }, { NAME: 'Jo', PHOTO: result }]);
+  expect(drafts.get('photo')?.typed?.PEOPLE).toMatchObject([{ NAME: 'Ida' }, { NAME: 'Jo', PHOTO: result }]);
   expect(answers.hasAny).toBe(true);
+});
+
+test('a form that comes back, also after the app has ended, knows what it had filled in itself', async () => {
+  let choose = (_values: object) => {};
+  registerWidget('linkrecord', (field) => {
+    choose = field.handleChange;
+    return null;
+  });
+  const listen = `<Listeners><Listener Class="Qel.Toolkit.UI.StatorForm.Listeners.SetValue"><Field Name="OWNER"/></Listener></Listeners>`;
+  const fields = `<Data><Field Name="OWNER" Type="LinkRecord" Initial="Ida"/>
+    <Field Name="BODY" Type="TextBox" ValueFieldName="ADDR">${listen}</Field></Data>`;
+  const ask = { params: { ClassName: 'InputValidator', InputValidatorPath: fields } };
+  await world.start(process({ ask, more: form('APN') }, ['start > ask', 'ask > more', 'more > end']));
+  await field('BODY');
+  choose({ ADDR: 'Mill Lane' });
+  await expect.poll(async () => (await field('BODY')).value).toBe('Mill Lane');
+  await press('Next');
+  await enter('APN', '7');
+  await press('Back');
+  expect((await field('BODY')).value).toBe('Mill Lane');
+  await endApp();
+  await resumeWorkflow((await findDrafts())[0]);
+  expect((await field('BODY')).value).toBe('Mill Lane');
+  choose({ ADDR: null });
+  await expect.poll(async () => (await field('BODY')).value).toBe('');
 });
 
 test('only what was entered is kept, for its user alone, and until it is closed', async () => {

@@ -16,6 +16,8 @@ export interface KeptRun {
   answers: { hasAny: boolean; title?: string };
   /** What was typed into forms that have not ended, by their elements. */
   typed: WrittenValue;
+  /** What chosen records had offered to the fields of those forms. Earlier versions didn't keep it. */
+  offers?: WrittenValue;
   /** The element and the field for which a picture was being taken. */
   awaiting?: [element: string, field: string];
   /** The last step that asked the user something, and those before and behind it. */
@@ -74,12 +76,15 @@ function writeRun(state: WorkflowState, texts: KeptTexts, hasNested: boolean): K
   const { origin, answers, drafts } = data._QEL_RUN;
   const { subprocessBinding: _, ...params } = origin.params;
   const entered = isHere ? data.currentCommand?.answersSoFar?.() : undefined;
-  const typed = { ...Object.fromEntries(drafts), ...(entered?.typed && { [data.wfsID]: entered.typed }) };
+  const entries = { ...Object.fromEntries(drafts), ...(entered?.typed && { [data.wfsID]: entered }) };
+  const write = (member: 'typed' | 'offers') =>
+    writeDown(Object.fromEntries(Object.entries(entries).map(([id, each]) => [id, each[member]])), texts);
   return {
     process: origin.process,
     origin: writeDown({ params, label: origin.label }, texts),
     answers: { hasAny: answers.hasAny, title: answers.title },
-    typed: writeDown(typed, texts),
+    typed: write('typed'),
+    offers: write('offers'),
     ...(entered?.awaiting && { awaiting: [data.wfsID, entered.awaiting] }),
     current: writeStep(current, texts, entered?.recordSet),
     undo: steps.slice(0, -1).map((step) => writeStep(step, texts)),
@@ -105,9 +110,9 @@ function answersIn({ data }: WorkflowState): [name: string, value: unknown][] {
     const fields = record.getNames().map((name): [string, unknown] => [name, record.getByName(name)]);
     return fields.filter(([name, value]) => value !== former.getByName(name));
   });
-  const typed = [...data._QEL_RUN.drafts.values(), data.currentCommand?.answersSoFar?.()?.typed ?? {}];
-  return [...typed.flatMap((values) => Object.entries(values)), ...changed].filter(([name, value]) =>
-    isAnswer(name, value),
+  const entries = [...data._QEL_RUN.drafts.values(), data.currentCommand?.answersSoFar?.()];
+  return [...entries.flatMap((each) => Object.entries(each?.typed ?? {})), ...changed].filter(
+    ([name, value]) => isAnswer(name, value),
   );
 }
 

@@ -8,6 +8,7 @@ import type { FoundDraft } from '../../state/drafts/drafts.ts';
 import { readBack, type TextOf, type WrittenValue } from '../../state/drafts/written-values.ts';
 import { askBeforeReplacing, endRunning } from '../launcher/replace-running.ts';
 import { StartWrapper } from '../launcher/start-wrapper.ts';
+import type { Table } from '../process/process-file.ts';
 import { dispatch } from '../state/current-state.ts';
 import { makeTask } from '../state/make-task.ts';
 import type { WorkflowData, WorkflowState } from '../state/types.ts';
@@ -20,13 +21,16 @@ function stateOf(kept: KeptRun, textOf: TextOf): WorkflowState {
   const start = new StartWrapper(params, Qel.CommandContext, label);
   const { process, run } = start.makeRun(params, kept.process);
   Object.assign(run.answers, kept.answers);
-  run.drafts = new Map(Object.entries(readBack(kept.typed, textOf)));
+  const offers = kept.offers && readBack(kept.offers, textOf);
+  for (const [id, typed] of Object.entries<Table>(readBack(kept.typed, textOf)))
+    run.drafts.set(id, { typed, offers: offers?.[id] });
   const picture = kept.awaiting && takePendingPicture();
   if (kept.awaiting && picture) {
     const [element, field] = kept.awaiting;
     noteMediaLocation(picture);
     run.answers.hasAny = true;
-    run.drafts.set(element, withValue(run.drafts.get(element) ?? {}, field, picture));
+    const entries = run.drafts.get(element);
+    run.drafts.set(element, { ...entries, typed: withValue(entries?.typed ?? {}, field, picture) });
   }
   const stepOf = (written: WrittenValue, isWaiting = false): WorkflowData => {
     const data: WorkflowData = {

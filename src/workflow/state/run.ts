@@ -1,6 +1,7 @@
 import type { Draft } from '../../state/drafts/drafts.ts';
 import type { SharedAnswers } from '../../state/open-entries.ts';
 import type { ProcessElement, Table } from '../process/process-file.ts';
+import type { StepEntries } from './types.ts';
 
 /** What a run is made from. With it, it can be made once more when the app has ended in the middle of it. */
 export interface RunOrigin {
@@ -15,8 +16,8 @@ export interface WorkflowRun {
   finish(): void;
   /** What would be lost when the workflow were closed now. */
   answers: SharedAnswers;
-  /** What was typed into a form that the user left by going back, by the form's element. */
-  drafts: Map<string, Record<string, unknown>>;
+  /** What stood in a step that the user left by going back, by its element. */
+  drafts: Map<string, StepEntries>;
   origin: RunOrigin;
   /** Keeps the workflow on the device, with those that are nested in it. */
   draft?: Draft;

@@ -20,6 +20,8 @@ export interface RunningTask {
 export interface StepEntries {
   /** What was typed into its form, by the names of the fields. */
   typed?: Table;
+  /** What chosen records have offered to the form's fields. */
+  offers?: Table;
   /** The field that waits for a picture. */
   awaiting?: string;
   /** The records with what was entered. */
@@ -33,6 +35,7 @@ export interface TaskMemento {
   /** The answers to a form, by the names of its fields, where they differ from what the record came with, and that. */
   entered?: Table;
   cameWith?: Table;
+  offers?: Table;
 }
 
 /** Records that are to be stored at the end of the workflow. */

@@ -59,6 +59,8 @@ export abstract class FormStep extends Base {
   protected typedBefore: Values = {};
   /** What it came with in the fields that the user has filled in, on all visits. */
   protected cameWith: Values = {};
+  /** What its form had offered to the fields when it was last on show. */
+  private offers: Values | undefined;
   /** What the step has handed over last. */
   private result: RecordSet | undefined;
 
@@ -78,8 +80,10 @@ export abstract class FormStep extends Base {
     this.given = recordSet;
     this.record = recordSet && firstOrNew(recordSet);
     const { record, surface } = this;
-    const { entered, cameWith } = getCurrentState()?.memento ?? {};
-    this.typedBefore = { ...entered, ...this.drafts?.get(this.elementId) };
+    const { entered, cameWith, offers } = getCurrentState()?.memento ?? {};
+    const draft = this.drafts?.get(this.elementId);
+    this.typedBefore = { ...entered, ...draft?.typed };
+    this.offers = draft?.offers ?? offers;
     this.cameWith = { ...cameWith };
     if (record) {
       this.noteOrigin(record, this.typedBefore);
@@ -93,6 +97,7 @@ export abstract class FormStep extends Base {
         transformerPath: transformerPath && fieldReplace(transformerPath, aliasesFor(this.context, record)),
         surface,
         record,
+        offers: this.offers,
         ...others,
       });
       this.form = form;
@@ -123,6 +128,7 @@ export abstract class FormStep extends Base {
           if (!Object.hasOwn(values, name)) answered.val(name, this.cameWith[name]);
         this.write(answered, values);
         this.typedBefore = { ...this.typedBefore, ...entered };
+        this.offers = form.offers;
         this.result = new RecordSet(answered.getCompositeKeyField());
         this.result.setRecord(answered, true);
         this.drafts?.delete(this.elementId);
@@ -157,6 +163,7 @@ export abstract class FormStep extends Base {
         ...this.enteredIn(values, record),
         ...(group && { [group]: values[group] }),
       },
+      offers: form.offers,
       awaiting,
     };
   }
@@ -175,8 +182,8 @@ export abstract class FormStep extends Base {
   /** What was typed is there when the user comes to the form again. */
   private keepDraft(): void {
     this.form?.leaveField();
-    const typed = this.answersSoFar()?.typed;
-    if (typed) this.drafts?.set(this.elementId, typed);
+    const entries = this.answersSoFar();
+    if (entries) this.drafts?.set(this.elementId, entries);
   }
 
   dispose(callback: () => void): void {
@@ -191,8 +198,8 @@ export abstract class FormStep extends Base {
   }
 
   override _saveState(memento: TaskMemento): TaskMemento {
-    const { result: recordSet, typedBefore: entered, cameWith } = this;
-    return { ...memento, recordSet, entered, cameWith };
+    const { result: recordSet, typedBefore: entered, cameWith, offers } = this;
+    return { ...memento, recordSet, entered, cameWith, offers };
   }
 
   override _restoreState({ recordSet }: TaskMemento): void {

@@ -67,7 +67,7 @@ export class ModalMap extends Base {
   override _execute(recordSet: RecordSet = new RecordSet(['_QEL_ID'])): void {
     if (recordSet.getCount() === 0) recordSet.setRecord(firstOrNew(recordSet), true);
     this.recordSet = recordSet;
-    this.placed = this.drafts?.get(this.elementId) ?? getCurrentState()?.memento?.entered;
+    this.placed = this.drafts?.get(this.elementId)?.typed ?? getCurrentState()?.memento?.entered;
     for (const [name, place] of Object.entries(this.placed ?? {})) recordSet.getByIndex(0)?.val(name, place);
     const type = this.geometryType(recordSet);
     const params = { SurfaceContainerType: 'fullScreenPanel', ...this._params };
@@ -149,7 +149,7 @@ export class ModalMap extends Base {
 
   dispose(ok: () => void): void {
     // It is there when the user comes to the map again.
-    if (this.placed) this.drafts?.set(this.elementId, this.placed);
+    if (this.placed) this.drafts?.set(this.elementId, { typed: this.placed });
     this.close();
     ok();
   }
