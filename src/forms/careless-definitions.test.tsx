@@ -47,7 +47,9 @@ test('a caption with attributes, or one that stands there twice, is a text', () 
 test('slips are told once in the log, with the name of the form and what follows', () => {
   const content = `<Data><Field Name="APN" Type="TextBax"/><Field Name="ASK" Type="TextBox">
     <Validators><Validator Class="Qel.None"/></Validators>
-    <Listeners><Listener Class="Qel.Never"><Field Name="APN"/></Listener></Listeners></Field></Data>`;
+    <Listeners><Listener Class="Qel.Never"><Field Name="APN"/></Listener></Listeners></Field>
+    <Group Name="MET" Type="Group"><ChildField Name="WHO" Type="TextBox"><Listeners><Listener Class="Qel.Never">
+    <Field Name="WHO"/><Field Name="MET.WHO"/></Listener></Listeners></ChildField></Group></Data>`;
   Connections.MX = { getFile: (_params: object, success: (text: string) => void) => success(content) } as any;
   const layer = 'Acct.ida/Visits';
   const attributes = [{ name: 'APN', Datatype: { type: 'text' } }];
@@ -65,7 +67,10 @@ test('slips are told once in the log, with the name of the form and what follows
   expect(told.map((text) => /^(\w+) Forms\/Visit\.xml: .*?"([^"]*)"\./.exec(text)?.slice(1))).toEqual([
     ['error', 'Qel.None'],
     ['error', 'Qel.Never'],
+    // It stands in a section, and is called by that.
+    ['error', 'WHO'],
     ['warn', 'ASK'],
+    ['warn', 'MET'],
     ['error', 'textbax'],
   ]);
 });

@@ -3,6 +3,7 @@ import { error } from '../../foundation/util/log.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import type { FieldValues } from '../state/types.ts';
 import { readListeners, readValidators } from './attachments.ts';
+import { tellOfDeafListeners } from './author-slips.ts';
 import { type ElementMembers, isRefusedName } from './element-members.ts';
 import type { LinkMap } from './link-records.ts';
 import type { DefinitionParameters, FormDefinitionResult, LoadSections, WidgetProps } from './types.ts';
@@ -163,6 +164,7 @@ export function readContent(
       const read = reader.readElement(element);
       return read === undefined ? [] : [read];
     });
+    tellOfDeafListeners(content, fieldPropertyArray.flat(), params);
     const { fieldKeys, initialValues, validators } = reader;
     return { fieldPropertyArray, fieldKeys, initialValues, validators };
   } catch (failure) {

@@ -1,5 +1,6 @@
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { tellSlip } from '../../foundation/util/author-slip.ts';
+import type { warn } from '../../foundation/util/log.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { WorkflowData, WorkflowState } from './types.ts';
 
@@ -19,10 +20,16 @@ export function getCurrentState(bClone?: boolean): WorkflowData | null {
 export const getParents = (): WorkflowState[] => readParents() ?? [];
 
 /** Tells the author of the running process what is wrong with one of its steps. What is nested stands in the file of its parent. */
-export function tellStepSlip({ _QEL_RUN: run }: WorkflowData, elementId: string, wrong: string): void {
+export function tellStepSlip(
+  { _QEL_RUN: run }: WorkflowData,
+  elementId: string,
+  wrong: string,
+  result = 'The user gets a message in its place.',
+  tell?: typeof warn,
+): void {
   const runs = [...getParents().map(({ data }) => data?._QEL_RUN), run];
   const file = runs.map((each) => each?.origin.params.fileName).findLast(Boolean);
-  tellSlip(`${file ?? 'Workflow'}, step "${elementId}"`, wrong, 'The user gets a message in its place.');
+  tellSlip(`${file ?? 'Workflow'}, step "${elementId}"`, wrong, result, tell);
 }
 
 export const getStore = () => StoreManager.getStore();

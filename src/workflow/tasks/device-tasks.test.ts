@@ -143,6 +143,26 @@ test('a value to insert needs no field that it comes from', () => {
   expect([target.val('STATE'), target.val('BODY')]).toEqual(['New', 'Oak']);
 });
 
+test('fields that no layer has are told to the author of the lists, and others are not', async () => {
+  const told: string[] = [];
+  for (const level of ['error', 'warn'] as const)
+    vi.spyOn(console, level).mockImplementation((text) => told.push(`${level} ${text}`));
+  const lists = {
+    FieldsToTransform: 'TITEL,TITLE,APN,NONE',
+    FieldDestinations: 'BODY,NAME',
+    ValuesToInsert: ',,,x',
+  };
+  const steps = { copy: service('TransformRecordWrapper', lists), ask: form('TITLE') };
+  await world.start(process(steps, ['start > copy', 'copy > ask', 'ask > end']));
+  await field('TITLE');
+  const slips = () =>
+    told.flatMap(
+      (text) => /^(\w+) .*step "copy": .* has no field "(\w+)"/.exec(text)?.slice(1, 3).join(' ') ?? [],
+    );
+  await expect.poll(slips).toEqual(['error TITEL', 'warn NAME', 'warn NONE']);
+  vi.restoreAllMocks();
+});
+
 test('a place that is kept as a text is on the map when the user comes to it again', async () => {
   const where = {
     params: {

@@ -25,6 +25,40 @@ const entriesOf = (list: unknown): string[] => rawEntriesOf(list).map(withoutBla
 
 const isObject = (value: unknown): value is Table => typeof value === 'object' && value !== null;
 
+/** One value on its way: a field, or a place in its object, what to write in its place, and where to. */
+interface Transfer {
+  path: string;
+  given?: string;
+  destination: string;
+}
+
+function transfersOf({
+  FieldsToTransform,
+  ValuesToInsert,
+  FieldDestinations,
+}: TransformParameters): Transfer[] {
+  const fixed = rawEntriesOf(ValuesToInsert);
+  const destinations = entriesOf(FieldDestinations);
+  return entriesOf(FieldsToTransform).flatMap((path, index) => {
+    // A value to insert needs no field that it comes from.
+    const destination = destinations[index] || path;
+    // A single blank stands for the empty text.
+    const given = fixed[index] ? withoutBlank(fixed[index]) : undefined;
+    return destination ? [{ path, given, destination }] : [];
+  });
+}
+
+const fieldOf = (path: string): string => path.split('.')[0];
+
+/** The fields that the lists name: those that are read, and those that are written. */
+export function namedFields(params: TransformParameters): { read: string[]; written: string[] } {
+  const transfers = transfersOf(params);
+  return {
+    read: transfers.flatMap(({ path, given }) => (given === undefined ? [fieldOf(path)] : [])),
+    written: transfers.map(({ destination }) => fieldOf(destination)),
+  };
+}
+
 function read(record: DataRecord, path: string): unknown {
   const [field, ...keys] = path.split('.');
   let value: any = clone(record.val(field));
@@ -65,19 +99,11 @@ export class TransformRecord {
   ) {}
 
   exec(source: DataRecord, callback?: (target: DataRecord) => void): void {
-    const { FieldsToTransform, ValuesToInsert, FieldDestinations } = this.params;
     const target = this.findTarget() ?? source.clone();
-    const fixed = rawEntriesOf(ValuesToInsert);
-    const destinations = entriesOf(FieldDestinations);
-    entriesOf(FieldsToTransform).forEach((path, index) => {
-      // A value to insert needs no field that it comes from.
-      const destination = destinations[index] || path;
-      if (!destination) return;
-      // A single blank stands for the empty text.
-      const given = fixed[index] ? withoutBlank(fixed[index]) : undefined;
+    for (const { path, given, destination } of transfersOf(this.params)) {
       const value = given === undefined ? read(source, path) : given === 'null' ? null : given;
       write(target, destination, value);
-    });
+    }
     callback?.(target);
   }
 
