@@ -208,9 +208,10 @@ export class Connection implements IRemoteConnection {
       this.setAddresses({ base: commonBase, commonBase });
       this.initOnline(sessionKey, callback, params, error);
     };
+    // Without a record, the address in use will do.
     readSavedSession()
-      .then(start)
-      .catch(error ?? logError);
+      .catch(() => null)
+      .then(start);
   }
 
   private takeSession(session: Session): void {

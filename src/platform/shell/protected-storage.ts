@@ -50,6 +50,10 @@ async function openEncryptedStorage(): Promise<ProtectedStorage> {
     opening.result.createObjectStore('texts');
   };
   const database = await answerOf(opening);
+  // The browser may close it at any time: when it clears the site's data, or after the app has rested.
+  database.onclose = () => {
+    opened = undefined;
+  };
 
   const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, [
     'encrypt',

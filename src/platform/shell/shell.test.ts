@@ -40,6 +40,16 @@ describe('protected storage', () => {
     expect(await protectedStorage.get('_qel_token')).toBeNull();
   });
 
+  test('is opened again after the browser has closed it', async () => {
+    const transactions = vi.spyOn(IDBDatabase.prototype, 'transaction');
+    await protectedStorage.set('_qel_token', secret);
+    const database = transactions.mock.contexts.at(-1) as IDBDatabase;
+    database.close();
+    database.dispatchEvent(new Event('close'));
+    expect(await protectedStorage.get('_qel_token')).toBe(secret);
+    await protectedStorage.remove('_qel_token');
+  });
+
   test("uses the phone's key store once the device is ready", async () => {
     const texts = new Map<string, string>();
     class SecureStorage {
