@@ -93,6 +93,17 @@ test('fields show what the record holds by now: late values, dates, and a scanne
   expect([value('CODE'), card.recordSet.getByIndex(0)!.val('CODE')]).toEqual(['4711', '4711']);
 });
 
+test('a hidden field is made of the others, also of what a colleague changes meanwhile', async () => {
+  const markup = '<input name="GIVENNAME"><input type="hidden" name="LABEL" value="$(GIVENNAME) $(SURNAME)">';
+  const { card, type } = await openForm(contact({ SURNAME: 'Byron', LABEL: 'Old' }), markup);
+  const label = () => card.recordSet.getByIndex(0)!.val('LABEL');
+  expect(label()).toBe('Old');
+  type('GIVENNAME', 'Ada');
+  expect(label()).toBe('Ada Byron');
+  card.onResourceChange({ records: [contact({ SURNAME: 'King', LABEL: 'A King' })], action: 'Update' });
+  await vi.waitFor(() => expect(label()).toBe('Ada King'));
+});
+
 test('what was entered stays with its record when another one takes its place on the card', async () => {
   const own = contact({ SURNAME: 'Byron' });
   const { card, value, type } = await openForm(own, '<input name="SURNAME">');

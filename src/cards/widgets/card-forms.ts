@@ -10,7 +10,12 @@ const isEntry = (field: unknown): field is Entry =>
   (field instanceof HTMLInputElement ||
     field instanceof HTMLTextAreaElement ||
     field instanceof HTMLSelectElement) &&
-  field.name !== '';
+  field.name !== '' &&
+  field.type !== 'hidden';
+
+/** Nobody types into it: its text says what its field of the record becomes, with others as `$(SURNAME)`. */
+const isDerived = (field: unknown): field is HTMLInputElement =>
+  field instanceof HTMLInputElement && field.type === 'hidden' && field.name !== '';
 
 const isTick = (field: Entry) => field.type === 'checkbox';
 
@@ -72,6 +77,23 @@ export class CardForms {
     return [...this.shown.keys()].filter((name) => record.val(name) !== this.shown.get(name));
   }
 
+  private take(name: string, value: unknown): void {
+    this.entered.add(name);
+    this.shown.set(name, value);
+    this.write(name, value);
+  }
+
+  /** What a list calls the record changes along with the fields that it is made of. */
+  private derive(form: HTMLFormElement): void {
+    for (const field of form.elements) {
+      if (!isDerived(field)) continue;
+      const text = field.value.replace(/\$\((\w+)\)/g, (_alias, name) =>
+        String(this.record?.val(name) ?? ''),
+      );
+      this.take(field.name, text.trim());
+    }
+  }
+
   private write(name: string, value: unknown): void {
     if (!this.record) return;
     keepFormer(this.record);
@@ -89,10 +111,8 @@ export class CardForms {
       this.fill(form);
       form.addEventListener('input', ({ target }) => {
         if (!isEntry(target)) return;
-        const value = read(target);
-        this.entered.add(target.name);
-        this.shown.set(target.name, value);
-        this.write(target.name, value);
+        this.take(target.name, read(target));
+        this.derive(form);
       });
       // Its commands have run.
       form.addEventListener('submit', (event) => event.preventDefault());
@@ -112,6 +132,7 @@ export class CardForms {
       // Whoever keeps what is entered hears of it as of what is typed.
       if (isWritten) field.dispatchEvent(new Event('change', { bubbles: true }));
     }
+    if (this.entered.size > 0) this.derive(form);
   }
 }
 
