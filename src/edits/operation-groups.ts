@@ -1,3 +1,4 @@
+import { QelEvent } from '../foundation/events/event.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import {
   OperationManager,
@@ -6,7 +7,11 @@ import {
 } from '../foundation/undo/operation-manager.ts';
 import type { OperationGroup } from '../foundation/undo/operations.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
+import type { Record } from '../records/record.ts';
 import { EditWaits } from './queue/edit-waits.ts';
+
+/** Hears how the changes of a group have ended: with a failure, on the device alone, where they wait for the network, or well. */
+type GroupEnd = (failure?: unknown, isWaiting?: true) => void;
 
 /** Milliseconds until a group that an observer has kept open is closed again. */
 const CLOSING_PAUSE = 250;
@@ -53,7 +58,7 @@ function countReporters(group: OperationGroup | null): number {
  * once when there are none, and with the first failure if there was one. Changes that wait on the device for the network
  * are saved: whoever took that for a failure would save them a second time. `isWaiting` tells them apart.
  */
-export function closeOperationGroup(callback: (failure?: unknown, isWaiting?: true) => void): void {
+export function closeOperationGroup(callback: GroupEnd): void {
   let open = countReporters(OperationManager.getCurrentGroup());
   let isDone = false;
   let firstFailure: unknown;
@@ -92,14 +97,35 @@ export function closeOperationGroup(callback: (failure?: unknown, isWaiting?: tr
   }
 }
 
+/** Records are about to be stored. `ended` tells once how that was, with the failure if there was one. */
+export const storingBegun = new QelEvent<{ records: readonly Record[]; ended: QelEvent<unknown> }>();
+
 /**
- * Makes changes in the open operation group, or in one of its own where none is open, and closes it however they end: a group
- * left open would refuse all later edits. Calls back as `closeOperationGroup` does; what the changes throw comes first.
+ * Announces records that are about to be stored: whoever marks them does so before their changes are made of them. Gives what closes
+ * the operation group with these changes, and calls back as `closeOperationGroup` does. It takes the failure that there has been by
+ * then, which comes first: the group may close well without a change that could not be made.
  */
-export function changeAndClose(
-  change: () => void,
-  callback: (failure?: unknown, isWaiting?: true) => void,
-): void {
+export function beginStoring(records: readonly Record[]): (callback: GroupEnd, failure?: unknown) => void {
+  const ended = new QelEvent<unknown>();
+  storingBegun._notify({ records, ended });
+  return (callback, thrown) => {
+    const end: GroupEnd = (notSent, isWaiting) => {
+      const failure = thrown ?? notSent;
+      ended._notify(failure);
+      callback(failure, isWaiting);
+    };
+    // Whoever has saved something meanwhile has closed it with them.
+    if (OperationManager.getCurrentGroup()) closeOperationGroup(end);
+    else end();
+  };
+}
+
+/**
+ * Stores records by changes in the open operation group, or in one of its own where none is open, and closes it however they end: a
+ * group left open would refuse all later edits. Calls back as `closeOperationGroup` does; what the changes throw comes first.
+ */
+export function changeAndClose(records: readonly Record[], change: () => void, callback: GroupEnd): void {
+  const close = beginStoring(records);
   let thrown: unknown;
   try {
     if (!OperationManager.getCurrentGroup()) OperationManager.beginOperationGroup();
@@ -107,8 +133,5 @@ export function changeAndClose(
   } catch (failure) {
     thrown = failure;
   }
-  closeOperationGroup((failure, isWaiting) => {
-    if (thrown === undefined) callback(failure, isWaiting);
-    else callback(thrown);
-  });
+  close(callback, thrown);
 }

@@ -8,6 +8,7 @@ import { openVersion } from '../../testing/session.ts';
 import '../commands/names.ts';
 import '../edits/names.ts';
 import { createCommand } from '../commands/base/create-command.ts';
+import { changeAndClose } from '../edits/operation-groups.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { ModalContainer } from '../panels/containers.tsx';
 import { Resource } from '../resources/resource.ts';
@@ -20,7 +21,7 @@ import { RecordSet } from '../records/record-set.ts';
 import { setupQelStore } from '../start/store-tree.ts';
 import * as details from '../state/branches/detail-panel.ts';
 import * as lists from '../state/branches/side-panel.ts';
-import { discardOpenDrafts, storeEntered } from '../state/drafts/drafts.ts';
+import { discardOpenDrafts } from '../state/drafts/drafts.ts';
 import { openEntries } from '../state/open-entries.ts';
 import { SurfaceContainerFactory } from '../surfaces/container-factory.ts';
 import '../cards/names.ts';
@@ -112,7 +113,12 @@ test('what is typed into a card is offered as soon as another card takes its pla
   dispatch(details.show(setOf(await world.tappedParcel('11-114-18'))));
   await userEvent.fill(await field('.id-panel-details'), 'Stored');
   expect(isAskedAbout()).toBe(true);
-  storeEntered(Object.values(activeWidgets).flatMap(({ recordSet }: any) => recordSet.toArray()))();
+  const shown = Object.values(activeWidgets).flatMap(({ recordSet }: any) => recordSet.toArray());
+  changeAndClose(
+    shown,
+    () => {},
+    () => {},
+  );
   expect(isAskedAbout()).toBe(false);
   dispatch(details.close());
 

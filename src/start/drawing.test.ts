@@ -13,6 +13,7 @@ import type { QelMap } from '../map/object/types.ts';
 import { JSON2RecordSet } from '../records/answers/answer-reader.ts';
 import type { RecordSet } from '../records/record-set.ts';
 import { latLngToPixel, PixelReference, pixelToLatLng } from '../resources/pixels.ts';
+import { Draft } from '../state/drafts/drafts.ts';
 import { startApp } from './entry.ts';
 import './rooms.ts';
 import { settings } from './settings.ts';
@@ -31,6 +32,9 @@ beforeAll(async () => {
   await tablesAreWhole();
   map = resolveName('map')!;
 });
+
+/** Called for the draft of each shape that is stored. */
+const draftIsOver = vi.spyOn(Draft.prototype, 'stored');
 
 /** What the data service has of the user's drawings. */
 async function drawings(): Promise<RecordSet> {
@@ -83,6 +87,7 @@ test('an area that is drawn reaches the data service, is found by a tap, and one
   await expect.poll(() => bar()?.textContent).toMatch(/Tap the next corner[\d.]+ ac/);
   press('Finish');
   await expect.poll(async () => (await drawings())?.getCount()).toBe(1);
+  expect(draftIsOver).toHaveBeenCalledOnce();
   const record = (await drawings()).getByIndex(0)!;
   expect(record.val('_SYMBOLOGY')).toBe('BasicSymbolizer=FILL_COLOR:#47FFB000;STROKE_COLOR:#FF12211D;SIZE:4');
   expect(bar()).toBeNull();
@@ -151,6 +156,7 @@ test('a changed shape that is given up is found as before; one that the service 
   dragCorner(-30);
   press('Finish');
   await expectRefusal();
+  expect(draftIsOver).toHaveBeenCalledTimes(2);
   await world.control({ mend: true });
   press('Save again');
   await expect.poll(() => bar()).toBeNull();

@@ -116,6 +116,7 @@ test('without a network the app starts with what the device holds, and what is s
   note.val('TITLE', 'Written in a cellar');
   await new Promise<void>((resolve, reject) =>
     changeAndClose(
+      [note],
       () => notes.addRecord(note),
       (failure) => (failure ? reject(failure) : resolve()),
     ),

@@ -132,7 +132,6 @@ class DrawingSession {
       this.tellIfTooFar(set.getEditLayer());
     });
     EditCommand.storeFailed.addCallback(({ record, symbolizers }) => {
-      if (!this.active && isRefused(record)) this.draft?.stored();
       this.showRefused(record, symbolizers);
     });
     watchSending(() => this.findRefused());
@@ -198,11 +197,10 @@ class DrawingSession {
   }
 
   private keepShape(former?: FoundDraft): void {
-    const edited = () => {
-      const record = this.active === EditCommand && this.tools.selectionSet.getEditRecord();
-      return record ? [record] : [];
-    };
-    this.draft = new Draft('shape', (texts) => this.readShape(texts), former, edited);
+    const { selectionSet } = this.tools;
+    const isShown = (record: DataRecord) =>
+      record === selectionSet.getEditRecord() || record === selectionSet.getRecord(record.getKey());
+    this.draft = new Draft('shape', (texts) => this.readShape(texts), former, isShown);
   }
 
   /** What there is of the shape; null before the first corner, and for what two taps bring back. */
@@ -354,20 +352,16 @@ class DrawingSession {
 
   private keep(tool: DrawCommand, record: DataRecord): void {
     const { layer } = tool;
-    const { draft } = this;
-    if (layer) draft?.storing([record]);
     const { selectionSet } = this.tools;
     const drawn = selectionSet.getSymbolizers(record.getKey()) ?? [];
     const symbolizers = drawn.filter((symbolizer) => !(symbolizer instanceof SketchSymbolizer));
     const display = awaitDisplay(this.mapLayer);
     tool.settle();
     changeAndClose(
+      [record],
       () => layer?.addRecord(record, symbolizers),
       (failure) => {
         if (!layer) return;
-        // What was refused stands among the edits that are not saved.
-        if (failure === undefined || isRefused(record)) draft?.stored();
-        else draft?.notStored();
         if (failure === undefined) this.unsent.set(record, symbolizers);
         else this.showRefused(record, symbolizers);
       },

@@ -1,5 +1,5 @@
 import { foreignFields } from '../../edits/layer-fields.ts';
-import { closeOperationGroup } from '../../edits/operation-groups.ts';
+import { beginStoring } from '../../edits/operation-groups.ts';
 import {
   copyWithoutLinks,
   formerOf,
@@ -20,7 +20,6 @@ import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
-import { storeEntered } from '../../state/drafts/drafts.ts';
 
 export interface TransactParameters {
   /** "Insert", "Update" or "Delete". */
@@ -116,24 +115,22 @@ export class TransactRecord {
   }
 
   private store(records: DataRecord[], { onApplied, onClosed, onEnd }: StoreSteps): void {
-    // Whoever closes the group knows how it ended.
-    const isLeftOpen = says(this.params.CommitTransaction, 'false');
-    const endStoring = storeEntered(records);
     const finish = (failure?: unknown) => {
-      if (!isLeftOpen) endStoring(failure);
       if (failure !== undefined) error(`Error transacting record. ${errorMessage(failure)}`);
       onEnd(failure);
     };
+    const close = beginStoring(records);
     // Other changes that are made while the metadata loads belong to the same group.
     openGroup();
     this.loadResources(records, () => {
       const failure = openGroup() ?? this.applyAll(records);
       onApplied?.();
-      if (isLeftOpen) {
+      // Whoever closes the group knows how it ended.
+      if (says(this.params.CommitTransaction, 'false')) {
         finish(failure);
         return;
       }
-      closeOperationGroup((notSent) => finish(failure ?? notSent));
+      close(finish, failure);
       onClosed?.(failure);
     });
   }

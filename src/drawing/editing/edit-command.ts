@@ -1,4 +1,4 @@
-import { closeOperationGroup } from '../../edits/operation-groups.ts';
+import { changeAndClose } from '../../edits/operation-groups.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { EventPriority } from '../../foundation/events/event-manager.ts';
 import { EditMemento } from '../../foundation/undo/mementos.ts';
@@ -17,7 +17,6 @@ import type { Record } from '../../records/record.ts';
 import { mouseEventToPosition } from '../../resources/pixels.ts';
 import type { Resource } from '../../resources/resource.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
-import { storeEntered } from '../../state/drafts/drafts.ts';
 import { DrawType } from '../../styles/symbolizers/draw-type.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { geometryOf } from '../symbolizers/basic-symbolizer.ts';
@@ -314,24 +313,24 @@ class EditTool extends UndoableCommand<EditMemento> {
       }
       this.needGroup();
     }
-    const isStored = record != null && !this.isRestoring && OperationManager.isGroupOpen();
-    const endStoring = isStored ? storeEntered([record]) : undefined;
-    if (this.selectionSet?.getEditRecord()) {
-      edit.display = awaitDisplay(edit.mapLayer);
-      this.store(edit);
-      this.selectionSet.hideHandles();
-    }
-    this.selectionSet?.getShapeLayer().clear();
-    this.stop();
     const layer = this.selectionSet?.getEditLayer();
+    const change = () => {
+      if (record) {
+        edit.display = awaitDisplay(edit.mapLayer);
+        this.store(edit);
+        this.selectionSet!.hideHandles();
+      }
+      this.selectionSet?.getShapeLayer().clear();
+      this.stop();
+    };
     if (this.isRestoring || !OperationManager.isGroupOpen()) {
+      change();
       this.clearEdit(false, callback, wasActive);
       return;
     }
     this.settle();
-    closeOperationGroup((failure, isWaiting) => {
+    changeAndClose(record ? [record] : [], change, (failure, isWaiting) => {
       const isFailed = failure !== undefined;
-      endStoring?.(failure);
       if (isFailed) layer?.getResource()?.clearEdit();
       if (isFailed && !this.storeFailed.hasListener()) tellFailure(failure);
       if (isWaiting) tellWaiting();

@@ -1,9 +1,8 @@
-import { closeOperationGroup } from '../../edits/operation-groups.ts';
+import { changeAndClose } from '../../edits/operation-groups.ts';
 import { serviceErrorOf } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { DrawingMemento } from '../../foundation/undo/mementos.ts';
-import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
@@ -164,12 +163,9 @@ export abstract class DrawCommand extends UndoableCommand<DrawingMemento> {
     this.settle();
     this.needGroup();
     const display = awaitDisplay(mapLayer);
-    layer?.addRecord(record, symbolizers);
-    if (!layer) {
-      OperationManager.endOperationGroup();
-      return;
-    }
-    closeOperationGroup((failure, isWaiting) => {
+    const change = () => layer?.addRecord(record, symbolizers);
+    changeAndClose([record], change, (failure, isWaiting) => {
+      if (!layer) return;
       if (failure !== undefined) {
         tellFailure(failure);
         layer.getResource()?.clearEdit();

@@ -125,7 +125,7 @@ export class DeleteRecordCommand extends AbstractCommand {
         resource.updateRecord(record, former);
       }
     };
-    changeAndClose(markAll, (failure) => {
+    changeAndClose(records, markAll, (failure) => {
       if (failure === undefined) {
         debug('Success delete record');
         showToast('“Undo” in the menu brings it back.', { header: 'Deleted', isDone: true });

@@ -8,6 +8,7 @@ import {
 } from '../../edits/drafts/stored-drafts.ts';
 import { valueWithContents } from '../../edits/media/media.ts';
 import { kindPrefixOf, mediaNamesIn } from '../../edits/media/media-names.ts';
+import { storingBegun } from '../../edits/operation-groups.ts';
 import { whenEditsAreKept } from '../../edits/queue/waiting-edits.ts';
 import { BrowserTextStore, type TextStore } from '../../edits/text-store.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
@@ -98,6 +99,9 @@ async function keepMedia(key: string, text: string): Promise<void> {
   });
 }
 
+/** Nobody goes on with it as a draft: it stays on the map, and among the edits that are not saved. */
+const isRefusedShape = (kind: DraftKind, mark: string): boolean => kind === 'shape' && isSetAside(mark);
+
 let isWarned = false;
 
 function tellNotKept(failure: unknown): void {
@@ -136,14 +140,14 @@ export class Draft {
 
   /**
    * `read` gives what there is to be kept, null as long as the user has entered nothing, and undefined when it can't tell any
-   * more. With a former draft, this one goes on in its place. `records` gives those that are being edited, where anybody may store
-   * them.
+   * more. With a former draft, this one goes on in its place. `holds` tells of a record whether it has what was entered: whoever
+   * stores it stores that.
    */
   constructor(
     private readonly kind: DraftKind,
     private readonly read: (texts: KeptTexts) => Entered | null | undefined,
-    former?: FoundDraft,
-    readonly records: () => readonly DataRecord[] = () => [],
+    former: FoundDraft | undefined,
+    readonly holds: (record: DataRecord) => boolean,
   ) {
     this.id = former?.id ?? getGuid();
     this.isStored = former !== undefined;
@@ -212,6 +216,10 @@ export class Draft {
   /** The next start offers it again, unless the user goes on with it now. */
   notStored(): void {
     const { pending, latest } = this;
+    if (pending && isRefusedShape(this.kind, pending)) {
+      this.stored();
+      return;
+    }
     this.pending = undefined;
     this.hasFailed = true;
     if (pending && latest?.mark === pending && isSetAside(pending))
@@ -316,20 +324,13 @@ export function keepDraftsNow(): void {
   for (const draft of open) draft.keep();
 }
 
-/**
- * Whoever stores records that may be open somewhere says so: what was entered there is kept until they are stored. Gives what to
- * call at the end, with the failure if there was one.
- */
-export function storeEntered(records: readonly DataRecord[]): (failure?: unknown) => void {
-  const drafts = [...open].filter((draft) => draft.records().some((record) => records.includes(record)));
-  for (const draft of drafts) draft.storing(records);
-  return (failure) => {
-    for (const draft of drafts) {
-      if (failure === undefined) draft.stored();
-      else draft.notStored();
-    }
-  };
-}
+storingBegun.addCallback(({ records, ended }) => {
+  for (const draft of [...open]) {
+    if (!records.some(draft.holds)) continue;
+    draft.storing(records);
+    ended.addCallback((failure) => (failure === undefined ? draft.stored() : draft.notStored()));
+  }
+});
 
 /** The user lets go of all that is being entered, and knows it. */
 export async function discardOpenDrafts(): Promise<void> {
@@ -432,8 +433,8 @@ export async function findDrafts(): Promise<FoundDraft[]> {
     if (!draft) continue;
     left.push(text!);
     if (draft.user !== user || !(await claim(id))) continue;
-    const { mark, isRefused } = draft;
-    if (stored.has(mark) || (isRefused && !isSetAside(mark))) {
+    const { kind, mark, isRefused } = draft;
+    if (stored.has(mark) || isRefusedShape(kind, mark) || (isRefused && !isSetAside(mark))) {
       await forget(id);
       left.pop();
     } else found.push(new FoundDraft(id, draft));

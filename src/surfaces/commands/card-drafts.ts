@@ -1,5 +1,6 @@
 import type { IWidget } from '../../cards/widgets/widget.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Draft, draftLeft, type Entered, type FoundDraft } from '../../state/drafts/drafts.ts';
 import { type KeptTexts, writeDown } from '../../state/drafts/written-values.ts';
@@ -24,7 +25,8 @@ export function keepCard(
 ): () => Draft | undefined {
   const { htmlDom } = widget;
   const entered = new Map<string, string>();
-  const records = () => (widget.recordSet instanceof RecordSet ? widget.recordSet.toArray() : []);
+  const isOnCard = (record: DataRecord) =>
+    widget.recordSet instanceof RecordSet && widget.recordSet.toArray().includes(record);
   const readEntries = (texts: KeptTexts): Entered => {
     const content = writeDown({ params, label, records: widget.recordSet }, texts);
     const heading = htmlDom?.querySelector('h2')?.textContent?.trim();
@@ -34,7 +36,7 @@ export function keepCard(
       answers: writeDown([...entered], texts),
     };
   };
-  const beginDraft = () => new Draft('card', readEntries, former, records);
+  const beginDraft = () => new Draft('card', readEntries, former, isOnCard);
   // Most cards have no form.
   let draft = former && beginDraft();
   const note = ({ target }: Event) => {

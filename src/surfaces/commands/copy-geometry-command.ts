@@ -218,6 +218,7 @@ export class CopyGeometryCommand extends AbstractCommand<CopyParameters> {
       return;
     }
     changeAndClose(
+      [record],
       () => destination.addRecord(record),
       (failure, isWaiting) => {
         if (failure !== undefined) this.fail(failure);

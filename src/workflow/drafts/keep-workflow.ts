@@ -1,5 +1,6 @@
 import { formerOf } from '../../edits/records/former-records.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Draft, type Entered, type FoundDraft } from '../../state/drafts/drafts.ts';
 import { type KeptTexts, type WrittenValue, writeDown } from '../../state/drafts/written-values.ts';
@@ -140,7 +141,8 @@ function readWorkflow(first: WorkflowRun, texts: KeptTexts): Entered | null | un
 
 /** Has the device keep the workflow, in the place of one that an earlier page could not end. */
 export function keepWorkflow(run: WorkflowRun, former?: FoundDraft): Draft {
-  run.draft = new Draft('workflow', (texts) => readWorkflow(run, texts), former);
+  const isStored = (record: DataRecord) => run.records.includes(record);
+  run.draft = new Draft('workflow', (texts) => readWorkflow(run, texts), former, isStored);
   return run.draft;
 }
 

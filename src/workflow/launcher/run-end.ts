@@ -1,5 +1,5 @@
-import { TransactRecord } from '../../commands/field/transact-record.ts';
-import { closeOperationGroup } from '../../edits/operation-groups.ts';
+import { recordsToStore, TransactRecord } from '../../commands/field/transact-record.ts';
+import { beginStoring } from '../../edits/operation-groups.ts';
 import { countEdits, countEditsOfPage } from '../../edits/queue/waiting-edits.ts';
 import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
@@ -10,6 +10,7 @@ import { showToast } from '../../platform/widgets/toast.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import type { Table } from '../process/process-file.ts';
 import { getCurrentState } from '../state/current-state.ts';
+import type { WorkflowRun } from '../state/run.ts';
 import { isTest } from '../state/test-store.ts';
 import type { QueuedTransaction } from '../state/types.ts';
 
@@ -47,16 +48,19 @@ export class RunEnd {
     private readonly label?: string,
   ) {}
 
-  /** Calls back when all is stored, here or on the data service, or something could not be. */
-  finish(callback: (isStored: boolean) => void): void {
+  finish(run: WorkflowRun): void {
     const state = { ...getCurrentState() };
     const runCommands = () => this.runCommands({ ...this.params, state });
-    const queue = state._QEL_TRANSACTIONS ?? [];
     // Who plays a workflow back stores nothing.
-    if (queue.length === 0 || isTest()) {
+    const queue = isTest() ? [] : (state._QEL_TRANSACTIONS ?? []);
+    run.records = queue.flatMap(({ recordSet, params }) => recordsToStore(recordSet, params));
+    const close = beginStoring(run.records);
+    run.draft?.close();
+    // The commands that follow may start another workflow.
+    run.answers.hasAny = false;
+    if (queue.length === 0) {
       runCommands();
       this.tell();
-      callback(true);
       return;
     }
     if (!OperationManager.getCurrentGroup()) OperationManager.beginOperationGroup(this.label);
@@ -65,20 +69,14 @@ export class RunEnd {
       clearTimeout(telling);
       if (failure !== undefined) {
         this.tellFailure(failure);
-        callback(false);
         return;
       }
-      callback(true);
       runCommands();
       // The device's own tables take everything at once, line or no line, count it right after this, and send it soon.
       queueMicrotask(() => this.tell(isWaiting || (countEdits().waiting > 0 && !isDeviceOnline())));
     };
-    // Nothing may keep the records waiting: whoever else has opened the group opens another one when it comes to storing. It may
-    // have been closed with them by now.
-    this.store(queue, (failure) => {
-      if (!OperationManager.getCurrentGroup()) complete(failure);
-      else closeOperationGroup((notSaved, isWaiting) => complete(failure ?? notSaved, isWaiting));
-    });
+    // Nothing may keep the records waiting: whoever else has opened the group opens another one when it comes to storing.
+    this.store(queue, (failure) => close(complete, failure));
   }
 
   /** One after the other, all into the open group. Calls back with the first failure. */

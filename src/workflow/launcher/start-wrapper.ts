@@ -1,4 +1,3 @@
-import { recordsToStore } from '../../commands/field/transact-record.ts';
 import { errorMessage, isUnanswered } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { getClassFromString } from '../../foundation/names/names.ts';
@@ -244,14 +243,8 @@ export class StartWrapper extends Base {
     );
     const end = new RunEnd(params, this.context, this.commands, this.label);
     const run: WorkflowRun = {
-      finish: () => {
-        const queue = getCurrentState()?._QEL_TRANSACTIONS ?? [];
-        run.draft?.storing(queue.flatMap(({ recordSet, params }) => recordsToStore(recordSet, params)));
-        run.draft?.close();
-        // The commands that follow may start another workflow.
-        run.answers.hasAny = false;
-        end.finish((isStored) => (isStored ? run.draft?.stored() : run.draft?.notStored()));
-      },
+      finish: () => end.finish(run),
+      records: [],
       answers: { hasAny: Object.keys(this.entered).length > 0 },
       drafts: new Map(),
       origin: { params, label: this.label, process: element },

@@ -1,3 +1,4 @@
+import type { Record as DataRecord } from '../../records/record.ts';
 import type { Draft } from '../../state/drafts/drafts.ts';
 import type { SharedAnswers } from '../../state/open-entries.ts';
 import type { ProcessElement, Table } from '../process/process-file.ts';
@@ -14,6 +15,8 @@ export interface RunOrigin {
 export interface WorkflowRun {
   /** Stores what the steps have queued. Stands in the list of what is to be done at the end. */
   finish(): void;
+  /** Those that are stored at its end, once it has come to that. */
+  records: readonly DataRecord[];
   /** What would be lost when the workflow were closed now. */
   answers: SharedAnswers;
   /** What stood in a step that the user left by going back, by its element. */
