@@ -4,7 +4,7 @@ import type { QelMap } from '../../map/object/types.ts';
 import type { Hit } from '../../map/selection/hits.ts';
 import type { SmartSelector } from '../../map/selection/smart-selector.ts';
 import { takeBackButton } from '../../platform/shell/back-button.ts';
-import { countedTitle, isListed } from './entries.ts';
+import { isListed, nameOthers } from './entries.ts';
 import { fillBox, hideBox, type MapLocation, makeEntry, makeMapBox, pixelOf, showBox } from './map-box.ts';
 import { PlacedList } from './placed-list.ts';
 import type { TooltipUpdate } from './tooltip.ts';
@@ -205,9 +205,9 @@ export class DisambiguationDialog extends PlacedList {
   }
 
   private makeEntries(group: Hit[], selector: SmartSelector): HTMLElement[] {
-    let nameless = 0;
+    const nameOther = nameOthers();
     return group.filter(isListed).map((entry) => {
-      const name = this.nameOf(entry) || countedTitle(entry, ++nameless);
+      const name = this.nameOf(entry) || nameOther(entry);
       const item = makeEntry('infoboxText-value', name, () => {
         this.hideDisplay();
         selector.selectEntry(entry);

@@ -6,7 +6,7 @@ import type { QelMap } from '../../map/object/types.ts';
 import type { Hit } from '../../map/selection/hits.ts';
 import type { SmartSelector } from '../../map/selection/smart-selector.ts';
 import { KEY_DELIMITER } from '../../records/key-fields.ts';
-import { addLines, countedTitle, isListed, tooltipLines } from './entries.ts';
+import { addLines, isListed, nameOthers, tooltipLines } from './entries.ts';
 import { fillBox, hideBox, makeEntry, makeMapBox, placeAbove, showBox } from './map-box.ts';
 import { PlacedList } from './placed-list.ts';
 
@@ -89,13 +89,13 @@ export class TooltipList extends PlacedList {
     selector: SmartSelector,
     { maxFields }: TooltipListParameters,
   ): HTMLElement[] {
-    let nameless = 0;
+    const nameOther = nameOthers();
     return group.filter(isListed).map((entry) => {
       const item = document.createElement('li');
       item.className = 'infoboxText-value';
       item.append(this.makeEditIcon(entry));
       const lines = tooltipLines(entry, maxFields);
-      addLines(item, lines.length > 0 ? lines : [countedTitle(entry, ++nameless)]);
+      addLines(item, lines.length > 0 ? lines : [nameOther(entry)]);
       item.addEventListener('pointerenter', (event) => selector.highlight.call(entry, event));
       item.addEventListener('pointerleave', () => selector.clearHighlight());
       return item;

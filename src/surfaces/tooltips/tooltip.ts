@@ -3,7 +3,7 @@ import type { ObjectRegistry } from '../../foundation/registries/application-obj
 import type { QelMap } from '../../map/object/types.ts';
 import type { Hit } from '../../map/selection/hits.ts';
 import type { PixelPoint } from '../../platform/map-control/types.ts';
-import { addLines, countedTitle, isListed, tooltipLines } from './entries.ts';
+import { addLines, isListed, nameOthers, tooltipLines } from './entries.ts';
 import { fillBox, hideBox, type MapLocation, makeMapBox, pixelOf, placeAbove, showBox } from './map-box.ts';
 
 /** Whether tooltips are wanted at all. */
@@ -104,7 +104,7 @@ export class Tooltip {
     item.className = 'tooltipText-value';
     item.id = 'tooltip-text';
     const lines = tooltipLines(entry, params.maxFieldsTooltip);
-    addLines(item, lines.length > 0 ? lines : [countedTitle(entry, 1)]);
+    addLines(item, lines.length > 0 ? lines : [nameOthers()(entry)]);
     box.querySelector('#tooltip-group')?.append(item);
     if (this.place) placeAbove(box, this.place, params.verticalOffsetTooltip);
     showBox(box);

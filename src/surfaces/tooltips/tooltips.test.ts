@@ -68,7 +68,7 @@ const press = (text: string) =>
     .click();
 
 describe('the records at a tapped place', () => {
-  test('are named when there are two or more, by their descriptor or else by their layer', () => {
+  test('are named when there are two or more, by their descriptor or else by what they are', () => {
     addLayer('Parcels', [{ _DESCRIPTOR: '137 <b>Glebe</b> Lane' }]);
     tap();
     expect(dialog.isVisible()).toBe(false);
@@ -76,8 +76,12 @@ describe('the records at a tapped place', () => {
     addLayer('Without tooltips', [{}], { tooltip: false });
     addLayer('Not drawn', [{ _qel_visible: false }]);
     addLayer('Only to be asked', [{ _qel_visible: false }], { disableRendering: true });
+    addLayer('My drawings', [{ DRAW_TYPE: '3' }, { DRAW_TYPE: 3 }, { DRAW_TYPE: 1, LABEL: 'Gate' }]);
     tap();
     expect(entries()).toEqual([
+      'Line',
+      'Line 2',
+      'Gate',
       'Only to be asked 1',
       'Notes 1',
       'Notes 2',
