@@ -20,6 +20,7 @@ import { Record } from '../records/record.ts';
 import { RecordSet } from '../records/record-set.ts';
 import { setupQelStore } from '../start/store-tree.ts';
 import * as details from '../state/branches/detail-panel.ts';
+import * as legend from '../state/branches/legend-panel.ts';
 import * as lists from '../state/branches/side-panel.ts';
 import { discardOpenDrafts } from '../state/drafts/drafts.ts';
 import { openEntries } from '../state/open-entries.ts';
@@ -157,6 +158,32 @@ test('a template that fails gives a card that says so, and names itself in the l
   expect(errors.mock.calls.join()).toContain('Cards/ParcelSummary.html');
 });
 
+test('the author of a template hears of names that no record can have, and of no others', async () => {
+  const text = '<p>{{record.SITE_ADR}}{{record.OWNER_NAME_2}}{{#each commands}}{{record.APN}}{{/each}}</p>';
+  await world.putFile('Wrenford.Public/Cards/ParcelSummary.html', text);
+  const warnings = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await new Promise((done) => Resource.getResource(PARCELS, 'MX')!.loadResourceMetadata(done));
+  dispatch(details.show(setOf(await world.tappedParcel('11-114-18'))));
+  await expect.poll(() => warnings.mock.calls.join()).toContain('has no field "SITE_ADR"');
+  expect(errors.mock.calls.join()).toContain(
+    '"record.APN" leads to nothing. There it is called "@root.record.APN".',
+  );
+  expect(`${warnings.mock.calls} ${errors.mock.calls}`).not.toContain('OWNER_NAME_2');
+});
+
+test('of several lists and the legend, only the newest is in reach', () => {
+  const inReach = () =>
+    [...page.querySelectorAll('.panel.on-right')].map((panel) => !panel.matches('.is-covered'));
+  dispatch(lists.show(new RecordSet(['_QEL_ID']), 'MX', 'Property', {}));
+  dispatch(lists.show(new RecordSet(['_QEL_ID']), 'MX', 'Site', {}));
+  expect(inReach()).toEqual([true, false]);
+  dispatch(legend.show());
+  expect(inReach()).toEqual([false, false]);
+  dispatch(lists.show(new RecordSet(['_QEL_ID']), 'MX', 'Property', {}));
+  expect(inReach()).toEqual([false, true]);
+  expect(StoreManager.get('QEL.OVV.LegendPanel.isShown')).toBeFalsy();
+});
+
 test('a command lists records at the side; a card opened from there hides the list, and gives it back', async () => {
   const options = { title: 'My sites', defaultTitle: 'No sites yet' };
   run('Qel.Cookbook.Commands.ShowListCommand', {
@@ -178,6 +205,7 @@ test('a command lists records at the side; a card opened from there hides the li
   dispatch(lists.show(over, 'MX', 'Property', {}));
   expect(page.querySelector('.is-over-card')!.checkVisibility({ visibilityProperty: true })).toBe(true);
   dispatch(details.close());
+  dispatch(lists.close('Property'));
   expect(isVisible()).toBe(true);
 
   run('Qel.Toolkit.Commands.ShowOnMapCommand', {}, setOf(site));

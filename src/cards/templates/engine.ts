@@ -15,7 +15,12 @@ export interface RunOptions {
   write?: (text: string, path: string) => string;
   /** Writes the template's own text, which needs no escaping. */
   writeOwn?: (text: string) => string;
+  /** Hears of each name that the template reads and that isn't there. */
+  miss?: Miss;
 }
+
+/** `container` is the object that has no member of that name, `path` the whole text that leads there. */
+type Miss = (container: unknown, name: string, path: string) => void;
 
 type Data = Record<string, unknown>;
 
@@ -92,6 +97,7 @@ interface Scope {
   locals: ReadonlyMap<string, unknown> | null;
   write: NonNullable<RunOptions['write']>;
   writeOwn: RunOptions['writeOwn'];
+  miss: Miss | undefined;
 }
 
 /** A piece of a template, ready to be run. */
@@ -138,6 +144,7 @@ function inner(scope: Scope, context: unknown, data?: Data, locals?: Scope['loca
     locals: locals ?? null,
     write: scope.write,
     writeOwn: scope.writeOwn,
+    miss: scope.miss,
   };
 }
 
@@ -157,7 +164,11 @@ function readPath({ data, depth, parts, original }: Node): Read {
         break;
       }
     }
-    for (; position < names.length && value != null; position++) value = member(value, names[position]);
+    for (; position < names.length && value != null; position++) {
+      const next = member(value, names[position]);
+      if (next === undefined) scope.miss?.(value, names[position], original);
+      value = next;
+    }
     return value;
   };
 }
@@ -271,7 +282,8 @@ function compileStatement(node: Node): Piece {
         const template = precompiledTemplates.get(node.name.original);
         if (!template) throw new Error(`Template: there is no template "${node.name.original}" to put in`);
         const context = node.params[0] ? readExpression(node.params[0])(scope) : scope.context;
-        return template(context, { data: scope.data, write: scope.write, writeOwn: scope.writeOwn });
+        const { data, write, writeOwn, miss } = scope;
+        return template(context, { data, write, writeOwn, miss });
       };
     default:
       throw new Error(`Template: "${node.type}" is not supported`);
@@ -290,7 +302,7 @@ function compileProgram(program: Node | null | undefined): Piece {
 /** Fails when the text can't be read; what it makes fails when a helper or a named template is missing. */
 export function compileTemplate(text: string): Template {
   const program = compileProgram(parse(text));
-  return (context, { data = {}, write = escapeMarkup, writeOwn } = {}) =>
+  return (context, { data = {}, write = escapeMarkup, writeOwn, miss } = {}) =>
     program({
       context,
       parent: null,
@@ -299,6 +311,7 @@ export function compileTemplate(text: string): Template {
       locals: null,
       write,
       writeOwn,
+      miss,
     });
 }
 

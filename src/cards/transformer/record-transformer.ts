@@ -113,6 +113,9 @@ async function isKnownMissing(connection: IConnection, path: string): Promise<bo
   return connection === Connections.LOCAL && deviceCache.isMissing(path);
 }
 
+/** Whether it draws the records of all layers that have no transformer of their own. */
+const isDefault = (path: string) => path.toLowerCase().indexOf('_default_') > 0;
+
 /** Whether there is such a file. No answer is no "no": then it fails. */
 async function isThere(connection: IConnection, path: string, minVersion: unknown): Promise<boolean> {
   if (!(await isKnownMissing(connection, path))) return askWhetherThere(connection, path, minVersion);
@@ -325,8 +328,10 @@ class RecordTransformer {
     const finding = isPath ? surfaceName : this.findTransformer(connection, resource, surfaceName, params);
     // On a slow line each answer takes seconds, and these need nothing of the others.
     const gathering = isPath ? null : this.gatherCommands(connection, surfaceName, additionalDefaults);
-    const [widgetClassName, bindingPath] = await this.readTransformer(connection, await finding);
+    const path = await finding;
+    const [widgetClassName, bindingPath] = await this.readTransformer(connection, path);
     const widgetBindingJson = await this.readBinding(connection, bindingPath);
+    widgetBindingJson.isForAllLayers = isDefault(path);
     const commands = await gathering;
     if (commands) widgetBindingJson.DefaultCommands = clone(commands);
     return [{ widgetClassName, widgetBindingJson }, recordSet];
@@ -368,7 +373,7 @@ class RecordTransformer {
           return false;
         });
         if (!isFound) continue;
-        if (path.toLowerCase().indexOf('_default_') > 0) return path;
+        if (isDefault(path)) return path;
         const file = await readFile<TransformerFile>(connection, path);
         const version = file.Transformer?.Version;
         if (versionNumber(version) >= versionNumber(minVersion)) return path;

@@ -62,6 +62,8 @@ export interface WidgetBinding {
   Class?: string;
   /** Path of the file that it was read from. */
   file?: string;
+  /** It serves every layer that has no card of its own. */
+  isForAllLayers?: boolean;
   /** Path of the template on the data service. */
   Template?: string;
   SurfaceID?: string;

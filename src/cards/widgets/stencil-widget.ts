@@ -317,12 +317,34 @@ export class StencilClassWidget extends IWidget {
     };
   }
 
+  /**
+   * The author of the template hears of names that mean nothing. A field that only this record lacks is no slip, nor is one that only
+   * some layers have, in a card for all of them.
+   */
+  private fill(template: Template): string {
+    const { Template: file, CalculatedField, isForAllLayers } = this.binding;
+    const data = this.templateData();
+    const miss = (container: unknown, name: string, path: string) => {
+      const layer = this.recordSet?.getByIndex(0)?.getResourceName() ?? '';
+      const fields = Resource.getResource(layer, this.connectionId ?? '')?.getFields(true, true);
+      if (!file || !fields || Object.keys(fields).length === 0) return;
+      const field = path.split('.').at(-1)!;
+      if (container === data.record) {
+        const isKnown = name in fields || listOf(CalculatedField).some(({ Name }) => Name === name);
+        if (!isKnown && !isForAllLayers && !name.startsWith('_'))
+          tellSlip(file, `"${layer}" has no field "${name}".`, 'Its place on the card stays empty.', warn);
+      } else if (field in fields && (container === data || listOf(data.commands).includes(container)))
+        tellSlip(file, `"${path}" leads to nothing.`, `There it is called "@root.record.${field}".`);
+    };
+    return template(data, { miss });
+  }
+
   /** What would look the same stays, with the state that the user gave it. */
   private draw(template: Template, element: HTMLElement): void {
     this.forms.follow(this.recordSet?.getByIndex(0));
     let markup: string;
     try {
-      markup = this.isInVain() ? noticeMarkup(NO_RECORD) : template(this.templateData());
+      markup = this.isInVain() ? noticeMarkup(NO_RECORD) : this.fill(template);
       if (this.hasNoMore) markup += noticeMarkup(NO_MORE);
     } catch (failure) {
       error(`The template "${this.binding.Template}" fails: ${(failure as Error).message}`);
