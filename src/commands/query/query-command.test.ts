@@ -74,6 +74,11 @@ test.each([
   if (!('KeyFields' in params)) expect(asked()[1][1].keyValue).not.toBe(key.keyValue);
 });
 
+test('a key that is configured needs no record', () => {
+  makeCommand({ Service: 'getbykey', KeyFields: 'APN', KeyValues: '5' }).exec();
+  expect(asked()[0][1]).toMatchObject({ keyName: 'APN', keyValue: '5' });
+});
+
 /** Has these edits wait, each a text such as `Insert _QEL_ID="1"`. */
 function leaveUnsent(resource: string, ...edits: string[]): void {
   const rows = edits.map((edit) => {

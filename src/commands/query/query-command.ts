@@ -114,15 +114,16 @@ export class QueryCommand extends AbstractCommand {
     const run: RequestParameters = { dataSource: this.params.ResourceName };
     if (links) run.links = typeof links === 'object' ? JSON.stringify(links) : links;
     const service = String(Service).toUpperCase();
-    if (service === 'GETBYKEY' && first) Object.assign(run, this.keyOf(first));
+    if (service === 'GETBYKEY') Object.assign(run, this.keyOf(first));
     if (service === 'GETBYGEOMETRY' && !read(this.params, 'Geo')) this.queryAround(run, passed, answer);
     else this.send(run, passed, answer);
   }
 
-  /** A streamed record is found by its bucket and its key together. */
-  private keyOf(record: DataRecord): RequestParameters {
+  /** A streamed record is found by its bucket and its key together. Whoever names a key needs no record. */
+  private keyOf(record: DataRecord | null | undefined): RequestParameters {
     const { KeyFields, KeyValues } = this.params;
     if (KeyFields && KeyValues) return { keyName: KeyFields, keyValue: KeyValues };
+    if (!record) return {};
     const names = KeyFields ? String(KeyFields).split(',') : record.getCompositeKeyField();
     const wanted = !KeyFields && record.val('_CFTID') ? ['_CFTID', ...names] : names;
     return {

@@ -159,10 +159,10 @@ describe('pages with details', () => {
     expect(slots()).toEqual(['x@blankDetails', 'y@x_placeholder', '@y_placeholder']);
     expect(state().DetailPanel.pageCount).toBe(3);
     expect(find('#y')!.textContent).toBe('y');
-    button('Back')!.click();
+    document.dispatchEvent(new Event('backbutton'));
     expect([left, slots()]).toEqual([['y'], ['x@blankDetails', '@x_placeholder']]);
     expect(state().DetailPanel.detailsPages[0].isOpen).toBe(false);
-    dispatch({ type: 'POP_DETAILS_PAGE' });
+    button('Back')!.click();
     const before = state().DetailPanel;
     dispatch({ type: 'POP_DETAILS_PAGE' });
     expect([left, slots()]).toEqual([['y', 'x'], ['@blankDetails']]);
@@ -248,7 +248,7 @@ describe('the panel of a recording', () => {
     dispatch(removeRoute('p', 'a'));
     dispatch(removeRoute('p', 'b'));
     expect(find('#p select')).toBeNull();
-    find('#close_button_p')!.click();
+    document.dispatchEvent(new Event('backbutton'));
     expect(Object.keys(state().AALPanel.routes)).toEqual(['other']);
   });
 

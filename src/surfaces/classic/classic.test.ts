@@ -182,7 +182,7 @@ test('a page covers the others until the user goes back', async () => {
   expect(second.disposed).toHaveBeenCalledTimes(1);
   await vi.waitFor(() => expect(second.contents.isConnected).toBe(false));
   expect(isSeen(first.contents)).toBe(true);
-  first.container.remove();
+  document.dispatchEvent(new Event('backbutton'));
   await vi.waitFor(() => expect(find('#page-container')).toBeNull());
   expect([first, second].map(({ disposed }) => disposed.mock.calls.length)).toEqual([1, 1]);
 });

@@ -2,6 +2,7 @@ import { QelEvent } from '../../foundation/events/event.ts';
 import { Qel, resolveName } from '../../foundation/names/names.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { debug } from '../../foundation/util/log.ts';
+import { takeBackButton } from '../../platform/shell/back-button.ts';
 import type { SurfaceContainer } from '../container.ts';
 import { leavePage, PageTransitions, whenAtRest } from '../page-stack/page-transitions.ts';
 import { addContextHelp, type ClassicParameters, type Contents, fill, runFrame } from './chrome.ts';
@@ -43,6 +44,7 @@ export class Page implements SurfaceContainer {
   private readonly params: PageParameters;
   private page: Element | undefined;
   private isDisposed = false;
+  private leaveBackButton = () => {};
 
   constructor(params: ClassicParameters) {
     debug('Summary: Constructing "page" surface container.');
@@ -82,6 +84,7 @@ export class Page implements SurfaceContainer {
     });
     if (!page) return undefined;
     this.page = page;
+    this.leaveBackButton = takeBackButton(wrapper as HTMLElement, () => this.remove());
     this.show();
     page.querySelector('#close-list-view')?.addEventListener('click', () => this.remove());
     const places = ACTIVITIES.map((activity) => [
@@ -118,6 +121,7 @@ export class Page implements SurfaceContainer {
   private dispose(): void {
     if (this.isDisposed) return;
     this.isDisposed = true;
+    this.leaveBackButton();
     this.onDisposeListener._notify();
   }
 }

@@ -215,7 +215,7 @@ export class ShowInSurfaceCommand extends AbstractCommand {
     }
     const usesPassed = lower(UsePassedRecord) === 'true';
     const record = usesPassed ? passed?.getByIndex(0) : undefined;
-    const name = record?.getResourceName() ?? ResourceName;
+    const name = record?.getResourceName() || ResourceName;
     // A form edits what it shows, and may be thrown away. Whoever has passed the record still shows it.
     this.drawParts(record && hearLinks(record.clone()), name, SurfaceName, content, finish);
   }

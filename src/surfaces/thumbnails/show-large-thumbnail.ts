@@ -7,6 +7,9 @@ import type { CommandParameters } from '../../commands/base/parameters.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { error } from '../../foundation/util/log.ts';
 import { getName } from '../../foundation/util/map-element.ts';
+import { takeBackButton } from '../../platform/shell/back-button.ts';
+import { rememberOpener } from '../../platform/widgets/focus-return.ts';
+import { holdFocus } from '../../platform/widgets/held-focus.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { MapCard } from './map-card.ts';
@@ -14,7 +17,7 @@ import { MapCard } from './map-card.ts';
 precompiledTemplates.set(
   'largethumbnailmapview',
   compileTemplate(`
-<section class="large-thumbnail" role="dialog" aria-label="{{title}}">
+<section class="large-thumbnail" role="dialog" aria-modal="true" tabindex="-1" aria-label="{{title}}">
   <header class="card-head">
     <h2>{{title}}</h2>
     <button type="button" class="icon-button" id="{{surfaceId}}_CloseIcon" aria-label="Close"><i class="fa fa-times" aria-hidden="true"></i></button>
@@ -29,6 +32,7 @@ export class ShowLargeThumbnail extends AbstractCommand {
   private readonly mapName: string;
   private recordSet: RecordSet | undefined;
   private card: MapCard | undefined;
+  private leave = () => {};
 
   constructor(params?: CommandParameters | null, context?: CommandContext | null, label?: string) {
     super(params, context, label);
@@ -51,6 +55,7 @@ export class ShowLargeThumbnail extends AbstractCommand {
     if (recordSet instanceof RecordSet) this.recordSet = recordSet;
     const { TemplateName, SurfaceId: surfaceId, Title: title } = this.params;
     this.card?.dispose();
+    this.leave();
     const container = this.findContainer();
     container.replaceChildren();
     Templates.runTemplate(TemplateName, null, { surfaceId, title }, this.mapName, (markup) => {
@@ -63,9 +68,23 @@ export class ShowLargeThumbnail extends AbstractCommand {
       close?.addEventListener('pointerenter', () => close.classList.add('ui-state-hover'));
       close?.addEventListener('pointerleave', () => close.classList.remove('ui-state-hover'));
       close?.addEventListener('click', () => this.dispose());
+      this.enter(container.querySelector<HTMLElement>('[role="dialog"]') ?? container);
       this.card = new MapCard(this.params, this.context);
       this.card.render(this.recordSet);
     });
+  }
+
+  /** The view lies over everything, and takes the keyboard and the phone's back button. */
+  private enter(view: HTMLElement): void {
+    const returnFocus = rememberOpener(view);
+    const ends = [takeBackButton(view, () => this.dispose()), holdFocus(view)];
+    view.addEventListener('keydown', ({ key }) => key === 'Escape' && this.dispose());
+    view.focus({ preventScroll: true });
+    this.leave = () => {
+      this.leave = () => {};
+      for (const end of ends) end();
+      returnFocus();
+    };
   }
 
   private findContainer(): HTMLElement {
@@ -81,6 +100,7 @@ export class ShowLargeThumbnail extends AbstractCommand {
   dispose(): void {
     this.disposedHandler._notify();
     this.disposedHandler.clear();
+    this.leave();
     this.card?.dispose();
     this.card = undefined;
     document.getElementById(this.params.ContainerId)?.replaceChildren();

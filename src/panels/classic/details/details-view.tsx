@@ -32,7 +32,7 @@ const StackedPage = memo(function StackedPage({ page, contents, popDetails }: Pa
   const { id, title, placeholder, domId, isOpen } = page;
   return (
     <div
-      ref={useFocus<HTMLDivElement>(!isOpen)}
+      ref={useFocus<HTMLDivElement>(!isOpen, popDetails)}
       tabIndex={-1}
       class={isOpen ? 'panel on-right stack-4' : 'panel on-right stack-4 is-collapsed'}
       role="dialog"

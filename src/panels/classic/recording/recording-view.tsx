@@ -8,7 +8,7 @@ import { memo } from '../../../foundation/store/memo.tsx';
 import { CommandBar, hasEntry, join } from '../../views/command-bar.tsx';
 import { useEntries } from '../../views/entries.ts';
 import { useFocus } from '../../views/focus.ts';
-import { TitleBar } from '../../views/panel-parts.tsx';
+import { pressCross, TitleBar } from '../../views/panel-parts.tsx';
 import * as actions from './actions.ts';
 import type { PanelRoutes, RecordingDetail, RecordingPanel, RecordingState } from './reducer.ts';
 
@@ -123,7 +123,7 @@ const RecordingFrame = memo(function RecordingFrame(props: RecordingFrameProps) 
   const part = { panelId: id, detail, requests };
   return (
     <div
-      ref={useFocus<HTMLDivElement>(isHidden)}
+      ref={useFocus<HTMLDivElement>(isHidden, pressCross)}
       id={id}
       tabIndex={-1}
       class={join('panel on-right stack-4', !isSmall && 'width-40')}
