@@ -5,7 +5,9 @@ import { page as browser } from 'vitest/browser';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { WorkflowPanelContainer } from '../panels/containers.tsx';
 import { WorkflowPanelSurface } from '../panels/surfaces.ts';
+import { RecordSet } from '../records/record-set.ts';
 import { setupQelStore } from '../start/store-tree.ts';
+import * as details from '../state/branches/detail-panel.ts';
 import * as legend from '../state/branches/legend-panel.ts';
 import { LegendPanel } from './legend/legend-panel.tsx';
 
@@ -64,5 +66,16 @@ test.each([
   second.remove();
   await expect.poll(isLegendInReach).toBe(true);
   document.dispatchEvent(new Event('backbutton'));
+  expect(page.querySelector('.width-80')).toBeNull();
+});
+
+test('the legend stays above the card over which it was opened, and makes room for the next one', () => {
+  setupQelStore();
+  render(<LegendPanel />, page);
+  const showCard = () => StoreManager.getStore().dispatch(details.show(new RecordSet(['_QEL_ID'])));
+  showCard();
+  toggleLegend();
+  expect(page.querySelector('.width-80')).not.toBeNull();
+  showCard();
   expect(page.querySelector('.width-80')).toBeNull();
 });

@@ -1,5 +1,7 @@
 import './legend-panel.css';
+import { useLayoutEffect } from 'preact/hooks';
 import { connected } from '../../foundation/store/connected.tsx';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
 import type { IMapLayer } from '../../map/object/map-layer.ts';
 import { close, type LegendPanelState, updateLayer } from '../../state/branches/legend-panel.ts';
 import { TopToolbar } from '../menus/top-toolbar.tsx';
@@ -61,8 +63,18 @@ function LayerCard({ layer, update }: { layer: IMapLayer; update: LegendProps['u
   );
 }
 
-/** The layers of the map, each with a switch. */
+const CARD = 'QEL.OVV.DetailPanel.recordSet';
+
+/**
+ * The layers of the map, each with a switch. The legend lies above the card over which it was opened, and makes room for the next one:
+ * whoever taps the map wants to see what is there.
+ */
 function LegendComponent({ isShown, qelLayers = {}, update, close }: LegendProps) {
+  useLayoutEffect(() => {
+    if (isShown !== true) return;
+    const below = StoreManager.get(CARD);
+    return StoreManager.subscribe(CARD, (card) => card && card !== below && close()) ?? undefined;
+  }, [isShown]);
   if (isShown !== true) return null;
   return (
     <Region class="panel width-80 on-right stack-1" onClose={close}>
