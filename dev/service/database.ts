@@ -1,6 +1,6 @@
 import type { Sqlite3Static, Database as SqliteDatabase } from '@sqlite.org/sqlite-wasm';
 import type { County } from './county/county.ts';
-import { type Resource, type SeedRow, STANDARD_FIELDS } from './county/resource.ts';
+import { type Field, type Resource, type SeedRow, STANDARD_FIELDS } from './county/resource.ts';
 import { SEEDED_RESOURCES } from './county/tables.ts';
 import { Failure } from './failure.ts';
 import { RowWriter, readRows } from './fast-rows.ts';
@@ -174,6 +174,27 @@ export class Database {
       if (!script) columns.set(name.toUpperCase(), name);
     }
     this.tables.set(sqlName, { resource, sqlName, columns, isSeeded: false });
+  }
+
+  /** Gives a layer other fields, as its owner may do at any time. Its records have a new one's `value`. */
+  alterTable(
+    resourceName: string,
+    { add = [], remove = [] }: { add?: (Field & { value?: string })[]; remove?: string[] },
+  ): void {
+    const table = this.needTable(resourceName);
+    const kept = table.resource.fields.filter(({ name }) => !remove.includes(name));
+    const columns = new Map(table.columns);
+    for (const name of remove) {
+      columns.delete(name);
+      this.write(`ALTER TABLE ${quoted(table.sqlName)} DROP COLUMN ${quoted(name)}`);
+    }
+    for (const { name, value = null } of add) {
+      columns.set(name, name);
+      this.write(`ALTER TABLE ${quoted(table.sqlName)} ADD COLUMN ${quoted(name)}`);
+      this.write(`UPDATE ${quoted(table.sqlName)} SET ${quoted(name)} = ?`, [value]);
+    }
+    const fields = [...kept, ...add.map(({ value: _value, ...field }) => field)];
+    this.tables.set(table.sqlName, { ...table, columns, resource: { ...table.resource, fields } });
   }
 
   dropTable(resourceName: string): boolean {

@@ -15,7 +15,7 @@ import { error as logError } from '../foundation/util/log.ts';
 import type { ResourceMetadata } from '../records/record-output.ts';
 import { noteArrival } from './drafts/draft-marks.ts';
 import type { RowOutcome } from './edit-client.ts';
-import { fitToLayers } from './layer-fields.ts';
+import { fitToLayers, lostFieldsOf, withoutFields } from './layer-fields.ts';
 import { detachMedia, holdsMedia, type MediaSources, mediaIdsIn, readMedia } from './media/media.ts';
 import { findLackOfRoom, onlyFields, sparedFieldsOf, withoutSectionMedia } from './media/section-media.ts';
 import type { StoredEdit } from './queue/edit-journal.ts';
@@ -221,33 +221,63 @@ async function sendRows(
   return { answer: sent.answer, ...('refusal' in sent && { isRefusedAsWhole: true }) };
 }
 
-/**
- * Sends rows once more that were refused, now without the photos in their sections, which their owner keeps. Nothing where there
- * are no such rows.
- */
-async function sendWithoutMedia(
+/** What rows may go without: for each row its fields, and how they are taken out of the text. */
+interface Ballast {
+  fields: readonly (readonly string[])[];
+  takeOut: (text: string, fields: readonly (readonly string[])[]) => string;
+  /** Why the rest goes alone, and whether there is no use in another try. */
+  reasonOf: (index: number) => { words: string; isFinal: boolean };
+}
+
+const isOpen = ({ refusal, isIncomplete }: RowFate) => refusal !== null && !isIncomplete;
+
+/** Sends refused rows once more without their ballast, which their owner keeps. Nothing where none of them has any. */
+async function sendWithout(
+  { fields, takeOut, reasonOf }: Ballast,
   text: string,
   isRefusedAsWhole: boolean,
   way: Way,
 ): Promise<ReturnType<typeof sendRows> | undefined> {
   const { request, rows, fates, owner } = way;
-  const isOpen = ({ refusal, isIncomplete }: RowFate) => refusal !== null && !isIncomplete;
-  const fields = rows.map((row, index) => (isOpen(fates[index]) ? sparedFieldsOf(row) : []));
   const areHeavy = fields.map(({ length }) => length > 0);
   if (!areHeavy.includes(true)) return undefined;
   const forget: (() => void)[] = [];
-  for (const [index, { refusal, isTight = false }] of fates.entries()) {
-    if (!areHeavy[index]) continue;
-    const xml = onlyFields(text, index, fields[index]);
+  for (const index of fates.keys()) {
+    const given = fields[index].filter((name) => rows[index].row.getAttribute(name));
+    if (given.length === 0) continue;
+    const xml = onlyFields(text, index, given);
     const media = Object.fromEntries(mediaIdsIn(xml, request.media).map((id) => [id, request.media![id]]));
     const title = rows[index].row.getAttribute('_DESCRIPTOR') ?? undefined;
-    forget[index] = await owner.spare({ xml, media, title }, refusal!, isTight);
+    const { words, isFinal } = reasonOf(index);
+    forget[index] = await owner.spare({ xml, media, title }, words, isFinal);
   }
   const areWanted = fates.map((fate, index) => areHeavy[index] || (isRefusedAsWhole && isOpen(fate)));
-  const sent = await sendRows(withoutSectionMedia(text, fields), areWanted, way);
-  // It wasn't for the photos.
+  const sent = await sendRows(takeOut(text, fields), areWanted, way);
+  // It wasn't for them.
   if (!('failure' in sent)) for (const index in forget) if (fates[index].refusal !== null) forget[index]();
   return sent;
+}
+
+function mediaBallast({ rows, fates }: Way): Ballast {
+  return {
+    fields: rows.map((row, index) => (isOpen(fates[index]) ? sparedFieldsOf(row) : [])),
+    takeOut: withoutSectionMedia,
+    reasonOf: (index) => ({ words: fates[index].refusal!, isFinal: fates[index].isTight === true }),
+  };
+}
+
+async function lostBallast({ rows, fates, connection, request }: Way): Promise<Ballast> {
+  const refused = rows.filter((_row, index) => isOpen(fates[index]));
+  const lost = refused.length > 0 ? await lostFieldsOf(refused, connection, request) : [];
+  const fields = rows.map((row) => lost[refused.indexOf(row)] ?? []);
+  return {
+    fields,
+    takeOut: withoutFields,
+    reasonOf: (index) => ({
+      words: `The data service has no place for ${fields[index].join(', ')} any more.`,
+      isFinal: true,
+    }),
+  };
 }
 
 export async function deliver(
@@ -282,10 +312,12 @@ export async function deliver(
     if (!isAlone || !isTooLarge(sent.failure)) return sent;
     fates[0] = { refusal: errorMessage(sent.failure) };
   }
-  const isWhole = 'isRefusedAsWhole' in sent;
-  const second = await sendWithoutMedia(text, isWhole, way);
-  if (second) sent = isWhole || isAlone ? second : { ...second, isRefusedAsWhole: undefined };
-  if ('failure' in sent) return sent;
+  for (const findBallast of [mediaBallast, lostBallast]) {
+    const isWhole = 'isRefusedAsWhole' in sent && sent.isRefusedAsWhole === true;
+    const next = await sendWithout(await findBallast(way), text, isWhole, way);
+    if (next) sent = isWhole || isAlone ? next : { ...next, isRefusedAsWhole: undefined };
+    if ('failure' in sent) return sent;
+  }
 
   const there = requestWith(text, (_row, index) => fates[index].wasThere === true);
   if (there !== null) client.announceWritten(there);

@@ -1,7 +1,14 @@
-import { listOf } from '../foundation/connection/types.ts';
+import { type IConnection, listOf } from '../foundation/connection/types.ts';
 import { getNodeXml } from '../foundation/util/xml.ts';
 import { getFieldValueFromMetadata, type ResourceMetadata } from '../records/record-output.ts';
-import { requestRoot, rowsOf } from './request-rows.ts';
+import { askForLayer } from './queue/service-questions.ts';
+import {
+  bringsMoreThan,
+  type RequestRow,
+  requestRoot,
+  rowsOf,
+  type TransactionRequest,
+} from './request-rows.ts';
 
 /**
  * Those of the names for which the layer has no field, such as an answer that only led through a form: the service would
@@ -29,5 +36,31 @@ export function fitToLayers(
       row.setAttribute(name, String(getFieldValueFromMetadata(metadata, name, value)));
     }
   }
+  return getNodeXml(root);
+}
+
+/**
+ * The fields of refused rows that their layers don't have any more: somebody may have taken them away since the row was written.
+ * None where a row brings nothing else.
+ */
+export async function lostFieldsOf(
+  rows: readonly RequestRow[],
+  connection: IConnection,
+  request: TransactionRequest,
+): Promise<string[][]> {
+  const names = [...new Set(rows.map(({ resource }) => resource))];
+  const ask = (name: string) => askForLayer(name, connection, request).catch(() => undefined);
+  const layers = new Map(await Promise.all(names.map(async (name) => [name, await ask(name)] as const)));
+  return rows.map((entry) => {
+    const fields = foreignFields(entry.row.getAttributeNames(), layers.get(entry.resource));
+    return bringsMoreThan(fields, entry) ? fields : [];
+  });
+}
+
+/** The request without the fields that are named for each row. */
+export function withoutFields(xml: string, fields: readonly (readonly string[])[]): string {
+  const root = requestRoot(xml)!;
+  for (const [index, { row }] of rowsOf(root).entries())
+    for (const name of fields[index]) row.removeAttribute(name);
   return getNodeXml(root);
 }

@@ -226,6 +226,21 @@ test('an edit made before its layer was described arrives without what the layer
   expect(await received()).toEqual(['Insert Notes: success']);
 });
 
+test('an edit arrives whose layer has lost a field meanwhile, and what stood there stays on the device', async () => {
+  const app = await App.start('online');
+  const notes = await app.resource(NOTES);
+  await world.control({ offline: true });
+  const note = notes.getNewRecord();
+  note.val('TITLE', 'test 1');
+  note.val('BODY', 'The gate is locked');
+  expect(await app.save(() => notes.addRecord(note))).toBe('offline');
+  await world.control({ offline: false, alter: { resource: NOTES, remove: ['BODY'] } });
+  expect(await app.sendWaiting()).toBe(true);
+  expect(await noteTitles()).toEqual(['test 1']);
+  const kept = Object.values(localStorage).filter((text) => text.includes('The gate is locked'));
+  expect(kept).toEqual([expect.stringContaining('no place for BODY')]);
+});
+
 test.each(['before', 'after'])('an edit whose line breaks %s it was written is there once', async (cut) => {
   const app = await App.start('online');
   // The browser itself tries again on a new line.

@@ -68,6 +68,17 @@ export function requestWith(
   return root.childElementCount > 0 ? getNodeXml(root) : null;
 }
 
+/** What names a record. */
+export const IDENTITY = ['_QEL_ID', '_SESSIONID', '_RECSEQ'];
+
+/** Whether anything is left of a row without these fields. */
+export function bringsMoreThan(fields: readonly string[], { action, row }: RequestRow): boolean {
+  return (
+    action !== 'Update' ||
+    row.getAttributeNames().some((name) => !IDENTITY.includes(name) && !fields.includes(name))
+  );
+}
+
 /** Names a row's record among those of all layers. Null for one that the service will name. */
 export function keyOf({ resource, row }: Omit<RequestRow, 'action'>): string | null {
   const id = recordIdOf(row);

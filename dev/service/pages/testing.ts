@@ -8,7 +8,7 @@ import { mediaList } from './media.ts';
  * Asks for trouble, so that tests can see how the client copes. Each wish is a parameter, an object as JSON:
  * `offline` true or false, `delay` in milliseconds, `bytesPerSecond`, `expire` (ends all sessions), `oneSession` true or
  * false, `storeVersion`, `refuse` {resource, action, recseq, message, times}, `fail` {page, file, message, status, cut, nth, times},
- * `change` {resource, action, values} (as somebody else), `mend` (ends all trouble) and `reset` (the data as on the first day).
+ * `change` {resource, action, values} (as somebody else), `alter` {resource, add: [{name, type, value}], remove: [name]}, `mend` (ends all trouble) and `reset` (the data as on the first day).
  */
 export const setTrouble: Page = async (request) => {
   const { world, params } = request;
@@ -31,6 +31,8 @@ export const setTrouble: Page = async (request) => {
   }
   for (const breakdown of wish('fail')) world.breakdowns.push({ page: '', times: 1, ...breakdown });
   for (const change of wish('change')) await changeAsSomebodyElse(request, change);
+  for (const { resource, ...fields } of wish('alter'))
+    (await world.ownDatabase([resource])).alterTable(resource, fields);
   return getState({ world });
 };
 

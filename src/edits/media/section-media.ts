@@ -6,6 +6,8 @@ import { type IConnection, listOf } from '../../foundation/connection/types.ts';
 import { getNodeXml } from '../../foundation/util/xml.ts';
 import { describeLayer } from '../queue/service-questions.ts';
 import {
+  bringsMoreThan,
+  IDENTITY,
   type RequestRow,
   rename,
   requestRoot,
@@ -15,9 +17,6 @@ import {
 } from '../request-rows.ts';
 import { keptIdsIn } from './media.ts';
 import { isSections, keptIdOf, replaceTexts } from './media-names.ts';
-
-/** What names a record. */
-const IDENTITY = ['_QEL_ID', '_SESSIONID', '_RECSEQ'];
 
 /** The fields whose sections hold photos or recordings. */
 const sectionsWithMedia = ({ action, row }: RequestRow): string[] =>
@@ -30,10 +29,7 @@ const sectionsWithMedia = ({ action, row }: RequestRow): string[] =>
 /** The fields whose photos the row can go without. None where it brings nothing else. */
 export function sparedFieldsOf(entry: RequestRow): string[] {
   const fields = sectionsWithMedia(entry);
-  const bringsMore =
-    entry.action !== 'Update' ||
-    entry.row.getAttributeNames().some((name) => !IDENTITY.includes(name) && !fields.includes(name));
-  return bringsMore ? fields : [];
+  return bringsMoreThan(fields, entry) ? fields : [];
 }
 
 /** Says which fields have no room for the contents of their photos, as far as the layer tells; null when all have. */

@@ -38,10 +38,18 @@ export async function isVersionOpen(client: TransactionClient): Promise<boolean 
 export function describeLayer(
   name: string,
   connection: IConnection,
-  { temporaryResourceName, useStagingFolder }: TransactionRequest,
+  request: TransactionRequest,
 ): Promise<ResourceMetadata | undefined> {
   const known = findResource(name, getConnectionId(connection) ?? '')?.getMetadata();
-  if (known) return Promise.resolve(known);
+  return known ? Promise.resolve(known) : askForLayer(name, connection, request);
+}
+
+/** The same as the service says it now, whatever is known of the layer. */
+export function askForLayer(
+  name: string,
+  connection: IConnection,
+  { temporaryResourceName, useStagingFolder }: TransactionRequest,
+): Promise<ResourceMetadata | undefined> {
   return new Promise((done, fail) => {
     connection.getJson(
       `${connection.getBaseUrl(temporaryResourceName)}BrowseLayers.aspx`,

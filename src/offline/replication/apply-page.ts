@@ -101,7 +101,7 @@ function insertRows(
   }
 }
 
-interface Column {
+export interface Column {
   name: string;
   write(value: unknown): SqlValue;
 }
@@ -113,7 +113,7 @@ const orNothing = (value: unknown) => (value === '' ? null : (value as SqlValue)
 const asTruth = (value: unknown) => (value == null ? null : orNothing(String(value).toLowerCase()));
 
 /** The columns that a row has values for. The data service may have got fields since the table was made. */
-function columnsIn(row: ServerRow, metadata: LayerMetadata | null | undefined): Column[] {
+export function columnsIn(row: ServerRow, metadata: LayerMetadata | null | undefined): Column[] {
   const columns: Column[] = [];
   for (const { name, Datatype } of attributesOf(metadata ?? null)) {
     if (!Object.hasOwn(row, name) || IGNORED_FIELDS.includes(name)) continue;

@@ -3,7 +3,7 @@ import { quoted } from '../../platform/database/quoted.ts';
 import { attributesOf, type LayerMetadata } from '../../resources/metadata.ts';
 import { type Column, columnsOf as comparableColumns, comparedColumn } from '../filter/sql.ts';
 import { declaredTypeOf } from '../tables/columns.ts';
-import type { ReplicatedTable } from './replicated-table.ts';
+import { directionOf, type ReplicatedTable } from './replicated-table.ts';
 
 /** One row per table: how far its rows have been exchanged with the data service. */
 const BOOKMARKS = 'LastSyncIdTable';
@@ -41,7 +41,7 @@ export const NOT_REFUSED = `${ROW_NUMBER} NOT IN (SELECT rowNumber FROM ${REFUSE
  * The bookmark behind the rows that the data service has. It takes the table's name as a value. While a page is being stored, the
  * table in memory doesn't know of it yet: its rows would count as written here.
  */
-const LAST_EXCHANGED = `(SELECT lastRowId FROM ${BOOKMARKS} WHERE tableName = ?)`;
+export const LAST_EXCHANGED = `(SELECT lastRowId FROM ${BOOKMARKS} WHERE tableName = ?)`;
 
 /** Runs `work` in a transaction of its own; ends when that is committed, and fails with the database's error. */
 export function inTransaction(database: Database, work: (transaction: Transaction) => void): Promise<void> {
@@ -61,6 +61,17 @@ export function writeBookmarks(transaction: Transaction, table: ReplicatedTable)
     table.lastRowId,
     table.nextSyncId,
     table.tableName,
+  ]);
+}
+
+function writeDescription(
+  transaction: Transaction,
+  { tableName }: ReplicatedTable,
+  metadata: LayerMetadata,
+): void {
+  transaction.execute(`UPDATE ${BOOKMARKS} SET metadata = ? WHERE tableName = ?`, [
+    JSON.stringify(metadata),
+    tableName,
   ]);
 }
 
@@ -164,6 +175,45 @@ export class DeviceTables {
     });
     table.columns = declarations;
     table.tableCreated = true;
+  }
+
+  /** Keeps what is known of the table's layer. */
+  async describe(table: ReplicatedTable, metadata: LayerMetadata): Promise<void> {
+    await inTransaction(this.database, (transaction) => writeDescription(transaction, table, metadata));
+    table.metadata = metadata;
+  }
+
+  /**
+   * Gives the table the columns of a layer whose fields have changed. Those that it has no longer keep what they hold: it may wait to
+   * be sent. Nobody knows here what the data service has in the new ones, which are noted as open.
+   */
+  async reshape(table: ReplicatedTable, given: LayerMetadata): Promise<void> {
+    const { tableName, metadata: former } = table;
+    const types = new Map(columnsOf(former).map(({ name, type }) => [name, type]));
+    const changed = columnsOf(given).filter(({ name, type }) => types.get(name) !== type);
+    const added = changed.flatMap(({ name }) => (types.has(name) ? [] : name));
+    const stillOpen = (former?.openFields ?? []).filter((name) =>
+      columnsOf(given).some((c) => c.name === name),
+    );
+    const openFields = directionOf(table) === 'push' ? [] : [...stillOpen, ...added];
+    const metadata = openFields.length > 0 ? { ...given, openFields } : given;
+    if (JSON.stringify(metadata) === JSON.stringify(former)) return;
+    const present = await this.database.read('SELECT name FROM pragma_table_info(?)', [tableName]);
+    await inTransaction(this.database, (transaction) => {
+      const alter = `ALTER TABLE ${quoted(tableName)}`;
+      for (const { name, type } of changed) {
+        const old = present.find((column) => column.name.toUpperCase() === name.toUpperCase());
+        const aside = old && quoted(`${old.name} ${present.length}`);
+        if (old) transaction.execute(`${alter} RENAME COLUMN ${quoted(old.name)} TO ${aside}`);
+        transaction.execute(`${alter} ADD COLUMN ${quoted(name)} ${type}`);
+        if (old && types.has(name)) {
+          transaction.execute(`UPDATE ${quoted(tableName)} SET ${quoted(name)} = CAST(${aside} AS TEXT)`);
+        }
+      }
+      writeDescription(transaction, table, metadata);
+    });
+    table.metadata = metadata;
+    await this.createIndexes(table);
   }
 
   /** Makes the indexes that the first load does without, where they are missing. */

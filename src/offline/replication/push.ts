@@ -3,7 +3,7 @@ import { editQueue } from '../../edits/persistence.ts';
 import { judgeRefusal } from '../../edits/queue/refusals.ts';
 import { tellOfRefusals } from '../../edits/queue/set-aside.ts';
 import { RequestDraft } from '../../edits/request-draft.ts';
-import type { TransactionRequest } from '../../edits/request-rows.ts';
+import { IDENTITY, requestRoot, rowsOf, type TransactionRequest } from '../../edits/request-rows.ts';
 import {
   errorMessage,
   type IRemoteConnection,
@@ -13,9 +13,12 @@ import {
 import { getConnectionId } from '../../foundation/util/basics.ts';
 import { NOT_IN_XML } from '../../foundation/util/xml.ts';
 import type { Row } from '../../platform/database/database.ts';
+import { quoted } from '../../platform/database/quoted.ts';
+import { attributesOf } from '../../resources/metadata.ts';
 import { columnTypesOf } from '../tables/columns.ts';
 import { type DeviceTables, inTransaction, raiseRows, writeBookmarks } from './device-tables.ts';
 import { withKnownMedia } from './known-media.ts';
+import { withOpenValues } from './layer-changes.ts';
 import type { PullSettings } from './pull.ts';
 import type { RefusedRows } from './refused-rows.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
@@ -97,7 +100,8 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
 
   async function nextPortion(): Promise<Row[]> {
     const rows = await tables.readOutbox(table, last, MAX_ROWS, room);
-    return withKnownMedia(table, rows, { ...target, database: tables.database });
+    const ready = await withKnownMedia(table, rows, { ...target, database: tables.database });
+    return withOpenValues(table, ready, target.connection);
   }
 }
 
@@ -107,6 +111,10 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
  */
 function requestFor(table: ReplicatedTable, rows: Row[], { connection }: PushTarget): TransactionRequest {
   const fields = Object.keys(columnTypesOf(table.metadata ?? null));
+  const described = new Set(attributesOf(table.metadata ?? null).map(({ name }) => name));
+  // What was entered in a field that the layer has no longer goes too. Whoever delivers it keeps what the service refuses.
+  const lostIn = (row: Row) =>
+    Object.keys(row).filter((name) => /^[A-Z]\w*$/.test(name) && row[name] !== null && !described.has(name));
   // Of a field that the configuration doesn't have fetched, nobody knows here what the service holds.
   const fetched =
     table.fields && table.fields !== '*'
@@ -119,7 +127,7 @@ function requestFor(table: ReplicatedTable, rows: Row[], { connection }: PushTar
   for (const row of rows) {
     const toXml = (document: Document) => {
       const element = document.createElement('Row');
-      for (const name of fields) {
+      for (const name of [...fields, ...lostIn(row)]) {
         const value = row[name] ?? (row.isKnown && !name.startsWith('_') && isFetched(name) ? '' : null);
         if (value !== null) element.setAttribute(name, String(value).replace(NOT_IN_XML, ''));
       }
@@ -128,6 +136,17 @@ function requestFor(table: ReplicatedTable, rows: Row[], { connection }: PushTar
     draft.add('Replicate', { toXml }, table.resource);
   }
   return draft.toRequest();
+}
+
+/** Whether a row says something that the version before it didn't: each version goes out whole. */
+async function isEntered(xml: string, table: ReplicatedTable, { tables }: PushTarget): Promise<boolean> {
+  const [{ row }] = rowsOf(requestRoot(xml)!);
+  const [former] = await tables.database.read(
+    `SELECT * FROM ${quoted(table.tableName)} WHERE _QEL_ID = ? AND _SEQ_ID <= ? ORDER BY _SEQ_ID DESC LIMIT 1`,
+    [row.getAttribute('_QEL_ID'), table.lastRowId],
+  );
+  const isNews = ({ name, value }: Attr) => !IDENTITY.includes(name) && String(former[name]) !== value;
+  return !former || [...row.attributes].some(isNews);
 }
 
 /** Sends the rows until the service has named an outcome for each of them. */
@@ -139,9 +158,11 @@ async function sendPortion(
 ): Promise<{ answer: unknown; refused: Refusal[] }> {
   const connectionId = getConnectionId(target.connection) ?? 'MX';
   const request = requestFor(table, rows, target);
-  const delivery = await deliverRequest(request, target.connection, (media, words, isFinal) =>
-    editQueue.spare({ ...request, connectionId, user: target.connection.userId, ...media }, words, isFinal),
-  );
+  const delivery = await deliverRequest(request, target.connection, async (media, words, isFinal) => {
+    if (!(await isEntered(media.xml, table, target))) return () => {};
+    const { userId: user } = target.connection;
+    return editQueue.spare({ ...request, connectionId, user, ...media }, words, isFinal);
+  });
   const isTooMuch = 'failure' in delivery && isTooLarge(delivery.failure);
   if ('failure' in delivery && !isTooMuch) throw delivery.failure;
   if ('fates' in delivery && !delivery.isRefusedAsWhole) {

@@ -31,6 +31,12 @@ export interface ReplicatedTable extends RunState {
   [parameter: string]: unknown;
 }
 
+/** What the device keeps of a layer's description. */
+interface TableMetadata extends LayerMetadata {
+  /** Fields that the layer has got since its table was made, and whose values are still to be fetched. */
+  openFields?: string[];
+}
+
 interface RunState {
   /**
    * The highest row number that the data service has. All rows above it were written here and are still to be sent: they are
@@ -39,7 +45,7 @@ interface RunState {
   lastRowId?: number;
   /** The number of the first record version that the next pull asks for. */
   nextSyncId?: number;
-  metadata?: LayerMetadata | null;
+  metadata?: TableMetadata | null;
   /** Declarations of the columns. */
   columns?: string[];
   /** The first load has made the table, and some of its indexes are still missing. */

@@ -310,6 +310,40 @@ describe('a first load', () => {
   });
 });
 
+test('a layer that gets other fields while edits wait is followed, and what was entered arrives or stays', async () => {
+  await sync(notes());
+  await write('Insert', { ...newNote(1, 'New'), BODY: 'At the gate' });
+  await write('Update', { _QEL_ID: '0_1', TITLE: 'Changed' });
+  endApp();
+  const add = [{ name: 'URGENCY', type: 'string', value: 'high' }];
+  await world.control({ alter: { resource: NOTES, remove: ['BODY'], add } });
+  await startApp();
+  expect(await sync(notes())).toBeUndefined();
+  expect(await titlesHere()).toEqual(await titlesThere());
+  // What stood there before isn't the user's.
+  expect(listUnacceptedEdits()).toMatchObject([
+    { words: expect.stringContaining('BODY'), rows: [{ values: { BODY: 'At the gate' } }] },
+  ]);
+
+  const urgencies = async () => {
+    const rows = await read("SELECT DISTINCT URGENCY FROM Notes WHERE _STATUS = 'Active' AND _QEL_ID < '1'");
+    return rows.map(({ URGENCY }) => URGENCY);
+  };
+  await expect.poll(urgencies).toEqual(['high']);
+  await write('Update', { _QEL_ID: '0_1', TITLE: 'Changed again' });
+  await write('Update', { _QEL_ID: '0_2', URGENCY: 'low' });
+  await syncAgain();
+  const query = {
+    datasource: NOTES,
+    fields: 'URGENCY',
+    keyName: '_QEL_ID',
+    keyValue: '0_1,0_2',
+    orderBy: '_QEL_ID',
+  };
+  const { Row } = (await world.ask('GetByKey.aspx', query)).Response.Results.Data;
+  expect(Row.map((row: any) => row.URGENCY)).toEqual(['high', 'low']);
+});
+
 test('pages that failures have made small grow again with the line', async () => {
   await world.control({ fail: { page: 'sync', message: 'Out of order', times: 3 } });
   expect(await sync(notes({ maxRecords: 4, minRecords: 1, errorReductionRate: 0.5 }))).toBeUndefined();

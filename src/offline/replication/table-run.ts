@@ -10,12 +10,14 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { within } from '../../foundation/util/within.ts';
+import { DOUBT_LIMIT } from '../../platform/line/limits.ts';
 import { inSpareTime } from '../../platform/line/spare-work.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
-import type { LayerMetadata } from '../../resources/metadata.ts';
+import { attributesOf, type LayerMetadata } from '../../resources/metadata.ts';
 import { Resource } from '../../resources/resource.ts';
 import { type AppliedChanges, applyPage } from './apply-page.ts';
 import type { Bookmarks, DeviceTables } from './device-tables.ts';
+import { fillFields, followLayer } from './layer-changes.ts';
 import { type PullProgress, type PullSettings, type PullTarget, pull, pullRecords } from './pull.ts';
 import { push } from './push.ts';
 import { sendQueuedOf, watchEdits } from './queued-edits.ts';
@@ -51,6 +53,10 @@ export class TableRun {
   /** The table is there, in part at least. */
   private isMade = false;
   private isTidy = false;
+  /** The table has the fields of its layer. */
+  private isFollowed = false;
+  private following: Promise<void> | null = null;
+  private filling: Promise<void> | null = null;
   /** Why the last page that came could not be stored, and until when no other one is fetched. */
   private notStored: { failure: unknown; until: number } | null = null;
 
@@ -97,11 +103,38 @@ export class TableRun {
       throw failure ?? reason;
     });
     if (failure) throw failure;
+    this.filling ??= this.fill().finally(() => {
+      this.filling = null;
+    });
+  }
+
+  /** Asks for other fields of the layer once in each start of the app, and when a page has brought one. */
+  private async followLayer(): Promise<void> {
+    if (this.isFollowed) return;
+    this.following ??= followLayer(this.table, this.shared).finally(() => {
+      this.following = null;
+    });
+    await this.following;
+    this.isFollowed = true;
+  }
+
+  /** Behind the run: nobody waits for it. What fails is tried again after the next one. */
+  private async fill(): Promise<void> {
+    const { table, shared } = this;
+    try {
+      await inSpareTime(() => this.followLayer());
+      await fillFields(table, shared);
+    } catch (failure) {
+      shared.log('Error', `${table.tableName}: ${errorMessage(failure)}`);
+    }
   }
 
   private async exchange(): Promise<void> {
     const { table, shared } = this;
     const direction = directionOf(table);
+    // A version goes out whole, and would empty the fields that it doesn't know of. But no edit waits for long for that.
+    if (direction !== 'pull' && (await shared.tables.countOutbox(table)).total > 0)
+      await within(DOUBT_LIMIT, this.followLayer().catch(logError));
     if (direction !== 'pull' && (await push(table, shared)) === 0) {
       shared.log('Debug', `${table.tableName}: No records to push`);
     }
@@ -109,7 +142,12 @@ export class TableRun {
     await this.renewDiscarded();
     await pull(table, false, {
       ...this.pullTarget,
-      applied: (changes, result) => this.announce(changes, listOf(result.Data?.Row)),
+      applied: (changes, result) => {
+        const rows = listOf(result.Data?.Row);
+        const known = attributesOf(table.metadata ?? null).map(({ name }) => name);
+        if (Object.keys(rows[0] ?? {}).some((name) => !known.includes(name))) this.isFollowed = false;
+        this.announce(changes, rows);
+      },
     });
   }
 
@@ -157,7 +195,10 @@ export class TableRun {
 
   private async load(): Promise<void> {
     const { table, shared } = this;
-    table.metadata ??= await inSpareTime(() => this.requestMetadata());
+    if (!table.metadata) {
+      table.metadata = await inSpareTime(() => this.requestMetadata());
+      this.isFollowed = true;
+    }
     this.takeKeyField();
     const rowsBefore = this.isMade ? await shared.tables.countRows(table) : 0;
     const edits = watchEdits(table, shared.connection);

@@ -55,6 +55,8 @@ export class TeTransaction {
   readonly db: Database;
   metadata: LayerMetadata | null = null;
   columns: ColumnTypes | null = null;
+  /** The text that both are made of. */
+  private description: string | null = null;
 
   constructor(
     /** Stands in each row that is written here. */
@@ -65,20 +67,19 @@ export class TeTransaction {
     this.db = openDatabase(dbName);
   }
 
-  /** Gives the schema types of the columns, or the reason why there are none. They are read once. */
+  /** Gives the schema types of the columns, or the reason why there are none. The layer may get other fields at any time. */
   getColumns(transaction: Transaction, callback: (columns: ColumnTypes | Error) => void): void {
-    if (this.columns) {
-      callback(this.columns);
-      return;
-    }
     const sql = 'SELECT metadata FROM LastSyncIdTable WHERE tableName = ?';
     this.execute(transaction, sql, [this.tableName], ({ rows: [row] }) => {
       if (!row) {
         callback(new Error(`Table "${this.tableName}" does not exist!`));
         return;
       }
-      this.metadata = JSON.parse(row.metadata ?? 'null');
-      this.columns = columnTypesOf(this.metadata);
+      if (!this.columns || this.description !== row.metadata) {
+        this.description = row.metadata;
+        this.metadata = JSON.parse(row.metadata ?? 'null');
+        this.columns = columnTypesOf(this.metadata);
+      }
       callback(this.columns);
     });
   }
