@@ -239,9 +239,8 @@ test('a card that stays open after a save keeps its notes, and saves what is typ
   const last = async () => (await world.state()).transactions.at(-1).xml;
   await expect.poll(last).not.toContain('"King"');
   expect(await last()).toContain('"Lovelace"');
-  expect(await type('BODY', 'The gate is open')).toEqual(['Parcels', 'Notes']);
-  // Somebody else may have changed it meanwhile.
-  expect(await last()).not.toContain('OWNER_NAME_1');
+  // Somebody else may have changed the parcel meanwhile.
+  expect(await type('BODY', 'The gate is open')).toEqual(['Notes']);
 });
 
 test('an undo leaves on the card what somebody else has changed since', async () => {

@@ -7,7 +7,7 @@ import { awaitDisplay, type MapLayer } from '../../drawing/tools/map-waiting.ts'
 import { SketchSymbolizer } from '../../drawing/tools/sketch-symbolizer.ts';
 import type { UndoableCommand } from '../../drawing/tools/undoable-command.ts';
 import { changeAndClose } from '../../edits/operation-groups.ts';
-import { countEdits, watchSending } from '../../edits/queue/waiting-edits.ts';
+import { countEdits, isRefused, watchSending } from '../../edits/queue/waiting-edits.ts';
 import { registryOf } from '../../foundation/registries/application-objects.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
@@ -31,7 +31,7 @@ import { type KeptTexts, type WrittenValue, writeDown } from '../../state/drafts
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { type DrawingTools, drawingToolsOf, SHAPE_LOOKS } from './drawing-tools.ts';
 import { lengthText, measureOf, useConfiguredUnits } from './measures.ts';
-import { discardRefused, isRefused, refusedLooks, sendRefused } from './refused-shape.ts';
+import { discardRefused, refusedLooks, sendRefused } from './refused-shape.ts';
 
 const dispatch = (action: object) => StoreManager.getStore().dispatch(action);
 

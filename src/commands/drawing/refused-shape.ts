@@ -1,8 +1,9 @@
 import { BasicSymbolizer } from '../../drawing/symbolizers/basic-symbolizer.ts';
 import {
   discardUnacceptedEdit,
-  listUnacceptedEdits,
+  isRefused,
   retryUnacceptedEdit,
+  unacceptedEditsOf,
 } from '../../edits/queue/waiting-edits.ts';
 import { Point } from '../../geometry/point.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
@@ -25,27 +26,13 @@ export function refusedLooks(record: DataRecord, symbolizers: readonly Symbolize
   });
 }
 
-/** The edits of the record that are set aside. */
-function refusedEdits(record: DataRecord): string[] {
-  const key = String(record.getKey());
-  const field = record.getKeyField() ?? '_QEL_ID';
-  const origin = `${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`;
-  const isOwn = ({ [field]: value, _SESSIONID, _RECSEQ }: Record<string, string>) =>
-    value === key || (Boolean(_SESSIONID && _RECSEQ) && `${_SESSIONID}_${_RECSEQ}` === origin);
-  return listUnacceptedEdits()
-    .filter(({ rows }) => rows.some(({ values }) => isOwn(values)))
-    .map(({ id }) => id);
-}
-
-export const isRefused = (record: DataRecord): boolean => refusedEdits(record).length > 0;
-
 /** Tries once more. Tells whether the data service has taken it, or will when it can be reached. */
 export async function sendRefused(record: DataRecord): Promise<boolean> {
-  for (const id of refusedEdits(record)) await retryUnacceptedEdit(id);
-  return refusedEdits(record).length === 0;
+  for (const id of unacceptedEditsOf(record)) await retryUnacceptedEdit(id);
+  return !isRefused(record);
 }
 
 /** For good: the map shows the record again as the data service has it. */
 export function discardRefused(record: DataRecord): void {
-  for (const id of refusedEdits(record)) discardUnacceptedEdit(id);
+  for (const id of unacceptedEditsOf(record)) discardUnacceptedEdit(id);
 }

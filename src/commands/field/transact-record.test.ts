@@ -100,12 +100,12 @@ test('a record goes out with those that are linked to it, and can be changed and
   expect(OperationManager.isGroupOpen()).toBe(false);
 });
 
-test('an undo goes back to what the record held when the user began to edit it, also after a second save', async () => {
+test('an undo goes back to what the record held when the user began to edit it, and passes over a save that changed nothing', async () => {
   const note = newRecord(NOTES, 'as it was');
   await transact(setOf(note), { operation: 'Insert' });
   const [shown] = (await read(note)).toArray();
   keepFormer(shown);
-  for (const title of ['changed', 'changed again']) {
+  for (const title of ['changed', 'changed', 'changed again']) {
     shown.val('TITLE', title);
     expect(await transact(setOf(shown), { operation: 'Update' })).toBe('stored');
   }
@@ -117,6 +117,16 @@ test('an undo goes back to what the record held when the user began to edit it, 
     if (step < 2) await expect.poll(async () => (await world.state()).transactions.length).toBe(length + 1);
   }
   expect(titles).toEqual(['changed again', 'changed', 'as it was']);
+});
+
+test('what was refused goes out when it is saved once more, also without a further change', async () => {
+  const note = newRecord(NOTES, 'first');
+  await transact(setOf(note), { operation: 'Insert' });
+  note.val('TITLE', 'refused');
+  await world.control({ refuse: { resource: NOTES, message: 'locked', times: 3 } });
+  expect(await transact(setOf(note), { operation: 'Update' })).toMatch('locked');
+  expect(await transact(setOf(note), { operation: 'Update' })).toBe('stored');
+  expect((await read(note)).getByIndex(0)!.val('TITLE')).toBe('refused');
 });
 
 test('an update stores no linked record that nobody has touched, and a card keeps its links', async () => {

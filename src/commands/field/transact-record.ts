@@ -1,12 +1,14 @@
+import { noteUnchanged } from '../../edits/drafts/draft-marks.ts';
 import { foreignFields } from '../../edits/layer-fields.ts';
 import { beginStoring } from '../../edits/operation-groups.ts';
+import { isRefused } from '../../edits/queue/waiting-edits.ts';
 import {
   copyWithoutLinks,
   formerOf,
   keepFormer,
   LINK_PROPERTIES,
 } from '../../edits/records/former-records.ts';
-import { storeFor } from '../../edits/records/stored-copies.ts';
+import { fieldsToStore, storeFor } from '../../edits/records/stored-copies.ts';
 import { TransactionClient } from '../../edits/transaction-client.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
@@ -15,7 +17,6 @@ import { callSafely } from '../../foundation/util/call-safely.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { error } from '../../foundation/util/log.ts';
-import { changedFields } from '../../records/as-read.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
@@ -55,7 +56,7 @@ export function recordsToStore(
   { TransactRecordSet, operation }: TransactParameters,
 ): DataRecord[] {
   const all = recordSet instanceof RecordSet ? recordSet.toArray() : [];
-  const isTouched = (linked: DataRecord) => operation !== 'Update' || changedFields(linked)?.length !== 0;
+  const isTouched = (linked: DataRecord) => operation !== 'Update' || fieldsToStore(linked)?.length !== 0;
   return (says(TransactRecordSet, 'true') ? all : all.slice(0, 1)).flatMap((record) => {
     const links: RecordSet[] = Object.values(record.getProperty('link') ?? {});
     return [record, ...links.flatMap((linked) => linked.toArray()).filter(isTouched)];
@@ -189,7 +190,9 @@ export class TransactRecord {
         resource.removeRecord(copy, true);
         break;
       case 'Update':
-        resource.updateRecord(copy, former);
+        // Of a record that is as the stores have it, there would be nothing to undo. What was refused is tried once more.
+        if (fieldsToStore(copy)?.length === 0 && !isRefused(record)) noteUnchanged(copy);
+        else resource.updateRecord(copy, former);
         break;
       case 'Insert':
         resource.addRecord(copy, null, null, true);

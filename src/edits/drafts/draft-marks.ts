@@ -1,4 +1,5 @@
 import { getGuid } from '../../foundation/util/basics.ts';
+import { error as logError } from '../../foundation/util/log.ts';
 import type { Record } from '../../records/record.ts';
 import { BrowserTextStore } from '../text-store.ts';
 
@@ -65,6 +66,12 @@ const arrived = new BrowserTextStore('arrived-drafts');
 /** The data service has the edits. Resolves when that is known for good. */
 export async function noteArrival(marks: readonly DraftMark[]): Promise<void> {
   await arrived.put(getGuid(), JSON.stringify(marks));
+}
+
+/** There is nothing to send of the record: the stores have it as it is. */
+export function noteUnchanged(record: Record): void {
+  const mark = markOf(record);
+  if (mark) noteArrival([mark]).catch(logError);
 }
 
 export async function readArrivals(): Promise<DraftMark[]> {

@@ -3,6 +3,7 @@ import { QelEvent } from '../../foundation/events/event.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { within } from '../../foundation/util/within.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
 import { SEQUENCE_KEY } from '../edit-versions.ts';
 import { keptIdsIn } from '../media/media.ts';
 import { keptIdOf, replaceTexts } from '../media/media-names.ts';
@@ -194,6 +195,20 @@ export async function listWaitingEdits(user?: string | null): Promise<WaitingEdi
 export function listUnacceptedEdits(user?: string | null): UnacceptedEdit[] {
   return [...editQueue.setAside().map(describe), ...unacceptedInOutboxes(user)];
 }
+
+/** The ids of those that hold the record. */
+export function unacceptedEditsOf(record: DataRecord): string[] {
+  const key = String(record.getKey());
+  const field = record.getKeyField() ?? '_QEL_ID';
+  const origin = `${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`;
+  const isOwn = ({ [field]: value, _SESSIONID, _RECSEQ }: Record<string, string>) =>
+    value === key || (Boolean(_SESSIONID && _RECSEQ) && `${_SESSIONID}_${_RECSEQ}` === origin);
+  return listUnacceptedEdits()
+    .filter(({ rows }) => rows.some(({ values }) => isOwn(values)))
+    .map(({ id }) => id);
+}
+
+export const isRefused = (record: DataRecord): boolean => unacceptedEditsOf(record).length > 0;
 
 export async function retryUnacceptedEdit(id: string): Promise<SendReport> {
   const outbox = outboxWith(id);

@@ -67,12 +67,12 @@ export function noteDiscard(): void {
   discards += 1;
 }
 
-/** The fields that are to be stored of a copy; null when nobody knows how the record was read. */
-export function fieldsToStore(copy: Record): readonly string[] | null {
-  const changed = changedFields(copy);
-  let origin = originals.get(copy);
-  while (origin && !stored.has(origin.record)) origin = originals.get(origin.record);
-  const earlier = origin && stored.get(origin.record);
+/** The fields that are to be stored of a record or a copy; null when nobody knows how the record was read. */
+export function fieldsToStore(record: Record): readonly string[] | null {
+  const changed = changedFields(record);
+  let origin: Record | undefined = record;
+  while (origin && !stored.has(origin)) origin = originals.get(origin)?.record;
+  const earlier = origin && stored.get(origin);
   if (!changed || !earlier || earlier.discards === discards) return changed;
-  return [...new Set([...changed, ...earlier.names.filter((name) => copy.contains(name))])];
+  return [...new Set([...changed, ...earlier.names.filter((name) => record.contains(name))])];
 }
