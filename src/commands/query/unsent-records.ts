@@ -64,19 +64,17 @@ async function recordOf(
   { isInTable, isDeleted, values, media = {} }: Unsent,
   fields?: ReadonlySet<string>,
 ): Promise<DataRecord | undefined> {
-  const read = (answer: any) => JSON2RecordSet(answer, '_QEL_ID', resource)?.[0]?.getByIndex(0);
   if (!isInTable || isDeleted) {
     const wanted = Object.entries(media).filter(([name]) => !fields || fields.has(name));
     const Row = { ...values, ...(await readContents(Object.fromEntries(wanted))) };
-    const { Schema } = describedBy(resource) ?? {};
-    return read({ Response: { Results: { Schema, Data: { Row } } } });
+    return JSON2RecordSet([Row], '_QEL_ID', resource, describedBy(resource)?.Schema)[0].getByIndex(0);
   }
   const question = { datasource: resource, fields: '*', keyName: '_QEL_ID', keyValue: values._QEL_ID };
   return new Promise((resolve) => {
     Connections.LOCAL.getJson(
       'GetByKey.aspx',
       question,
-      (answer) => resolve(read(answer)),
+      (answer) => resolve(JSON2RecordSet(answer, '_QEL_ID', resource)[0]?.getByIndex(0)),
       () => resolve(undefined),
     );
   });

@@ -168,7 +168,7 @@ function hasMembers(row: ServerRow, members: string[]): boolean {
 }
 
 /** The geometry as which a record was drawn, where it travels as something else. */
-export function drawnGeometry(geometry: any, drawType: unknown): any {
+function drawnGeometry(geometry: any, drawType: unknown): any {
   if (!geometry?.getPoints) return geometry;
   switch (Number.parseInt(String(drawType), 10)) {
     case DRAWN_CIRCLE:

@@ -16,15 +16,13 @@ import { error } from '../../foundation/util/log.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
 import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
-import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import { isLeftOut, judgeRow } from '../../offline/filter/judge.ts';
 import { Retry } from '../../platform/line/retry.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { FieldTypes } from '../../records/answers/field-types.ts';
-import { drawnGeometry } from '../../records/answers/row-reader.ts';
 import { parserOf } from '../../records/answers/value-parsers.ts';
-import { Record } from '../../records/record.ts';
+import type { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { IRowAction } from '../../records/row-actions.ts';
 import { attributesOf } from '../../resources/metadata.ts';
@@ -246,6 +244,7 @@ export class RecordEdits implements KnownEdits {
   private takeUnsent(reference: SFLResourceReference, unsent: UnsentRecord[]): void {
     const resourceName = reference.getDataResourceName();
     const field = reference.getKeyField();
+    const schema = reference.getResource()?.getMetadata()?.Schema;
     for (const { values, isNew, isDeleted, isIncomplete } of unsent) {
       const key = values[field];
       if (!key || this.edits.has(key) || this.deleted.has(key)) continue;
@@ -253,16 +252,10 @@ export class RecordEdits implements KnownEdits {
         this.deleted.set(key, null);
         continue;
       }
-      const record = new Record(reference.getKeyFields(), resourceName);
-      for (const [name, value] of Object.entries(values)) record.val(name, value);
-      if (values.GEOMETRY) record.val('GEOMETRY', drawnGeometry(readWkt(values.GEOMETRY), values.DRAW_TYPE));
+      const [records] = JSON2RecordSet([values], reference.getKeyFields(), resourceName, schema);
+      const record = records.getByIndex(0)!;
       writePlace(record);
-      this.edits.set(key, {
-        record: this.typed(record),
-        isQueued: true,
-        isSettled: isNew,
-        isPartial: !isNew,
-      });
+      this.edits.set(key, { record, isQueued: true, isSettled: isNew, isPartial: !isNew });
       if (!isIncomplete) continue;
       this.incomplete.add(key);
       this.listenToCommits();
