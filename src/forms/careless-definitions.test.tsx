@@ -17,6 +17,10 @@ test.each([
   ['a listened field without a name', listening('<Listener Class="X"><Field>GOOD</Field></Listener>')],
   ['a class with attributes', listening('<Listener><Class a="1">X</Class><Field Name="GOOD"/></Listener>')],
   ['a group without fields', '<Group Name="G" Type="Group" Label="Empty"/>'],
+  [
+    'fields in what is no group',
+    '<Field Name="B" Type="TextBox"><ChildField Name="C" Type="TextBox"/></Field>',
+  ],
   ['two keys', '<Field Name="B" Type="TextBox"><Key>A</Key><Key>B</Key></Field>'],
   [
     'parameters with the names of our own members',

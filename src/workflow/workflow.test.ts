@@ -402,7 +402,7 @@ test('a form behind a query that has found nothing makes a record of the layer t
     ConnectionId: 'MX',
     ResourceName: '$(USER)/Notes',
     Query: "TITLE = 'none'",
-    minRecords: '0',
+    minRecords: { Value: '0' },
   });
   const way = ['start > find', 'find > ask', 'ask > store', 'store > end'];
   // Whoever corrects what a query finds can't know that there is nothing yet.
@@ -566,7 +566,11 @@ test('texts and tables among the parameters reach the steps, also a text that lo
           ValuesToInsert: ',,x',
           FieldDestinations: 'AUDIO_BODY, IMAGE_BODY.a.b, TITLE',
         }),
-        show: form('BODY', { StoreRecord: { StoreSource: 'made.note' }, RightButtonText: 'Save it now' }),
+        show: form('BODY', {
+          StoreRecord: { StoreSource: 'made.note' },
+          RightButtonText: 'Save it now',
+          hideFields: { StoreSource: 'nothing.there' },
+        }),
       },
       ['start > make', 'make > change', 'change > copy', 'copy > show', 'show > end'],
     ),
@@ -585,6 +589,21 @@ test('texts and tables among the parameters reach the steps, also a text that lo
   ]);
   press('Save it now');
   await isOver();
+});
+
+test('a step comes in the usual panel where its own doesn’t exist, and one that fails before it is shown leaves none behind', async () => {
+  const steps = {
+    first: form('TITLE'),
+    second: form('BODY', { SurfaceContainerType: 'sidebar' }),
+    third: { params: { ClassName: 'RenderWrapper', RenderClass: 'Nothing' } },
+  };
+  await world.start(process(steps, ['start > first', 'first > second', 'second > third', 'third > end']));
+  await field('TITLE');
+  press('Next');
+  await field('BODY');
+  press('Next');
+  await vi.waitUntil(() => document.querySelector('.step-error'));
+  expect(document.querySelectorAll('.panel')).toHaveLength(1);
 });
 
 test.each([

@@ -76,6 +76,8 @@ class ContentReader {
     props.initial = this.recordValue(key) ?? element.Initial;
     props.size ||= 12;
     takeParameters(props, element);
+    // Only a group has any.
+    props.childfield = undefined;
     props.key = key;
     props.name = element.Name;
     props.validators = readValidators(element.Validators, this.params);

@@ -55,9 +55,10 @@ function takeOffer(props: FieldProps, entry: FieldEntry, data: Substore, offer: 
   props.checked = tickOf(entry.value);
 }
 
-const CAPTION = /(label|text|description)$/;
+/** Members that are read as a text. */
+const CAPTION = /(label|text|description|placeholder|query|layer)$/;
 
-/** A caption with attributes of its own, or one that stands there several times, is still a text. */
+/** A text with attributes of its own, or one that stands there several times, is still a text. */
 function captionOf(member: unknown): string {
   if (Array.isArray(member)) return member.map(captionOf).join(' ');
   return typeof member === 'object'

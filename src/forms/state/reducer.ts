@@ -82,7 +82,7 @@ function sectionWith(children: readonly string[], values: Readonly<FieldValues>)
 }
 
 /** Sections as the record keeps them: a list, or the JSON text of one. */
-function sectionsOf(initial: unknown): FieldValues[] {
+export function sectionsOf(initial: unknown): FieldValues[] {
   let sections = initial;
   if (typeof sections === 'string' && sections.trimStart().startsWith('[')) {
     try {

@@ -61,6 +61,9 @@ function middleOf({ xMin, yMin, xMax, yMax }: MapBox): MapBox {
 
 /** The map itself, as its users get it once it is ready. */
 export class SmallBaseMap {
+  /** Whether anything could be laid on it. */
+  hasLayers = false;
+
   constructor(private readonly map: SmallMap) {}
 
   /** Gives the layers that could be made; a name that is no class of such a layer is passed over. */
@@ -79,6 +82,7 @@ export class SmallBaseMap {
 
   add<Layer extends SmallMapLayer>(layer: Layer): Layer {
     layer.addTo(this.map);
+    this.hasLayers = true;
     return layer;
   }
 

@@ -14,6 +14,7 @@ import { publish } from '../../foundation/names/names.ts';
 import { Point } from '../../geometry/point.ts';
 import { RunActivityType } from '../launcher/run-activity-type.ts';
 import { getCurrentState } from '../state/current-state.ts';
+import { tableOf } from './parameters.ts';
 import { TransformRecord } from './transform-record.ts';
 
 let world: WorkflowWorld;
@@ -161,6 +162,15 @@ test('fields that no layer has are told to the author of the lists, and others a
     );
   await expect.poll(slips).toEqual(['error TITEL', 'warn NAME', 'warn NONE']);
   vi.restoreAllMocks();
+});
+
+test.each([
+  [{ APN: '7', VALUE: 'x' }, 'x', { APN: '7', VALUE: 'x' }],
+  [{ script: '({ APN: 7 })' }, { APN: 7 }, { APN: 7 }],
+  ['{"Layer": []}', '{"Layer": []}', { Layer: [] }],
+  [{ Value: 'x' }, 'x', { Value: 'x' }],
+])('a parameter that is to be a table may be configured as %j', (configured, value, table) => {
+  expect(tableOf(configured, value)).toEqual(table);
 });
 
 test('a place that is kept as a text is on the map when the user comes to it again', async () => {

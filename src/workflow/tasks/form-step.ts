@@ -1,6 +1,7 @@
 import { fieldThatWaits } from '../../forms/fields/command-fields.tsx';
 import { InputValidator as Form, type FormParameters } from '../../forms/form.tsx';
 import { getFieldValues } from '../../forms/state/field-values.ts';
+import { sectionsOf } from '../../forms/state/reducer.ts';
 import { splitFullName } from '../../forms/state/types.ts';
 import { withEnteredParts } from '../../forms/validation/incomplete-value.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
@@ -28,10 +29,15 @@ function aliasesFor(context: CommandContext, record: DataRecord | undefined): Ta
   return { ...folders, LAYER_FOLDER: name.slice(0, Math.max(end, 0)), LAYER_NAME: name.slice(end + 1) };
 }
 
+/** A list that nobody can read, such as a text that was cut off, shows no sections. It stays until there are some again. */
+const isUnread = (value: unknown, held: unknown): boolean =>
+  Array.isArray(value) && value.length === 0 && Boolean(held) && sectionsOf(held).length === 0;
+
 /** What is null isn't sent, and the service keeps what it has: a value that was taken away becomes the empty text. */
 function fill(record: DataRecord, values: Values): void {
   for (const [name, value] of Object.entries(values)) {
-    record.val(name, value === null && record.val(name) != null ? '' : value);
+    const held = record.val(name);
+    if (!isUnread(value, held)) record.val(name, value === null && held != null ? '' : value);
   }
 }
 

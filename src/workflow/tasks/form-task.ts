@@ -7,14 +7,13 @@ import { FormStep } from './form-step.ts';
 /** A form as a step. */
 export class InputValidator extends FormStep {
   protected override formParameters() {
-    const { InputValidatorPath, FormTitle, ConnectionId, storePath, showFields, hideFields } = this._params;
     return {
-      transformerPath: InputValidatorPath,
-      dialogTitle: FormTitle,
-      connectionId: ConnectionId || 'MX',
-      storePath: storePath || 'QEL.RF',
-      showFields: showFields ?? '',
-      hideFields: hideFields ?? '',
+      transformerPath: this.textParameter('InputValidatorPath'),
+      dialogTitle: this.textParameter('FormTitle'),
+      connectionId: this.textParameter('ConnectionId') || 'MX',
+      storePath: this.textParameter('storePath') || 'QEL.RF',
+      showFields: this.textParameter('showFields') ?? '',
+      hideFields: this.textParameter('hideFields') ?? '',
       applicationObjects: this.context?.applicationObjects,
     };
   }

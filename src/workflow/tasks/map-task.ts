@@ -123,7 +123,8 @@ export class ModalMap extends Base {
       if (button) button.disabled = false;
     });
     map.render(shown, null, (smallMap) => {
-      if (given.Layer) return;
+      // What a design tool names may be nothing that this app has.
+      if (smallMap.hasLayers) return;
       this.leaveSurroundings = showSurroundings(smallMap, this.context?.applicationObjects);
     });
   }

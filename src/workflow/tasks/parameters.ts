@@ -1,4 +1,5 @@
 import { isPlainObject } from '../../commands/base/parameters.ts';
+import { error } from '../../foundation/util/log.ts';
 import { isGiven } from '../../foundation/util/texts.ts';
 import { evalScript, firstOf, valueAt, valueOf } from '../process/expressions.ts';
 import { getCurrentState } from '../state/current-state.ts';
@@ -15,8 +16,28 @@ const KEYS = [
 /** How a parameter gets its value, and where in the workflow's data it goes when the step has ended. */
 export type ParameterObject = { [key in (typeof KEYS)[number]]?: any } & { [member: string]: any };
 
+/** Whether a table says how a parameter gets its value, and nothing else. */
+const isParameterObject = (table: object): boolean =>
+  Object.keys(table).every((name) => KEYS.some((key) => key.toLowerCase() === name.toLowerCase()));
+
+/**
+ * A parameter that is a table: as it is configured, or what its expression gives, or the JSON text of one. A name in it may look like
+ * one that says how a parameter gets its value.
+ */
+export function tableOf(configured: unknown, value: unknown): Record<string, any> {
+  const table = isPlainObject(configured) ? configured : undefined;
+  if (table && !isParameterObject(table)) return table;
+  let found = value;
+  try {
+    if (typeof value === 'string' && value) found = JSON.parse(value);
+  } catch (failure) {
+    if (!table) error(failure);
+  }
+  return (isPlainObject(found) ? found : table) ?? {};
+}
+
 /** A copy that has its known members under their usual names, however they were written. */
-function withUsualNames(configured: object): ParameterObject {
+export function withUsualNames(configured: object): ParameterObject {
   const result: ParameterObject = { ...configured };
   for (const key of KEYS) {
     if (isGiven(result[key])) continue;

@@ -15,12 +15,11 @@ export class TakePhoto extends FormStep {
 
   /** They hold as they are configured; so the workflow's own connection is none of them. */
   protected override formParameters() {
-    const { InputValidatorPath, FormTitle, ConnectionId, storePath } = this.configured;
     return {
-      transformerPath: InputValidatorPath ?? '',
-      dialogTitle: FormTitle || 'Take Photo',
-      connectionId: ConnectionId || 'MX',
-      storePath: storePath || 'QEL.RF',
+      transformerPath: this.asConfigured('InputValidatorPath') ?? '',
+      dialogTitle: this.asConfigured('FormTitle') || 'Take Photo',
+      connectionId: this.asConfigured('ConnectionId') || 'MX',
+      storePath: this.asConfigured('storePath') || 'QEL.RF',
     };
   }
 

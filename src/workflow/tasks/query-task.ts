@@ -21,8 +21,7 @@ export class QueryWrapper extends ServiceTask {
     if (params.ResourceName?.includes('$(')) {
       params.ResourceName = ResolveAliases(params.ResourceName, this.context?.applicationObjects);
     }
-    const { minRecords, ErrorMessage } = this.configured;
-    const least = Number.parseInt(minRecords, 10);
+    const least = Number.parseInt(this.asConfigured('minRecords'), 10);
     // Where nothing is found, a form behind this step makes a new record.
     Resource.getResource(params.ResourceName, getCurrentState()!.ConnectionId)?.loadResourceMetadata();
     this.retry?.stop();
@@ -44,7 +43,7 @@ export class QueryWrapper extends ServiceTask {
       }
       this.commandExecuted._notify(answer);
       if (answer.getCount() < (Number.isNaN(least) ? 1 : least)) {
-        report({ failure: ErrorMessage || 'Error querying for record' });
+        report({ failure: this.asConfigured('ErrorMessage') || 'Error querying for record' });
         return;
       }
       const result = new RecordSet(answer.getKeyFields(), answer.getColumnNames(), answer.getMaxRecords());

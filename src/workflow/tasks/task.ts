@@ -12,7 +12,7 @@ import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 import { valueAt } from '../process/expressions.ts';
 import type { Table } from '../process/process-file.ts';
 import { endsBehind, flowsFrom } from '../process/way.ts';
-import { dispatch, getCurrentState, WORKFLOW_PATH } from '../state/current-state.ts';
+import { dispatch, getCurrentState, tellStepSlip, WORKFLOW_PATH } from '../state/current-state.ts';
 import { isTest, takeTestRecords, testStore } from '../state/test-store.ts';
 import {
   isErrorStep,
@@ -25,8 +25,10 @@ import { leaveWorkflow } from '../steps/ends.ts';
 import { Consecutive, Finish } from '../steps/step-actions.ts';
 import { backButton, buttonsOf, handleButton, type StepButton } from './buttons.ts';
 import { DTC, type TaskDescription } from './descriptions.ts';
-import { resolveParameter } from './parameters.ts';
+import { resolveParameter, tableOf } from './parameters.ts';
 import './step.css';
+
+const USUAL_CONTAINER = 'workflowpanel';
 
 /** Milliseconds for which the step before stays on show while one works that shows nothing. */
 const QUIET_TIME = 300;
@@ -39,6 +41,18 @@ const STEPS_AT_ONCE = 50;
 
 /** More of them than any process needs: it goes round in a circle. */
 const MOST_STEPS_ALONE = 2000;
+
+/** For each container that isn't shown yet, the one before it. */
+const behind = new WeakMap<SurfaceContainer, SurfaceContainer>();
+
+/** Takes away what was on show before. A step in between may have failed before it was shown. */
+function removeBehind(shown: SurfaceContainer): void {
+  const former = behind.get(shown);
+  behind.delete(shown);
+  if (!former) return;
+  former.remove();
+  removeBehind(former);
+}
 
 const isStoreRecord = (name: string) => name.toLowerCase() === 'storerecord';
 
@@ -69,7 +83,6 @@ export abstract class Base implements RunningTask {
   /** What the user was told last about a step that waits. */
   private waitingText = '';
   private container: SurfaceContainer | null = null;
-  private previous: SurfaceContainer | null = null;
 
   constructor(
     params?: Table | null,
@@ -165,10 +178,20 @@ export abstract class Base implements RunningTask {
     return isTest() && testStore()?.isBackend ? new RecordSet(['_QEL_ID']) : undefined;
   }
 
-  /** A parameter that is a table of texts. A name in it may look like one that says how a parameter gets its value. */
   protected mapParameter(name: string): Table {
-    const table = this.configured[name];
-    return typeof table === 'object' && table ? table : {};
+    return tableOf(this.configured[name], this._params[name]);
+  }
+
+  /** Nothing where a parameter names a place in the workflow's data that holds nothing. */
+  protected textParameter(name: string): string | undefined {
+    const value = this._params[name];
+    return value == null || typeof value === 'object' ? undefined : String(value);
+  }
+
+  /** For a parameter that holds as it stands in the process, unless that only says how it gets its value. */
+  protected asConfigured(name: string): any {
+    const configured = this.configured[name];
+    return typeof configured === 'object' ? this.textParameter(name) : configured;
   }
 
   _getDataFromStore(storeBase: unknown, path: unknown): any {
@@ -235,7 +258,7 @@ export abstract class Base implements RunningTask {
     const data = getCurrentState()!;
     const { _QEL_RUN: run, wfsID } = data;
     const { SurfaceContainerType, ContainerTitle, ShowFinishButton, preventOutsideClose } = parameters;
-    const surfaceContainerType = String(SurfaceContainerType || 'workflowPanel').toLowerCase();
+    const surfaceContainerType = this.containerType(SurfaceContainerType);
     run.answers.title = ContainerTitle || run.answers.title;
     const options = {
       // A message about a failed step has none of its own, nor has one that only keeps the user waiting.
@@ -251,10 +274,20 @@ export abstract class Base implements RunningTask {
       (container) => {
         if (!container) return;
         this.container = container;
-        this.previous = this.workflow.surfaceContainer ?? null;
+        const { surfaceContainer } = this.workflow;
+        if (surfaceContainer) behind.set(container, surfaceContainer);
         dispatch({ type: 'createNewSurfaceContainer', surfaceContainer: container });
       },
     );
+  }
+
+  private containerType(configured: unknown): string {
+    const type = String(configured || USUAL_CONTAINER).toLowerCase();
+    const { surfaceContainers } = SurfaceContainerFactory;
+    if (surfaceContainers[type] || surfaceContainers._default) return type;
+    const data = getCurrentState()!;
+    tellStepSlip(data, data.wfsID, `There is no container "${type}".`, 'It is shown in the usual panel.');
+    return USUAL_CONTAINER;
   }
 
   /** Shows the element in the step's container; only then the one before goes. */
@@ -265,8 +298,7 @@ export abstract class Base implements RunningTask {
     container?.render(htmlDom, () =>
       container.show(() => {
         if (this.worksAlone) this.goOnAlone();
-        this.previous?.remove();
-        this.previous = null;
+        removeBehind(container);
         handleButton(this.baseButtons, this.context);
         callback?.();
       }),
@@ -302,8 +334,7 @@ export abstract class Base implements RunningTask {
     this.makeContainer(this._params);
     const { container } = this;
     container?.render(element, () => container.show());
-    this.previous?.remove();
-    this.previous = null;
+    if (container) removeBehind(container);
     handleButton(this.baseButtons, this.context);
     const loading = element.closest('.panel, .reveal-modal')?.querySelector('.panel-loading');
     const say = (words: string) => {

@@ -5,6 +5,7 @@ import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import { evalScript, firstOf, valueAt } from '../process/expressions.ts';
 import { getCurrentState, tellStepSlip } from '../state/current-state.ts';
+import { withUsualNames } from './parameters.ts';
 import { type Outcome, ServiceTask } from './service-task.ts';
 import { namedFields, TransformRecord } from './transform-record.ts';
 
@@ -44,7 +45,7 @@ export class TransformRecordWrapper extends ServiceTask {
 
   /** A copy of the record that is already at a configured destination. */
   private findTarget(): DataRecord | undefined {
-    const { StoreDestination, StoreDestinationScript } = this.mapParameter('StoreRecord');
+    const { StoreDestination, StoreDestinationScript } = withUsualNames(this.configured.StoreRecord ?? {});
     const path =
       StoreDestination ||
       (StoreDestinationScript && evalScript(StoreDestinationScript, undefined, this.label));
