@@ -56,6 +56,7 @@ import { setupLocate } from './steps/search.ts';
 import { tellSecondWindow } from './steps/second-window.ts';
 import { setupCssToggler, setupSurfaceTransformers } from './steps/surfaces.ts';
 import { setupCommandEvent, setupMobileKeyboard, setupTracker } from './steps/tools.ts';
+import { UsableFiles } from './usable-files.ts';
 
 /** What the steps of one start share. */
 interface Start {
@@ -63,6 +64,7 @@ interface Start {
   context: ApplicationContext;
   userId: string | null;
   reads: StartReads;
+  usableFiles: UsableFiles;
   /** Waits while the user is asked about an expired session. */
   sessionRenewed: () => Promise<void>;
   /** Holds the view that the map is going to have. */
@@ -157,7 +159,7 @@ async function openDevice(start: Start): Promise<void> {
 
 /** What needs nothing of each other goes on side by side: on a slow line each answer takes seconds. */
 async function loadMap(start: Start): Promise<void> {
-  const { applicationObjects, context, reads } = start;
+  const { applicationObjects, context, reads, usableFiles } = start;
   start.sessionRenewed = setupRemoteConnection(applicationObjects, (isOtherUser = false) => {
     const isNew = isOtherUser || !start.isOver;
     if (isNew) AppInstantiator.restart();
@@ -192,7 +194,9 @@ async function loadMap(start: Start): Promise<void> {
   });
   const settings = Promise.all([composition, device]).then(async ([loader]) => {
     start.composition = loader;
-    const config = answerOf((done, fail) => getConfig(applicationObjects, done, fail, reads));
+    const config = answerOf((done, fail) =>
+      getConfig(applicationObjects, done, fail, reads, (found) => usableFiles.orFormer('AppConfig', found)),
+    );
     // Where the device knows the layers too, the ground goes first.
     if (!(await reads.hasAnswers())) loader.describeAhead();
     await needed("The app's settings could not be read.", config);
@@ -258,7 +262,14 @@ async function syncData(start: Start, row: LoadingProcess): Promise<void> {
     return;
   }
   const run = new Promise<SyncResult>((resolve) => setupSyncEngine(applicationObjects, resolve));
-  const filesRead = bringFiles(start).then(() => true);
+  // Those of an earlier start serve on when the list of them is broken.
+  const filesRead = bringFiles(start).then(
+    () => true,
+    (failure) => {
+      if (!start.hasFiles) throw failure;
+      return false;
+    },
+  );
   const [result, , areFilesRead] = await Promise.all([
     hasTables ? within(NEWS_PATIENCE, run) : undefined,
     within(NEWS_PATIENCE, layersMade),
@@ -337,7 +348,7 @@ function lookForService(start: Start): void {
 
 /** What goes on behind the open map, where other answers are asked for too: one thing after the other. */
 async function catchUp(start: Start): Promise<void> {
-  const { applicationObjects, exchangeTables, hasAll, reads, userId } = start;
+  const { applicationObjects, exchangeTables, hasAll, hasDatabases, reads, usableFiles, userId } = start;
   // A start that waits for the service would have noticed its silence.
   if (hasAll && !(await isServiceInReach(START_PATIENCE))) {
     switchOnline(false);
@@ -352,6 +363,7 @@ async function catchUp(start: Start): Promise<void> {
     forgetLastStart(userId);
   });
   const said = await reads.renew(userId);
+  if (hasDatabases) usableFiles.keep();
   const hasFiles = await bringFiles(start).catch(() => false);
   // With all files on the device, the next start takes from there what this one has asked.
   if (said && hasFiles && isCurrent) keepLastStart(userId!, said);
@@ -372,11 +384,13 @@ export const AppInstantiator = {
     const connection = remoteConnectionOf(applicationObjects);
     const { userId } = connection;
     const lastStart = isSwitchedOnline() && mayUseLastStart() ? readLastStart(userId) : undefined;
+    const usableFiles = new UsableFiles(connection, userId);
     const start: Start = {
       applicationObjects,
       context: params,
       userId,
-      reads: new StartReads(connection, () => start.hasFiles, lastStart),
+      reads: new StartReads(usableFiles, () => start.hasFiles, lastStart),
+      usableFiles,
       sessionRenewed: async () => {},
       hasDatabases: false,
       hasFiles: false,

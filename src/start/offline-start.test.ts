@@ -15,7 +15,7 @@ import { Resource } from '../resources/resource.ts';
 import { getLdr } from '../styles/style-rules.ts';
 import { AppInstantiator } from './app-instantiator.ts';
 import { startApp } from './entry.ts';
-import { keepLastStart, mayUseLastStart, readLastStart } from './last-start.ts';
+import { forgetLastStart, keepLastStart, mayUseLastStart, readLastStart } from './last-start.ts';
 // Loaded before the start: in a test it comes in a thousand files.
 import './rooms.ts';
 import { settings } from './settings.ts';
@@ -198,4 +198,22 @@ test('what the service has said before ends no start, and holds for a few at mos
   await vi.waitFor(async () => expect((await readLastStart(user)).size).toBe(said.size), 30_000);
   await vi.waitFor(() => expect(mayUseLastStart()).toBe(true));
   expect([mayUseLastStart(), mayUseLastStart(), mayUseLastStart()]).toEqual([true, true, false]);
+});
+
+test('files that somebody has broken on the service leave everybody with what they held before', async () => {
+  const user = (Connections.MX as any).userId;
+  const files = {
+    'Wrenford.Public.Vantu/MapCompositions/Home.mc.v2.xml': '<Layers><MapView',
+    'Wrenford.Public.Vantu/AppConfig.json': '{"menusToLoad": [',
+    'App.Vantu.CacheConfig/OVVCacheConfig.xml': '<Layers>',
+  };
+  for (const [file, data] of Object.entries(files)) await world.ask('PutFile.aspx', { file, data });
+  forgetLastStart(user);
+  expect(await start()).toEqual(['Done']);
+  expect((resolveName('map') as QelMap).getByKey('resourceName', DRAWINGS)).toBeTruthy();
+  expect(StoreManager.get('QEL.OVV.VantuConfig.menusToLoad')).not.toHaveLength(0);
+  await vi.waitFor(() => {
+    expect(document.body.textContent).toContain('Your map can not be read now.');
+    expect(document.body.textContent).toContain('Your app’s set-up can not be read now.');
+  });
 });

@@ -7,11 +7,10 @@ import {
 import { ResolveAliases } from '../../foundation/util/aliases.ts';
 import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { error as logError } from '../../foundation/util/log.ts';
-import { faultOf, getXmlDom } from '../../foundation/util/xml.ts';
 import type { QelMap } from '../object/types.ts';
 import { describeLayersAhead } from './composition-layers.ts';
 import { compositionPattern, compositionSearch } from './composition-requests.ts';
-import { readComposition } from './composition-text.ts';
+import { compositionFault, readComposition } from './composition-text.ts';
 import { showAhead } from './map-view.ts';
 
 /** Finds the user's default map composition, and takes the application settings out of it before it is loaded. */
@@ -75,16 +74,9 @@ export class MapCompLoader {
     const knownFolders = applicationObjects.getObjectByName(names.KNOWN_FOLDER_LOCATIONS);
     const file = ResolveAliases(fileName, applicationObjects, knownFolders);
     const register = (text: unknown) => {
-      if (typeof text !== 'string') {
-        logError('Map Composition was not of string type.');
-        failed();
-        return;
-      }
-      const composition = readComposition(text);
+      const composition = typeof text === 'string' ? readComposition(text) : null;
       if (!composition) {
-        const fault = faultOf(getXmlDom(text));
-        const wrong = fault ? `It is no valid XML: ${fault}.` : 'It is no map composition.';
-        tellSlip(file, wrong, 'The map can not be shown.');
+        tellSlip(file, compositionFault(text)!, 'The map can not be shown.');
         failed();
         return;
       }

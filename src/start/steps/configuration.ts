@@ -84,11 +84,13 @@ function parseConfig(content: unknown, path: string): AppConfigState | undefined
   return undefined;
 }
 
+interface FoundConfig {
+  path: string;
+  config: AppConfigState;
+}
+
 /** The first configuration in the order of the paths. All are asked for at once: the last one is as far as the first. */
-async function readConfig(
-  reader: FileSource,
-  paths: string[],
-): Promise<{ path: string; config: AppConfigState } | undefined> {
+async function readConfig(reader: FileSource, paths: string[]): Promise<FoundConfig | undefined> {
   let missing = 0;
   const files = paths.map(
     (FILE) =>
@@ -108,17 +110,18 @@ async function readConfig(
   return undefined;
 }
 
-/** Reads the app configuration file into the store. */
+/** Reads the app configuration file into the store. `orFormer` may give one where there is none. */
 export function getConfig(
   applicationObjects: ObjectRegistry,
   successCallback: () => void,
   errorCallback: (failure?: unknown) => void,
   reader: FileSource = remoteConnectionOf(applicationObjects),
+  orFormer: (found?: FoundConfig) => Promise<FoundConfig | undefined> = async (found) => found,
 ): void {
   const names = ApplicationObjectNames;
   const { login } = remoteConnectionOf(applicationObjects);
   const localId = applicationObjects.getObjectByName(AppObjectNames.LOCAL_CONNECTION_ID);
-  const take = (found?: { path: string; config: AppConfigState }) => {
+  const take = (found?: FoundConfig) => {
     if (!found) {
       logError('Config File Not Found! ');
       errorCallback();
@@ -131,5 +134,5 @@ export function getConfig(
     StoreManager.getStore().dispatch(setConfig({ ...found.config, login: login ?? '', ConnectionId }));
     successCallback();
   };
-  readConfig(reader, configPaths(applicationObjects)).then(take).catch(errorCallback);
+  readConfig(reader, configPaths(applicationObjects)).then(orFormer).then(take).catch(errorCallback);
 }

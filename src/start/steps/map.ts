@@ -105,7 +105,7 @@ const LAYER_PATIENCE = 30_000;
 
 /** Makes sure that the user's own layers exist on the data service. Calls back when all have answered. */
 export function setupOnDemandLayers(applicationObjects: ObjectRegistry, callback: () => void): void {
-  const paths: string[] = StoreManager.get('QEL.OVV.VantuConfig.layersToLoad') ?? [];
+  const paths = (StoreManager.get('QEL.OVV.VantuConfig.layersToLoad') ?? []).map(String);
   let isOver = false;
   const goOn = () => {
     if (isOver) return;

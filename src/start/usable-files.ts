@@ -1,0 +1,84 @@
+import type {
+  ErrorCallback,
+  FileSource,
+  RequestParameters,
+  SuccessCallback,
+} from '../foundation/connection/types.ts';
+import { tellSlip } from '../foundation/util/author-slip.ts';
+import { within } from '../foundation/util/within.ts';
+import { compositionFault } from '../map/composition/composition-text.ts';
+import { deviceCache } from '../offline/kept-files/device-cache.ts';
+import { showToast } from '../platform/widgets/toast.ts';
+
+/** The files that no start can do without, and what they are to the user. */
+const NEEDED = { MapComposition: 'map', AppConfig: 'app’s set-up' };
+
+const FORM = { outputformat: 'json' };
+
+/** Milliseconds for which a start waits for the device's databases: another window may have them. */
+const DATABASE_WAIT = 1000;
+
+/**
+ * In place of a map composition or an app configuration that somebody has broken comes the last one that could be read, so that nobody
+ * on site is left without the app.
+ */
+export class UsableFiles implements FileSource {
+  private readonly usable = new Map<keyof typeof NEEDED, unknown>();
+  private readonly replaced = new Set<keyof typeof NEEDED>();
+
+  constructor(
+    private readonly connection: FileSource,
+    private readonly userId: string | null,
+  ) {}
+
+  getJson(page: string, params: RequestParameters, success?: SuccessCallback, error?: ErrorCallback): void {
+    this.connection.getJson(page, params, success, error);
+  }
+
+  /** Only map compositions are asked for as texts. */
+  getFile(params: RequestParameters, success?: SuccessCallback, error?: ErrorCallback): void {
+    const isComposition = params.outputFormat === 'string';
+    const take = async (content: unknown) => {
+      const fault = compositionFault(content);
+      const usable = await this.orFormer('MapComposition', fault ? undefined : content);
+      if (fault && usable) tellSlip(String(params.file), fault, 'The map is the one before.');
+      // Whoever reads a broken one says what follows from that.
+      success?.(usable ?? content);
+    };
+    this.connection.getFile(params, isComposition ? take : success, error);
+  }
+
+  /** The content of such a file, or for none the last one that there was. */
+  async orFormer<Content>(
+    name: keyof typeof NEEDED,
+    content: Content | undefined,
+  ): Promise<Content | undefined> {
+    if (content !== undefined) {
+      this.usable.set(name, content);
+      return content;
+    }
+    const former = this.usable.get(name) ?? (await within(DATABASE_WAIT, this.kept(name)));
+    if (former !== undefined) this.replaced.add(name);
+    return former as Content | undefined;
+  }
+
+  /** Apart from the other kept files, which follow the data service also into its mistakes. */
+  private placeOf(name: string): string {
+    return `LastUsable/${this.userId}/${name}`;
+  }
+
+  private kept(name: string): Promise<unknown> {
+    return new Promise((resolve) => deviceCache.get('getfile', this.placeOf(name), FORM, resolve));
+  }
+
+  /** Keeps them for later starts, and tells the user what has not come. */
+  async keep(): Promise<void> {
+    for (const name of this.replaced)
+      showToast(`Your ${NEEDED[name]} can not be read now. You have it as it was before.`);
+    this.replaced.clear();
+    for (const [name, content] of this.usable) {
+      if (JSON.stringify(await this.kept(name)) !== JSON.stringify(content))
+        deviceCache.set('getfile', this.placeOf(name), content, FORM);
+    }
+  }
+}
