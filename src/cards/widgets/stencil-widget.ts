@@ -324,10 +324,11 @@ export class StencilClassWidget extends IWidget {
   private fill(template: Template): string {
     const { Template: file, CalculatedField, isForAllLayers } = this.binding;
     const data = this.templateData();
+    const layer = this.recordSet?.getByIndex(0)?.getResourceName() ?? '';
+    let fields: object | undefined;
     const miss = (container: unknown, name: string, path: string) => {
-      const layer = this.recordSet?.getByIndex(0)?.getResourceName() ?? '';
-      const fields = Resource.getResource(layer, this.connectionId ?? '')?.getFields(true, true);
-      if (!file || !fields || Object.keys(fields).length === 0) return;
+      fields ??= Resource.getResource(layer, this.connectionId ?? '')?.getFields(true, true) ?? {};
+      if (!file || Object.keys(fields).length === 0) return;
       const field = path.split('.').at(-1)!;
       if (container === data.record) {
         const isKnown = name in fields || listOf(CalculatedField).some(({ Name }) => Name === name);

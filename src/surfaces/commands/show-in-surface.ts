@@ -189,7 +189,7 @@ export class ShowInSurfaceCommand extends AbstractCommand {
     if (typeof Options !== 'string') return Options ?? {};
     if (!Options) return {};
     try {
-      return JSON.parse(Options);
+      return JSON.parse(Options) ?? {};
     } catch {
       error('ShowInSurfaceCommand: Options parameter could not be parsed.');
       return {};
