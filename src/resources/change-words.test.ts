@@ -15,6 +15,8 @@ test.each([
   ['both halves of a name', { GIVENNAME: 'Noor', SURNAME: 'Halvard', _SESSIONID: 'a' }, 'Noor Halvard'],
   ['a name and a state', { NAME: '129 Granary Lane', SITE_STATUS: 'Visited' }, '129 Granary Lane, Visited'],
   ['the fields of what says nothing alone', { STOREYS: '2', APN: '11-114-18' }, 'STOREYS: 2, APN: 11-114-18'],
+  ['the words of a drawn text', { DRAW_TYPE: '1', LABEL: 'Gate', GEOMETRY: 'POINT(1 1)' }, 'Gate'],
+  ['the kind of a drawing', { DRAW_TYPE: '5', _SYMBOLOGY: 'BasicSymbolizer=SIZE:4' }, 'Circle'],
 ])('a change says %s', (_what, values, text) => {
   expect(describeChange({ action: 'Insert', resource: 'Acct.ida/Notes', values }, 'MX')).toEqual({
     title: 'New: Notes',

@@ -1,4 +1,5 @@
 import { describeMedia, isSections, mediaNamesIn } from '../edits/media/media-names.ts';
+import { drawingName } from '../styles/symbolizers/draw-type.ts';
 import { Resource } from './resource.ts';
 
 const DEEDS: Record<string, string> = { insert: 'New', update: 'Changed', delete: 'Deleted' };
@@ -48,6 +49,7 @@ function entered({ resource, values }: ChangedRow, connectionId: string): string
   if (first && second && first.length + second.length < 40)
     return first + (/\s/.test(first + second) ? ', ' : ' ') + second;
   if (first) return first;
+  if (readable.length === 0) return drawingName(values) ?? '';
   const fields = Resource.getResource(resource, connectionId)?.getFields(true, true);
   return readable
     .slice(0, 2)

@@ -9,3 +9,18 @@ export const DrawType = {
   ImageOverlay: 6,
   Bounds: 7,
 } as const;
+
+const KINDS: Record<number, string> = {
+  [DrawType.Image]: 'Symbol',
+  [DrawType.Line]: 'Line',
+  [DrawType.Polygon]: 'Area',
+  [DrawType.Circle]: 'Circle',
+  [DrawType.ImageOverlay]: 'Plan',
+  [DrawType.Bounds]: 'Box',
+};
+
+/** What a drawing is called, which has no name of its own: a text by its words, all others by their kind. */
+export function drawingName({ DRAW_TYPE, LABEL }: Record<string, any>): string | undefined {
+  const kind = Number(DRAW_TYPE);
+  return kind === DrawType.Label && LABEL ? String(LABEL) : KINDS[kind];
+}

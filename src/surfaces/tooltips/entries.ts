@@ -1,5 +1,5 @@
 import type { Hit } from '../../map/selection/hits.ts';
-import { DrawType } from '../../styles/symbolizers/draw-type.ts';
+import { drawingName } from '../../styles/symbolizers/draw-type.ts';
 
 /** Whether the lists at a place name the record: its layer has tooltips, and shows it or is there to be asked. */
 export function isListed({ record, resourceReference }: Hit): boolean {
@@ -18,16 +18,6 @@ export function tooltipLines({ record, resourceReference }: Hit, maxFields: numb
     .map(String);
 }
 
-/** Drawings have no name of their own. */
-const KINDS: Record<number, string> = {
-  [DrawType.Image]: 'Symbol',
-  [DrawType.Line]: 'Line',
-  [DrawType.Polygon]: 'Area',
-  [DrawType.Circle]: 'Circle',
-  [DrawType.ImageOverlay]: 'Plan',
-  [DrawType.Bounds]: 'Box',
-};
-
 /**
  * Names one after the other the records that tell nothing of themselves: a drawing by its words or its kind, all others by their layer
  * with a number.
@@ -35,13 +25,11 @@ const KINDS: Record<number, string> = {
 export function nameOthers(): (entry: Hit) => string {
   const counts = new Map<string, number>();
   return ({ record, resourceReference }) => {
-    const drawType = Number(record.DRAW_TYPE);
-    if (drawType === DrawType.Label && record.LABEL) return String(record.LABEL);
-    const kind = KINDS[drawType];
-    const title = kind ?? resourceReference.title ?? '';
+    const drawing = drawingName(record);
+    const title = drawing ?? resourceReference.title ?? '';
     const count = (counts.get(title) ?? 0) + 1;
     counts.set(title, count);
-    return kind && count === 1 ? kind : `${title} ${count}`;
+    return drawing && count === 1 ? drawing : `${title} ${count}`;
   };
 }
 
