@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { makeDeviceTable, NOTES_METADATA } from '../../../testing/device-tables.ts';
+import { makeDeviceTable, NOTES_METADATA, transact } from '../../../testing/device-tables.ts';
 import { EditService } from '../../../testing/edit-service.ts';
 import '../../edits/names.ts';
 import { markRecords, noteReturn, noteStoredParts } from '../../edits/drafts/draft-marks.ts';
@@ -246,4 +246,24 @@ test('what only the data service can fill in goes to it, and so do later changes
   expect((await commit())[0]).toBe('written');
   expect(service.written).toEqual(['Insert 70_1', 'Update 70_1']);
   expect(await titles()).toEqual([]);
+});
+
+test('what a full device has no room for goes to the data service, but not before an earlier change', async () => {
+  const service = await openService();
+  const save = async (action: 'insert' | 'update', record: Record) => {
+    client.beginTransaction();
+    client[action](record, NOTES);
+    return (await commit())[0];
+  };
+  expect(await save('insert', note(1, { TITLE: 'Gate' }))).toBe('written');
+  await transact(database, (transaction) =>
+    transaction.execute(
+      "CREATE TRIGGER full BEFORE INSERT ON notes BEGIN SELECT RAISE(ABORT, 'disk is full'); END",
+    ),
+  );
+  expect(await save('insert', note(2, { TITLE: 'Fence' }))).toBe('written');
+  expect(await save('update', note(2, { TITLE: 'Wall' }))).toBe('written');
+  expect(await save('update', note(1, { TITLE: 'Hedge' }))).toBe('failed');
+  expect(service.written).toEqual(['Insert 70_2', 'Update 70_2']);
+  expect(await titles()).toEqual(['Gate']);
 });

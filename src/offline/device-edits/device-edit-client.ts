@@ -23,8 +23,8 @@ import type { Record } from '../../records/record.ts';
 import { standardResourceName } from '../../records/resource-names.ts';
 import { IRowAction } from '../../records/row-actions.ts';
 import { forgetMarks, readMarks } from '../tables/draft-marks.ts';
-import { type RecordValues, TeTransaction } from '../tables/versioned-rows.ts';
-import { LeftToService } from './left-to-service.ts';
+import { type RecordValues, RefusedChange, TeTransaction } from '../tables/versioned-rows.ts';
+import { idOf, LeftToService } from './left-to-service.ts';
 import { copyMedia } from './media-in-rows.ts';
 
 export interface DeviceClientParameters {
@@ -433,7 +433,21 @@ export class TransactionClientLocal implements EditClient {
       copyMedia(writer, values);
       return null;
     }
-    return !isNew && this.leftToService.knows(action) ? this.leftToService.send(action) : failure.message;
+    const isLeft =
+      failure instanceof RefusedChange
+        ? !isNew && this.leftToService.knows(action)
+        : !(await this.hasUnsentRow(tableName, idOf(record)));
+    return isLeft ? this.leftToService.send(action) : failure.message;
+  }
+
+  /** Whether the record waits in its table: what is written to the data service now would come before that. */
+  private async hasUnsentRow(tableName: string, id: string): Promise<boolean> {
+    const sql = `SELECT 1 FROM ${quoted(tableName)} WHERE _QEL_ID = ? AND _SEQ_ID >
+      (SELECT lastRowId FROM LastSyncIdTable WHERE tableName = ?)`;
+    const rows = await openDatabase(this.params.name)
+      .read(sql, [id, tableName])
+      .catch(() => []);
+    return rows.length > 0;
   }
 
   readDraftMarks(): Promise<DraftMark[]> {

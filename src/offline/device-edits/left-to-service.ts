@@ -14,13 +14,15 @@ export interface Change {
   resource: string;
 }
 
-function idOf(record: Record): string {
+/** The id by which both sides know the record. */
+export function idOf(record: Record): string {
   const [session, sequence] = [record.val('_SESSIONID'), record.val('_RECSEQ')];
   return String(session != null && sequence != null ? `${session}_${sequence}` : record.val('_QEL_ID'));
 }
 
 /**
- * Changes of the device's tables that only the data service can write, because it fills in values that it looks up. They go
+ * Changes of the device's tables that only the data service can write, because it fills in values that it looks up, or because
+ * the device has no room for them. They go
  * out with the edits of its own connection, and come to the device with the next replication. Until then, all further
  * changes of these records take the same way.
  */

@@ -28,6 +28,9 @@ const LAST_TIME = Date.UTC(9999, 11, 31, 23, 59, 59);
 const NO_LATER =
   'The record can not be changed: it is dated at the end of the year 9999, and only a later change would count.';
 
+/** A change that makes no sense for the record as it is. Whatever else fails is the device's fault, such as a lack of room. */
+export class RefusedChange extends Error {}
+
 export type WriteCallback = (failure?: Error) => void;
 
 /** The condition under which a row belongs to a record. */
@@ -91,7 +94,7 @@ export class TeTransaction {
     this.write(callback, mark, (transaction) => {
       this.needColumns(transaction, (columns) => {
         this.findCurrent(transaction, [search], (current) => {
-          if (current) throw new Error('Failed to insert because record already exists');
+          if (current) throw new RefusedChange('Failed to insert because record already exists');
           this.stamp(transaction, record, record._QEL_ID, () => {
             this.insertRow(transaction, this.valuesOf(record, columns));
             this.execute(
@@ -119,7 +122,7 @@ export class TeTransaction {
     this.write(callback, mark, (transaction) => {
       this.needColumns(transaction, (columns) => {
         this.findChangeable(transaction, this.searchesFor(record), comesBack, (current) => {
-          if (!current) throw new Error('Failed to update because record does not exist');
+          if (!current) throw new RefusedChange('Failed to update because record does not exist');
           // A version without a change of its own would take the place of what somebody else changes meanwhile.
           const keys = (this.metadata && keyFieldsOf(this.metadata)) ?? [];
           const names = Object.keys(withoutNulls(record));
@@ -144,7 +147,7 @@ export class TeTransaction {
     this.write(callback, mark, (transaction) => {
       this.findCurrent(transaction, this.searchesFor(record), (current) => {
         if (!current) {
-          throw new Error('Failed to delete because record does not exist or is already deleted.');
+          throw new RefusedChange('Failed to delete because record does not exist or is already deleted.');
         }
         const stamps: RecordValues = {};
         this.stamp(transaction, stamps, current._QEL_ID, () => {
@@ -269,7 +272,7 @@ export class TeTransaction {
     this.execute(transaction, sql, [id], ({ rows }) => {
       const times = rows.map((row) => readDateText(String(row._CREATEDDATE))?.getTime() ?? 0);
       const time = new Date(Math.max(Date.now(), ...times.map((each) => each + 1000)));
-      if (time.getTime() > LAST_TIME) throw new Error(NO_LATER);
+      if (time.getTime() > LAST_TIME) throw new RefusedChange(NO_LATER);
       record._QEL_ID = id;
       record._CREATEDBY = this.versionId;
       record._CREATEDDATE = `${time.toISOString().slice(0, 19)}Z`;
