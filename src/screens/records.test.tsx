@@ -158,7 +158,13 @@ test('a template that fails gives a card that says so, and names itself in the l
   expect(errors.mock.calls.join()).toContain('Cards/ParcelSummary.html');
 });
 
-test('the author of a template hears of names that no record can have, and of no others', async () => {
+test('the author of a card hears of names that no record can have, and of no others', async () => {
+  const file = 'Wrenford.Public/Cards/ParcelSummary.binding.xml';
+  const binding = await (await fetch(world.address('GetFile.aspx', { file, outputFormat: 'string' }))).text();
+  await world.putFile(
+    file,
+    binding.replace("val('TOTAL_VALUE')", "val('TOTAL') + record.val('OWNER_NAME_2')"),
+  );
   const text = '<p>{{record.SITE_ADR}}{{record.OWNER_NAME_2}}{{#each commands}}{{record.APN}}{{/each}}</p>';
   await world.putFile('Wrenford.Public/Cards/ParcelSummary.html', text);
   const warnings = vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -168,6 +174,7 @@ test('the author of a template hears of names that no record can have, and of no
   expect(errors.mock.calls.join()).toContain(
     '"record.APN" leads to nothing. There it is called "@root.record.APN".',
   );
+  expect(warnings.mock.calls.join()).toContain('has no field "TOTAL". "TOTAL_PRICE" is calculated as if');
   expect(`${warnings.mock.calls} ${errors.mock.calls}`).not.toContain('OWNER_NAME_2');
 });
 

@@ -16,6 +16,12 @@ const SEARCH = 'Wrenford.Public.Config/Search.xml';
 const SLIPS: [file: string, right: string | RegExp, wrong: string, told: string, toldOf?: string][] = [
   [MAP, 'Layer.SFLHiLiteLayer', 'Layer.HighLightLayer', 'no layer class "Qel.Layer.HighLightLayer"'],
   [MAP, 'Source="MX" GroupName="Surroundings"', 'Source="MXX"', 'no connection "MXX"'],
+  [
+    MAP,
+    '<Tag>SitesReference</Tag>',
+    '<Tag>SitesReference</Tag><RecordProcessors type="DisplayFiltre"/>',
+    'no record processor "DisplayFiltre"',
+  ],
   [MAP, '/Notes">\n        <Title>My notes', '/Notez">\n<Title>My notes', 'no resource "Wrenford.ida/Notez"'],
   [
     MAP,

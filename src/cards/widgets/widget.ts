@@ -1,4 +1,5 @@
 import { COMMAND_EVENT } from '../../commands/command-event.ts';
+import { foreignFields } from '../../edits/layer-fields.ts';
 import { copySharingLinks } from '../../edits/records/former-records.ts';
 import { noteTakenOver } from '../../edits/records/stored-copies.ts';
 import { listOf } from '../../foundation/connection/types.ts';
@@ -9,14 +10,15 @@ import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
-import { debug } from '../../foundation/util/log.ts';
+import { debug, warn } from '../../foundation/util/log.ts';
 import { isTrue, resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { compileScript, evaluate } from '../../platform/scripts/script-host.ts';
 import { checkEntries } from '../../platform/widgets/missing-entries.ts';
+import { baseFieldsIn } from '../../records/calculations.ts';
 import { hearLinks } from '../../records/links.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { RecordSet } from '../../records/record-set.ts';
-import type { Resource } from '../../resources/resource.ts';
+import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import type { Template } from '../templates/engine.ts';
 import {
@@ -377,6 +379,7 @@ export class IWidget {
     const text = withParameters(expression, parameterBag(entry.Parameter));
     const autoUpdate = isTrue(AutoUpdate);
     const targets = path ? linkedRecordSet(recordSet, path) : recordSet;
+    this.checkScript(Name, text, targets.getByIndex(0));
     for (const record of targets.toArray()) {
       try {
         const isKnown = record._calculatedFields?.has(Name) || record.val(Name);
@@ -388,6 +391,19 @@ export class IWidget {
           tellSlip(this.binding.file, `The field "${Name}" is no script: ${reason}.`, 'It stays empty.');
         else debug(`Script of ${Name}: ${expression} can't be evaluated this time. ${reason}`);
       }
+    }
+  }
+
+  /** The author hears of fields that the layer doesn't have. What only this record lacks is no slip. */
+  private checkScript(fieldName: string, script: string, record: DataRecord | null | undefined): void {
+    const { file, isForAllLayers } = this.binding;
+    const layer = record?.getResourceName();
+    const metadata = layer && Resource.getResource(layer, this.connectionId ?? '')?.getMetadata();
+    if (!file || !record || isForAllLayers) return;
+    for (const name of foreignFields(baseFieldsIn(script), metadata || null)) {
+      if (record.getNames().includes(name)) continue;
+      const wrong = `"${layer}" has no field "${name}".`;
+      tellSlip(file, wrong, `"${fieldName}" is calculated as if that were empty.`, warn);
     }
   }
 

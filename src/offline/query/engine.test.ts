@@ -13,7 +13,7 @@ const metadata = {
         field('ID', 'int'),
         field('BLOCK'),
         field('NAME'),
-        field('GREETING', 'string', { script: "'Hi ' + record.val('NAME')", sourceFields: 'NAME' }),
+        field('GREETING', 'string', { script: "'Hi ' + record.val('NAME')", sourceFields: 'NAME,NICKNAME' }),
         field('GEOMETRY', 'wkt'),
         ...['_XMIN', '_YMIN', '_XMAX', '_YMAX'].map((name) => field(name, 'double')),
         field('_STATUS'),

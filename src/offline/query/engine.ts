@@ -1,4 +1,5 @@
 import type { ServerAttribute, ServerJSON } from '../../foundation/connection/types.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error as logError, warn } from '../../foundation/util/log.ts';
 import { outerParts } from '../../foundation/util/texts.ts';
@@ -232,6 +233,16 @@ async function planSteps(query: LocalQuery, metadata: LayerMetadata, fields: str
   const known = fields.filter((name) => attributes.has(name));
   const calculatedFields = known.filter(isCalculated);
   const calculation = new CalculatedFieldProcessor({ calculatedFields, _qel_: { metadata } });
+  const sources = calculation.sourceFields.filter((name) => {
+    // What stands behind a point belongs to a linked record.
+    if (name.includes('.')) return false;
+    const isThere = attributes.has(name);
+    if (!isThere) {
+      const wrong = `A calculated field reads "${name}", which the layer doesn't have.`;
+      tellSlip(String(query.datasource ?? query.layer), wrong, 'It is calculated as if that were empty.');
+    }
+    return isThere;
+  });
   const inclusion = inclusionOf(query);
   const { intersectionType = ReturnGeoType.GEOMETRY, exGeo, width, height } = query;
   const others: RecordProcessor[] = [];
@@ -255,8 +266,7 @@ async function planSteps(query: LocalQuery, metadata: LayerMetadata, fields: str
     columns: new Set([
       ...known.filter((name) => !isCalculated(name)),
       ...(keyFieldsOf(metadata) ?? ['_QEL_ID']),
-      // What stands behind a point belongs to a linked record.
-      ...calculation.sourceFields.filter((name) => !name.includes('.')),
+      ...sources,
       ...required.flat(),
     ]),
   };

@@ -1,6 +1,7 @@
 import type { IConnection, ServerJSON, ServerRow } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { type ObjectRegistry, registryOf } from '../../foundation/registries/application-objects.ts';
+import { tellCompositionSlip } from '../../foundation/registries/composition-slip.ts';
 import { getConnectionObject } from '../../foundation/registries/connections.ts';
 import { error, warn } from '../../foundation/util/log.ts';
 import { getZoomLevel } from '../../foundation/util/map-element.ts';
@@ -33,6 +34,12 @@ import { viewRequestOf } from './view-request.ts';
 
 /** A style path may end in the name of the field that its labels show, and then these letters. */
 const LABEL_FILE_SUFFIX = 14;
+
+/** The kinds of steps that a layer may be configured with. Some of them only mean something to the data service. */
+const PROCESSOR_TYPES = [
+  ...['UserScript', 'DisplayFilter', 'AttributeLinker', 'CalculatedFieldProcessor', 'SpatialFilter'],
+  'SLDProcessor',
+];
 
 /** Settings that change which records there are, and the member that holds them. */
 const GEOMETRY_SOURCES: { [property: string]: 'inclusionGeoSource' | 'exclusionGeoSource' } = {
@@ -306,6 +313,12 @@ export class SFLResourceReference extends ManagedReference {
     if (list.length === 0 && this._recordProcessors?.length) {
       list = this._recordProcessors;
       this.recordProcessors = list;
+    }
+    // A step that is made already has no parameters any more.
+    for (const { type, params } of list) {
+      if (!type || !params || PROCESSOR_TYPES.includes(type)) continue;
+      const result = `The layer "${this.resourceName}" is drawn without it.`;
+      tellCompositionSlip(`There is no record processor "${type}".`, result);
     }
     const userScripts = list.flatMap(({ type, uniqueID, params }) =>
       type === 'UserScript'
