@@ -518,6 +518,10 @@ export class Resource implements IStateful {
     this.edits.updateRecord(record, former, symbologyField, symbolizers);
   }
 
+  isChanged(record: Record): boolean {
+    return this.edits.isChanged(record);
+  }
+
   isInEdit(): boolean {
     return this.edits.isInEdit();
   }

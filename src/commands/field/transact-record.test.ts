@@ -11,6 +11,7 @@ import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
+import { readBack, writeDown } from '../../state/drafts/written-values.ts';
 import { type TransactParameters, TransactRecord } from './transact-record.ts';
 
 const NOTES = 'Wrenford.ida/Notes';
@@ -127,6 +128,15 @@ test('what was refused goes out when it is saved once more, also without a furth
   expect(await transact(setOf(note), { operation: 'Update' })).toMatch('locked');
   expect(await transact(setOf(note), { operation: 'Update' })).toBe('stored');
   expect((await read(note)).getByIndex(0)!.val('TITLE')).toBe('refused');
+});
+
+test('an update inserts a new record that comes out of a draft, also when nothing has been added since', async () => {
+  const note = newRecord(NOTES, 'kept');
+  keepFormer(note);
+  const kept = JSON.parse(JSON.stringify(writeDown(note, { idOf: () => undefined })));
+  const resumed = readBack(kept, () => undefined);
+  expect(await transact(setOf(resumed), { operation: 'Update' })).toBe('stored');
+  expect(await sent()).toEqual(['Insert Notes']);
 });
 
 test('an update stores no linked record that nobody has touched, and a card keeps its links', async () => {

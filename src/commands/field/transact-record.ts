@@ -190,9 +190,9 @@ export class TransactRecord {
         resource.removeRecord(copy, true);
         break;
       case 'Update':
-        // Of a record that is as the stores have it, there would be nothing to undo. What was refused is tried once more.
-        if (fieldsToStore(copy)?.length === 0 && !isRefused(record)) noteUnchanged(copy);
-        else resource.updateRecord(copy, former);
+        // What was refused is tried once more.
+        if (resource.isChanged(copy) || isRefused(record)) resource.updateRecord(copy, former);
+        else noteUnchanged(copy);
         break;
       case 'Insert':
         resource.addRecord(copy, null, null, true);

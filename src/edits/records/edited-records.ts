@@ -134,9 +134,19 @@ export class EditedRecords implements IStateful {
     symbolizers?: any[] | null,
   ): void {
     if (!record || !this.transactionClient) return;
-    const isStored = wasStored(record) || this.findSaved(record) !== undefined;
-    if (isStored || !isMadeHere(record, newRecordKey(record))) this.takeEdit(copySharingLinks(former));
+    if (!this.isNew(record)) this.takeEdit(copySharingLinks(former));
     this.addRecord(record, symbologyField, symbolizers);
+  }
+
+  /** Whether no store has the record yet. */
+  private isNew(record: Record): boolean {
+    const isStored = wasStored(record) || this.findSaved(record) !== undefined;
+    return !isStored && isMadeHere(record, newRecordKey(record));
+  }
+
+  /** Whether there is anything to store of a record: of others, an update would leave an empty step to undo. */
+  isChanged(record: Record): boolean {
+    return this.isNew(record) || fieldsToStore(record)?.length !== 0;
   }
 
   /** Makes a record the current edit, and gives the edited one whose place it takes. */
