@@ -177,14 +177,17 @@ test('what is given up is not stored, and its layer shows it again', () => {
   ]);
 });
 
-test('a look at the handles stores nothing, leaves nothing to undo, and gives the layer its record back', () => {
+test.each<[string, [number, number], [number, number]]>([
+  ['a look at the handles', [250, 20], [250, 20]],
+  ['a touch of a corner by a finger that trembles', [150, 50], [151, 51]],
+])('%s stores nothing, leaves nothing to undo, and gives the layer its record back', (_what, from, to) => {
   noteAsRead(record);
   const steps = OperationManager._undoStack.getCount();
   const discarded = vi.fn();
   const listener = EditCommand.editDiscarded.addCallback(discarded);
   const mapLayer = new MapLayer();
   begin(mapLayer);
-  drag([250, 20], [250, 20]);
+  drag(from, to);
   expect([EditCommand.isActive(), stored, discarded.mock.calls.length]).toEqual([false, [], 1]);
   mapLayer.draw();
   expect([world.set.getRecordCount(), OperationManager._undoStack.getCount()]).toEqual([0, steps]);

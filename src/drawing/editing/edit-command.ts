@@ -18,7 +18,7 @@ import { mouseEventToPosition } from '../../resources/pixels.ts';
 import type { Resource } from '../../resources/resource.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { DrawType } from '../../styles/symbolizers/draw-type.ts';
-import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
+import { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { geometryOf } from '../symbolizers/basic-symbolizer.ts';
 import { type Answer, tellFailure, tellWaiting } from '../tools/draw-command.ts';
 import { awaitDisplay, type DisplayWaiter, type MapLayer } from '../tools/map-waiting.ts';
@@ -68,6 +68,8 @@ interface Edit {
   mapLayer: MapLayer | null;
   /** The record as it was. */
   former: Record | null;
+  /** The text of its symbolizers, which tell how far it is turned. */
+  looks?: string;
   /** Waits from the moment at which the change was handed to the layer, which shows it at once. */
   display?: DisplayWaiter;
   /** The group in which the latest changes can be undone. */
@@ -150,6 +152,8 @@ class EditTool extends UndoableCommand<EditMemento> {
     this.edit = { mapLayer: mapLayer ?? null, former: restoredFormer ?? record.clone() };
     this._active = true;
     this.set.addFeature(record, symbolizers, decorators, layer);
+    // What an undo or redo brings back may have been turned before.
+    if (!this.isRestoring) this.edit.looks = this.looks;
     this.activated._notify(this.set);
     this.startInput();
   }
@@ -307,7 +311,7 @@ class EditTool extends UndoableCommand<EditMemento> {
     const record = this.selectionSet?.getEditRecord();
     const symbolizers = this.selectionSet?.getEditSymbolizers() ?? [];
     if (record && wasActive && this.savesState) {
-      if (edit.mapLayer && !this.isChanged && changedFields(record)?.length === 0) {
+      if (edit.mapLayer && this.isAsBefore(record)) {
         this.endUnchanged(edit, callback);
         return;
       }
@@ -340,6 +344,16 @@ class EditTool extends UndoableCommand<EditMemento> {
       else callback?.(wasActive);
       if (isFailed && record) this.storeFailed._notify({ failure, record, symbolizers });
     });
+  }
+
+  /** Also a finger that trembles on a corner has made steps. */
+  private isAsBefore(record: Record): boolean {
+    const hasLinked = Boolean(this.linkedRecords?.length);
+    return !hasLinked && changedFields(record)?.length === 0 && this.looks === this.edit.looks;
+  }
+
+  private get looks(): string {
+    return Symbolizer.serialize(this.set.getEditSymbolizers() ?? []);
   }
 
   /** Nothing is sent of a shape that is as it was, and there is nothing to undo. */
