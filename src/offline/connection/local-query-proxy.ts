@@ -157,9 +157,11 @@ export class LCQueryProxy implements IQueryProxy {
   // Layers.
 
   private async describe({ layers }: RequestParameters): Promise<{ Layers: { Layer?: LayerMetadata[] } }> {
+    // As for a single table, folders may be written with "/" between them too.
     const names = String(layers ?? '')
+      .toLowerCase()
       .split(',')
-      .map((name) => name.trim().toLowerCase());
+      .flatMap((name) => [name.trim(), standardResourceName(name.trim())]);
     const places = names.map(() => '?').join();
     const sql = `SELECT metadata FROM LastSyncIdTable WHERE resourceName IN (${places})`;
     const rows = await this.read(sql, names);

@@ -113,6 +113,7 @@ describe('as SQL', () => {
     ["VISITED LIKE '2026-05-04 09%' AND VISITED LIKE '2026-05-04T09%'", [2]],
     ["VISITED <> '2026-05-04'", [2, 3]],
     ['VISITED IS NULL', [4, 6000]],
+    ["date(VISITED) = date('2026-05-06', '-2 days')", [1, 2]],
     ["len(_CFTID) = 5 OR replace(upper(NAME), 'O', '') = '''NEIL'", [1, 2]],
     ['(1=0)', []],
     [`NAME IN ('O''NEIL'${`,'x'`.repeat(40_000)}) AND ID < 2`, [1]],

@@ -72,13 +72,14 @@ const FUNCTIONS = new Map([
   ['substring', 'substr'],
   ...['abs', 'coalesce', 'ifnull', 'instr', 'length', 'lower', 'ltrim', 'max', 'min', 'nullif'].map(same),
   ...['replace', 'round', 'rtrim', 'substr', 'trim', 'upper'].map(same),
+  ...['date', 'datetime', 'julianday', 'strftime', 'time'].map(same),
 ]);
 
 function same(name: string): [string, string] {
   return [name, name];
 }
 
-const NUMERIC_FUNCTIONS = ['abs', 'instr', 'len', 'length', 'round'];
+const NUMERIC_FUNCTIONS = ['abs', 'instr', 'julianday', 'len', 'length', 'round'];
 /** These give one of their operands. */
 const CHOOSING_FUNCTIONS = ['coalesce', 'ifnull', 'max', 'min', 'nullif'];
 

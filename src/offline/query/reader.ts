@@ -47,7 +47,7 @@ export interface ReaderOptions {
   maxRecords?: number | null;
 }
 
-/** The most rows of one statement. */
+/** The most rows of a statement whose caller names no number. */
 const MOST_ROWS = 100_000;
 
 function orderOf({ orderBy, sortDir, columns }: ReaderOptions): string {
@@ -76,7 +76,7 @@ function selectStatement(options: ReaderOptions): SqlPart {
   const conditions = [...options.conditions, ...(extent ? [boxCondition(extent)] : [])];
   // Nearly all rows are current. The "+" keeps the database from looking for them in the index of states.
   const where = [...conditions.map(({ sql }) => `(${sql})`), `+"_STATUS" = 'Active'`].join(' AND ');
-  const limit = maxRecords && maxRecords > 0 ? Math.min(maxRecords, MOST_ROWS) : MOST_ROWS;
+  const limit = maxRecords && maxRecords > 0 ? maxRecords : MOST_ROWS;
   return {
     sql: `SELECT ${names.join(', ') || '*'} FROM ${quoted(tableName)} WHERE ${where}${orderOf(options)} LIMIT ${limit}`,
     values: conditions.flatMap(({ values }) => values as SqlValue[]),

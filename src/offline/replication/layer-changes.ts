@@ -13,6 +13,7 @@ import { textLiteral } from '../../foundation/util/query-text.ts';
 import type { Row } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { inSpareTime } from '../../platform/line/spare-work.ts';
+import { DEFAULT_KEYFIELD } from '../../records/key-fields.ts';
 import { addLayerClasses, attributesOf, type LayerMetadata } from '../../resources/metadata.ts';
 import { type Column, columnsIn } from './apply-page.ts';
 import { type DeviceTables, inTransaction, LAST_EXCHANGED } from './device-tables.ts';
@@ -35,7 +36,8 @@ const ask = (connection: IRemoteConnection, page: string, params: RequestParamet
 export async function followLayer(table: ReplicatedTable, { connection, tables }: Target): Promise<void> {
   const answer = await ask(connection, 'BrowseLayers.aspx', { layers: table.resource });
   const metadata = listOf<LayerMetadata>(answer?.Layers?.Layer)[0];
-  if (attributesOf(metadata ?? null).length === 0) return;
+  // Half a description would make the table useless.
+  if (!attributesOf(metadata ?? null).some(({ name }) => name === DEFAULT_KEYFIELD)) return;
   addLayerClasses(metadata);
   // They may have been asked for by themselves.
   metadata.Permissions ??= table.metadata?.Permissions;
