@@ -113,6 +113,13 @@ export function changedFields(record: Record): string[] | null {
     );
 }
 
+/** The record as it was read or last stored, as far as anybody knows: an undo of what is stored now goes back to that. */
+export function asItWas(record: Record): Record {
+  const former = record.clone();
+  for (const [name, value] of Object.entries(valuesAsRead(record) ?? {})) former.val(name, clone(value));
+  return former;
+}
+
 /** What the changed fields were read or last stored with, null for no value; null when nobody knows it. */
 export function valuesAsRead(record: Record): ValueMap | null {
   const changed = changedFields(record);

@@ -19,6 +19,7 @@ import { Connections } from '../foundation/registries/connections.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
 import { ModalSurface } from '../panels/surfaces.ts';
+import { noteAsRead } from '../records/as-read.ts';
 import { StartWrapper } from './launcher/start-wrapper.ts';
 import { getCurrentState, getParents } from './state/current-state.ts';
 import { OnFinish } from './steps/ends.ts';
@@ -212,6 +213,8 @@ test('a date that is taken away is gone on the service too, and a half-filled on
 });
 
 test('what a step without a form has changed can be undone', async () => {
+  const found = recordsOf({ _QEL_ID: '0_1', TITLE: 'old' });
+  noteAsRead(found.getByIndex(0)!);
   publish(
     'Qel.Test.Marker' as string,
     class {
@@ -227,7 +230,7 @@ test('what a step without a form has changed can be undone', async () => {
       'store > end',
     ]),
     {},
-    recordsOf({ _QEL_ID: '0_1', TITLE: 'old' }),
+    found,
   );
   await vi.waitFor(() => press('Finish'));
   await isOver();

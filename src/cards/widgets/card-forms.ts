@@ -1,4 +1,3 @@
-import { keepFormer } from '../../edits/records/former-records.ts';
 import { isTrue } from '../../foundation/util/texts.ts';
 import { isWholeDay, readDateText, writeDateTime } from '../../records/answers/date-texts.ts';
 import { changedFields } from '../../records/as-read.ts';
@@ -96,7 +95,6 @@ export class CardForms {
 
   private write(name: string, value: unknown): void {
     if (!this.record) return;
-    keepFormer(this.record);
     this.record.val(name, value);
   }
 
@@ -120,7 +118,6 @@ export class CardForms {
   }
 
   private fill(form: HTMLFormElement, isWanted = (_name: string) => true): void {
-    if (this.record) keepFormer(this.record);
     this.filledWith = this.record;
     for (const field of form.elements) {
       if (!isEntry(field) || !isWanted(field.name)) continue;

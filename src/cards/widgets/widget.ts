@@ -1,6 +1,6 @@
 import { COMMAND_EVENT } from '../../commands/command-event.ts';
 import { foreignFields } from '../../edits/layer-fields.ts';
-import { copySharingLinks } from '../../edits/records/former-records.ts';
+import { copySharingLinks } from '../../edits/records/shared-links.ts';
 import { noteTakenOver } from '../../edits/records/stored-copies.ts';
 import { listOf } from '../../foundation/connection/types.ts';
 import { disposeClassEvents, initClassEvents, QelEvent } from '../../foundation/events/event.ts';

@@ -1,7 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
 import { openSession, openVersion } from '../../../testing/session.ts';
-import { keepFormer } from '../../edits/records/former-records.ts';
 import '../../edits/names.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
@@ -105,7 +104,6 @@ test('an undo goes back to what the record held when the user began to edit it, 
   const note = newRecord(NOTES, 'as it was');
   await transact(setOf(note), { operation: 'Insert' });
   const [shown] = (await read(note)).toArray();
-  keepFormer(shown);
   for (const title of ['changed', 'changed', 'changed again']) {
     shown.val('TITLE', title);
     expect(await transact(setOf(shown), { operation: 'Update' })).toBe('stored');
@@ -132,7 +130,6 @@ test('what was refused goes out when it is saved once more, also without a furth
 
 test('an update inserts a new record that comes out of a draft, also when nothing has been added since', async () => {
   const note = newRecord(NOTES, 'kept');
-  keepFormer(note);
   const kept = JSON.parse(JSON.stringify(writeDown(note, { idOf: () => undefined })));
   const resumed = readBack(kept, () => undefined);
   expect(await transact(setOf(resumed), { operation: 'Update' })).toBe('stored');

@@ -2,12 +2,7 @@ import { noteUnchanged } from '../../edits/drafts/draft-marks.ts';
 import { foreignFields } from '../../edits/layer-fields.ts';
 import { beginStoring } from '../../edits/operation-groups.ts';
 import { isRefused } from '../../edits/queue/waiting-edits.ts';
-import {
-  copyWithoutLinks,
-  formerOf,
-  keepFormer,
-  LINK_PROPERTIES,
-} from '../../edits/records/former-records.ts';
+import { copyWithoutLinks, LINK_PROPERTIES } from '../../edits/records/shared-links.ts';
 import { fieldsToStore, storeFor } from '../../edits/records/stored-copies.ts';
 import { TransactionClient } from '../../edits/transaction-client.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
@@ -17,6 +12,7 @@ import { callSafely } from '../../foundation/util/call-safely.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { error } from '../../foundation/util/log.ts';
+import { asItWas } from '../../records/as-read.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
@@ -178,20 +174,16 @@ export class TransactRecord {
     if (!resource || !this.clientOf(record)) {
       throw new Error(`${record.getResourceName()} on ${this.connectionId} takes no changes.`);
     }
-    keepFormer(record);
     const copy = storeFor(record, copyWithoutLinks(record));
-    const former = formerOf(record)!.clone();
-    for (const each of [copy, former]) {
-      if (!includeGeometry) each.remove('GEOMETRY');
-      for (const name of foreignFields([...each.getNames()], resource.getMetadata())) each.remove(name);
-    }
+    if (!includeGeometry) copy.remove('GEOMETRY');
+    for (const name of foreignFields([...copy.getNames()], resource.getMetadata())) copy.remove(name);
     switch (operation) {
       case 'Delete':
         resource.removeRecord(copy, true);
         break;
       case 'Update':
         // What was refused is tried once more.
-        if (resource.isChanged(copy) || isRefused(record)) resource.updateRecord(copy, former);
+        if (resource.isChanged(copy) || isRefused(record)) resource.updateRecord(copy, asItWas(copy));
         else noteUnchanged(copy);
         break;
       case 'Insert':

@@ -11,8 +11,8 @@ import type { ResourceMetadata } from '../../records/record-output.ts';
 import { IRowAction } from '../../records/row-actions.ts';
 import { passMark, wasStored } from '../drafts/draft-marks.ts';
 import type { EditClient } from '../edit-client.ts';
-import { copySharingLinks, LINK_PROPERTIES } from './former-records.ts';
 import { findNewRecord, forgetNewRecord, isMadeHere, noteMade, noteNewRecord } from './new-records.ts';
+import { copySharingLinks, LINK_PROPERTIES } from './shared-links.ts';
 import { fieldsToStore, noteStored, storeFor } from './stored-copies.ts';
 
 /** The fields that tell a new record's key and origin, and those that a deleted row is sent with. */

@@ -1,7 +1,6 @@
 import { changedFields, noteAsRead } from '../../records/as-read.ts';
 import type { ValueMap } from '../../records/field-table.ts';
 import type { Record } from '../../records/record.ts';
-import { renewFormer } from './former-records.ts';
 
 /** What was stored of a record, and how often the user had thrown edits away by then. */
 interface Stored {
@@ -39,7 +38,6 @@ export function noteTakenOver(record: Record, names: readonly string[], changed:
 
 function keepNote(record: Record, names: readonly string[], values: ValueMap): void {
   noteAsRead(record, names, values);
-  renewFormer(record, names, values);
   const earlier = stored.get(record);
   const all = earlier?.discards === discards ? [...new Set([...earlier.names, ...names])] : names;
   stored.set(record, { names: all, discards });

@@ -1,6 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
 import { inTimeZone } from '../../../testing/time-zone.ts';
-import { keepFormer } from '../../edits/records/former-records.ts';
 import { Circle } from '../../geometry/circle.ts';
 import { Point } from '../../geometry/point.ts';
 import { loadScriptHost } from '../../platform/scripts/script-host.ts';
@@ -56,7 +55,7 @@ test('a record that is taken up again knows what the user has changed, also one 
   const note = new Record(['_QEL_ID'], 'Notes');
   for (const name of ['_QEL_ID', 'TITLE', 'PHOTO']) note.val(name, 'old');
   noteAsRead(note);
-  keepFormer(note);
+  note.setProperty('former', note.clone());
   note.val('PHOTO', photo);
   note.val('BODY', 'new');
   const written: any = JSON.parse(JSON.stringify(writeDown(note, texts)));

@@ -1,5 +1,4 @@
 import { noteReturn } from '../../edits/drafts/draft-marks.ts';
-import { formerOf } from '../../edits/records/former-records.ts';
 import { forgetMade } from '../../edits/records/new-records.ts';
 import { debug } from '../../foundation/util/log.ts';
 import { Bounds } from '../../geometry/bounds.ts';
@@ -185,7 +184,7 @@ class Reader {
         forgetMade(record);
       } else {
         // Of what earlier versions of the app have kept, it tells what the user has changed.
-        const former = formerOf(record);
+        const former: DataRecord | undefined = record.getProperty('former');
         if (former) noteAsRead(record, former.getNames(), former._fieldArray);
       }
       noteReturn(record);

@@ -1,5 +1,5 @@
-import { formerOf } from '../../edits/records/former-records.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { changedFields } from '../../records/as-read.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Draft, type Entered, type FoundDraft } from '../../state/drafts/drafts.ts';
@@ -103,14 +103,16 @@ const isAnswer = (name: string, value: unknown): boolean =>
 /** What the user has changed in the records of a workflow and typed into its forms, with the names of the fields. */
 function answersIn({ data }: WorkflowState): [name: string, value: unknown][] {
   if (!data) return [];
-  const records = Object.values(data).flatMap((value) => (value instanceof RecordSet ? value.toArray() : []));
-  const changed = records.flatMap((record) => {
-    const former = formerOf(record);
-    // No step has changed it.
-    if (!former) return [];
-    const fields = record.getNames().map((name): [string, unknown] => [name, record.getByName(name)]);
-    return fields.filter(([name, value]) => value !== former.getByName(name));
-  });
+  // Steps change the first record of a set.
+  const records = Object.values(data).flatMap((value) =>
+    value instanceof RecordSet ? (value.getByIndex(0) ?? []) : [],
+  );
+  const changed = records.flatMap((record) =>
+    (changedFields(record) ?? record.getNames()).map((name): [string, unknown] => [
+      name,
+      record.getByName(name),
+    ]),
+  );
   const entries = [...data._QEL_RUN.drafts.values(), data.currentCommand?.answersSoFar?.()];
   return [...entries.flatMap((each) => Object.entries(each?.typed ?? {})), ...changed].filter(
     ([name, value]) => isAnswer(name, value),

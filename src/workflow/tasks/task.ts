@@ -1,4 +1,3 @@
-import { keepFormer } from '../../edits/records/former-records.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { getClassFromString, Qel } from '../../foundation/names/names.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
@@ -111,11 +110,7 @@ export abstract class Base implements RunningTask {
     const kept = getCurrentState()?.memento?.recordSet;
     if (kept instanceof RecordSet) this.records = kept;
     this.setupParameters(kept instanceof RecordSet);
-    const records = this.records?.clone();
-    const record = records?.getByIndex(0);
-    // Whatever the step is: an undo of what the workflow stores goes back to what was there before.
-    if (record) keepFormer(record);
-    this._execute(records);
+    this._execute(this.records?.clone());
   }
 
   /** Whether the workflow is still at this step: what comes later must not change the ones behind it. */
