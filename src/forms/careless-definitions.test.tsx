@@ -39,13 +39,19 @@ test.each([
   expect(submit().values.GOOD).toBe('typed');
 });
 
-test('a caption with attributes, or one that stands there twice, is a text', () => {
-  const { find } = showForm(
+test('texts with attributes of their own, or that stand there twice, are texts', () => {
+  const { find, submit } = showForm(
     `<Field Name="A" Type="TextBox"><Label lang="en">Owner</Label>
-      <HelpText>As on the door.</HelpText><HelpText>Or nobody.</HelpText></Field>`,
+      <HelpText>As on the door.</HelpText><HelpText>Or nobody.</HelpText>
+      <Validators><Validator Class="Qel.Toolkit.UI.StatorForm.Validators.Length"><Message lang="en">Too short</Message>
+        <Parameter Name="min"><Value unit="letters">5</Value></Parameter></Validator></Validators></Field>
+    <Field Name="B" Type="RadioButtons"><Buttons><Button><ButtonLabel lang="en">Yes</ButtonLabel></Button></Buttons></Field>`,
   );
   expect(find('label').textContent).toBe('Owner');
   expect(find('.help-text').textContent).toBe('As on the door. Or nobody.');
+  expect(find('.input-group-item').textContent).toBe('Yes');
+  enter(find('#A'), 'Ida');
+  expect(submit()).toMatchObject({ errors: { A: ' [ Too short ] ' } });
 });
 
 test('slips are told once in the log, with the name of the form and what follows', () => {

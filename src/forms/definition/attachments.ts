@@ -6,7 +6,7 @@ import { isTrue } from '../../foundation/util/texts.ts';
 import { evaluate } from '../../platform/scripts/script-host.ts';
 import type { ValidatorEntry, ValidatorMap } from '../validation/types.ts';
 import { formNameOf } from './author-slips.ts';
-import { type ElementMembers, isRefusedName } from './element-members.ts';
+import { type ElementMembers, isRefusedName, textIn } from './element-members.ts';
 import type { DefinitionParameters, ListenerEntry } from './types.ts';
 
 function validatorParameters(
@@ -15,10 +15,11 @@ function validatorParameters(
 ): ElementMembers {
   const parameters = listOf(validator.Parameter);
   const result: ElementMembers = {};
-  for (const { Name, Value, Script } of parameters) {
+  for (const { Name, ...members } of parameters) {
     if (!Name || isRefusedName(Name)) continue;
-    if (Value) result[Name] = Value;
-    else if (Script) result[Name] = evaluate(Script, { params: parameters });
+    const [value, script] = [textIn(members.Value), textIn(members.Script)];
+    if (value) result[Name] = value;
+    else if (script) result[Name] = evaluate(script, { params: parameters });
   }
   if (!result.ConnectionId) result.ConnectionId = connectionId;
   result.applicationObjects = applicationObjects;
@@ -38,7 +39,7 @@ function makeValidator(validator: ElementMembers, params: DefinitionParameters):
   const { isWarning } = validator;
   return {
     validator: new Validator(validatorParameters(validator, params)),
-    ...(validator.Message !== undefined && { message: validator.Message }),
+    ...(validator.Message !== undefined && { message: textIn(validator.Message) }),
     isWarning: Boolean(isWarning) && isWarning !== 'false',
     useHidden: isTrue(validator.UseHidden),
   };

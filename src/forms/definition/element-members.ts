@@ -9,6 +9,13 @@ export interface ElementMembers {
 /** Names that every object carries can't be told from what a file says. */
 export const isRefusedName = (name: string) => name in Object.prototype;
 
+/** What a member says that is read as a text, also where its element has attributes of its own, or stands there several times. */
+export function textIn(member: unknown): string | undefined {
+  if (member == null) return undefined;
+  if (Array.isArray(member)) return member.map(textIn).join(' ');
+  return typeof member === 'object' ? (textIn((member as { text?: unknown }).text) ?? '') : String(member);
+}
+
 /** Attributes that only declare a namespace say nothing of their element. */
 const NAMESPACES = 'http://www.w3.org/2000/xmlns/';
 

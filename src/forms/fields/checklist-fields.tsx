@@ -1,10 +1,9 @@
 import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 import './checklist.css';
-import { listOf } from '../../foundation/connection/types.ts';
 import { afterTap } from '../taps.ts';
 import { choiceAttributes } from './choice-fields.tsx';
-import { type ButtonMembers, choose, isChosen, useRadioGroups, whenLeft } from './choosing.ts';
+import { type ButtonMembers, buttonsOf, choose, isChosen, useRadioGroups, whenLeft } from './choosing.ts';
 import { Messages } from './messages.tsx';
 import { registerWidget } from './registry.ts';
 import { type FieldProps, IS_COLLAPSED_CLASS } from './types.ts';
@@ -93,7 +92,7 @@ function useFolding(field: FieldProps) {
 function ChecklistRadioButtons(field: FieldProps) {
   const { id, name, value } = field;
   const { leave, ...folding } = useFolding(field);
-  const buttons = listOf<ButtonMembers>(field.buttons?.Button);
+  const buttons = buttonsOf(field);
   const attributes = choiceAttributes(field);
   const { frame, groupOf } = useRadioGroups<HTMLUListElement>(field, buttons, name.includes('['));
 

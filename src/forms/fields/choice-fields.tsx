@@ -1,7 +1,7 @@
 import { useState } from 'preact/hooks';
 import { listOf } from '../../foundation/connection/types.ts';
 import { allowedAttributes } from './attributes.ts';
-import { type ButtonMembers, choose, isChosen, useRadioGroups, whenLeft } from './choosing.ts';
+import { buttonsOf, choose, isChosen, useRadioGroups, whenLeft } from './choosing.ts';
 import { controlAttributes, FieldFrame, frameClasses, HelpText } from './frame.tsx';
 import { Messages, showsError } from './messages.tsx';
 import { registerWidget } from './registry.ts';
@@ -70,7 +70,7 @@ function SelectMenu(field: FieldProps) {
 function RadioButtons(field: FieldProps) {
   const { id, name, value, label, blockGrid } = field;
   const attributes = choiceAttributes(field);
-  const buttons = listOf<ButtonMembers>(field.buttons?.Button);
+  const buttons = buttonsOf(field);
   const { frame, groupOf } = useRadioGroups<HTMLDivElement>(field, buttons);
   return (
     <div

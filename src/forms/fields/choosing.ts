@@ -1,4 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { listOf } from '../../foundation/connection/types.ts';
+import { textIn } from '../definition/element-members.ts';
 import type { FieldProps } from './types.ts';
 
 /** Stores a choice. It is a whole answer, so what was said of the last one goes at once. */
@@ -20,6 +22,11 @@ export interface ButtonMembers {
   ButtonGroup?: string;
   Status?: string;
 }
+
+export const buttonsOf = ({ buttons }: FieldProps): ButtonMembers[] =>
+  listOf<object>(buttons?.Button).map((button) =>
+    Object.fromEntries(Object.entries(button).map(([name, member]) => [name, textIn(member)])),
+  );
 
 /** Whether the form holds what the button stands for. One without a value stands for null. */
 export function isChosen({ ButtonValue }: ButtonMembers, value: unknown): boolean {

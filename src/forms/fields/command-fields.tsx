@@ -6,7 +6,7 @@ import { Qel } from '../../foundation/names/names.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { evaluate } from '../../platform/scripts/script-host.ts';
-import { isRefusedName } from '../definition/element-members.ts';
+import { isRefusedName, textIn } from '../definition/element-members.ts';
 import { choose } from './choosing.ts';
 import { announceEntry, controlAttributes, FieldFrame } from './frame.tsx';
 import { MediaView } from './media-view.tsx';
@@ -22,8 +22,10 @@ interface ParameterMembers {
 
 type Parameters = Record<string, unknown>;
 
-const parametersOf = (field: FieldProps) =>
-  listOf<ParameterMembers>(field.command?.Parameter).filter(({ Name }) => Name && !isRefusedName(Name));
+const parametersOf = (field: FieldProps): ParameterMembers[] =>
+  listOf<ParameterMembers>(field.command?.Parameter)
+    .filter(({ Name }) => Name && !isRefusedName(Name))
+    .map(({ Name, Value, Script }) => ({ Name, Value: textIn(Value), Script: textIn(Script) }));
 
 const isPlain = (value: unknown) =>
   typeof value === 'object'

@@ -1,6 +1,7 @@
 import { h, type VNode } from 'preact';
 import { commandClassOf } from '../../commands/base/create-command.ts';
 import { tellSlip } from '../../foundation/util/author-slip.ts';
+import { textIn } from '../definition/element-members.ts';
 import type { Offer } from '../listeners/run-listeners.ts';
 import { entryOf, forgetReadings } from '../state/field-values.ts';
 import { type AutoFillValues, idOfField } from '../state/record-choices.ts';
@@ -58,14 +59,6 @@ function takeOffer(props: FieldProps, entry: FieldEntry, data: Substore, offer: 
 /** Members that are read as a text. */
 const CAPTION = /(label|text|description|placeholder|query|layer)$/;
 
-/** A text with attributes of its own, or one that stands there several times, is still a text. */
-function captionOf(member: unknown): string {
-  if (Array.isArray(member)) return member.map(captionOf).join(' ');
-  return typeof member === 'object'
-    ? captionOf((member as { text?: unknown } | null)?.text ?? '')
-    : String(member);
-}
-
 /** Adds what every widget and listener needs to the properties, in place. */
 export function prepare(props: FieldProps, shell: FormShell): FieldProps {
   const { record, formId, storePath, applicationObjects } = shell.props;
@@ -80,7 +73,7 @@ export function prepare(props: FieldProps, shell: FormShell): FieldProps {
   props.autoFillValues = shell.state.autoFillValues;
   if (isRequired(props)) props.isrequired = IS_REQUIRED;
   for (const name in props) {
-    if (typeof props[name] === 'object' && CAPTION.test(name)) props[name] = captionOf(props[name]);
+    if (typeof props[name] === 'object' && CAPTION.test(name)) props[name] = textIn(props[name]);
   }
   return props;
 }
