@@ -348,6 +348,8 @@ test('closing a nested workflow leads back to the parent; what was queued there 
   answerQuestion('Leave');
   expect((await field('TITLE')).value).toBe('kept');
   expect([getParents().length, OnFinish.length]).toEqual([0, 1]);
+  // A form that is left open would listen and ask for ever.
+  expect(Object.keys(StoreManager.get('QEL.RF') ?? {})).toHaveLength(1);
   press('Next');
   await field('BODY');
   press('Finish');
@@ -547,6 +549,7 @@ test('what runs stays until the next one is there, and its answers until the use
   expect(document.querySelector('#TITLE')).toBeNull();
   expect(document.querySelectorAll('#BODY')).toHaveLength(1);
   expect([getParents(), OnFinish.length]).toEqual([[], 1]);
+  expect(Object.keys(StoreManager.get('QEL.RF') ?? {})).toHaveLength(1);
 });
 
 test('texts and tables among the parameters reach the steps, also a text that looks like an alias without an end', async () => {

@@ -2,7 +2,7 @@ import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { askBeforeDiscarding } from '../../state/open-entries.ts';
 import { getParents, WORKFLOW_PATH } from '../state/current-state.ts';
 import type { WorkflowState } from '../state/types.ts';
-import { OnFinish } from '../steps/ends.ts';
+import { letGo, OnFinish } from '../steps/ends.ts';
 
 const inUse = (): WorkflowState[] => [...getParents(), StoreManager.get(WORKFLOW_PATH) ?? {}];
 
@@ -15,6 +15,7 @@ export function askBeforeReplacing(goOn: () => void, onKeep: () => void): void {
 /** Ends the workflow that runs, with all in which it is nested. */
 export function endRunning(): void {
   for (const { surfaceContainer, data } of inUse()) {
+    letGo(data);
     surfaceContainer?.remove();
     data?._QEL_RUN.ended(false);
   }

@@ -63,6 +63,11 @@ export function finishWorkflow(): void {
   run.ended(true);
 }
 
+/** The step on show won't end: its form, map or card would listen and ask for ever. */
+export function letGo(data: WorkflowData | undefined): void {
+  callSafely(() => data?.currentCommand?.dispose?.(() => {}));
+}
+
 /** Without the running workflow, its parent is there again: its step as it was or, where it waited, what `whenWaiting` does. */
 function closeWorkflow({ subprocessId }: WorkflowData, whenWaiting: () => void): void {
   removeContainer();
@@ -99,6 +104,7 @@ export function leaveWorkflow(run: WorkflowRun): void {
   if (data?._QEL_RUN !== run) return;
   run.answers.hasAny = false;
   takeFinish(run);
+  letGo(data);
   closeWorkflow(data, () => {
     const { data: parent, operationManager }: WorkflowState = StoreManager.get(WORKFLOW_PATH) ?? {};
     if (operationManager?.undo.length) dispatch({ type: 'back' });
