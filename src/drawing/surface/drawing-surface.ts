@@ -1,3 +1,4 @@
+import { repaintWhenLost } from '../../map/facade/lost-canvases.ts';
 import type { ControlMap } from '../../platform/map-control/types.ts';
 import { CanvasLayer } from './canvas-layer.ts';
 import { grown, type SurfaceBox } from './changed-box.ts';
@@ -139,6 +140,7 @@ export function getDrawingSurface(
     dispose: () => map.layers.remove(layer),
   };
   surface.resize(map.getWidth(), map.getHeight());
+  for (const each of [canvas, partCanvas]) repaintWhenLost(map, each, surface.clear);
   map.layers.insert(layer);
   return surface;
 }

@@ -3,6 +3,7 @@ import { error as logError } from '../../foundation/util/log.ts';
 import { latLongToPix } from '../../geometry/earth/quadkeys.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
 import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
+import { repaintWhenLost } from '../../map/facade/lost-canvases.ts';
 import type { LayerOverlay, QelMap } from '../../map/object/types.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { HandlerId, Location } from '../../platform/map-control/types.ts';
@@ -90,6 +91,7 @@ export class CanvasOverlay implements LayerOverlay {
     if (zIndex != null) this.element.style.zIndex = String(zIndex);
     this.canvas.style.display = 'block';
     this.element.append(this.canvas);
+    for (const canvas of [this.drawing, this.former]) repaintWhenLost(map, canvas, () => this.reopen());
   }
 
   onLoad(): void {

@@ -234,6 +234,22 @@ test('a picture that the device has no memory for is shown as soon as it has', a
   await vi.waitFor(() => expect(paintedPixels(layer)).toBeGreaterThan(0));
 });
 
+test('canvases that the phone has taken away while another app was in front are drawn anew', async () => {
+  const pictures = vi.spyOn(window, 'createImageBitmap');
+  const { layer, endings } = parcels();
+  map.addEntity(layer);
+  await vi.waitFor(() => expect(endings).toHaveLength(1));
+  const [x, y] = middleOf(anyHit(layer));
+  await vi.waitFor(() => expect(opacityAt(layer, x, y)).toBe(64));
+  for (const [canvas] of pictures.mock.calls as unknown as [HTMLCanvasElement][]) {
+    canvas.getContext('2d')!.reset();
+    canvas.dispatchEvent(new Event('contextrestored'));
+  }
+  await vi.waitFor(() => expect(endings).toHaveLength(2));
+  await new Promise(requestAnimationFrame);
+  expect(opacityAt(layer, x, y)).toBe(64);
+});
+
 test('the end says why nothing is on show', async () => {
   const { layer, endings } = parcels();
   map.addEntity(layer);
