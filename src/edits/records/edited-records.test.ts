@@ -74,6 +74,34 @@ test('the device’s own client tells row by row what it has written', async () 
   expect(String(failure)).toContain('1 of 2 changes were refused. The table is full.');
 });
 
+test('a new record that is corrected while it is being written is not inserted twice', async () => {
+  const actions: string[] = [];
+  const commits: Parameters<EditClient['commit']>[0][] = [];
+  let tellCompleted: (completed: object[]) => void = () => {};
+  const client = {
+    hasActiveTransaction: () => false,
+    beginTransaction() {},
+    addTransaction: (action: string) => void actions.push(action),
+    commit: (done: (typeof commits)[0]) => void commits.push(done),
+    addCallback: (_name: string, callback: typeof tellCompleted) => {
+      tellCompleted = callback;
+    },
+    getNextSequenceId: () => 100 + actions.length,
+    getVersionId: () => '7_1',
+  };
+  Connections.LOCAL = { getTransactionClient: () => client } as any;
+  Object.assign(layer, { connectionId: 'LOCAL', connectionObj: Connections.LOCAL });
+  notes.observeTransactions();
+  save(() => notes.addRecord(notes.getNewRecord()));
+  const note = notes.getNewRecord();
+  save(() => notes.addRecord(note));
+  commits[0]({ answer: '', outcomes: [null] });
+  tellCompleted([{ resource: 'Notes' }]);
+  note.val('TITLE', 'Gate');
+  save(() => notes.addRecord(note));
+  expect(actions).toEqual(['Insert', 'Insert', 'Update']);
+});
+
 test('a new record that stays open is saved with what was corrected since, and an undo takes back the correction', async () => {
   const note = notes.getNewRecord();
   note.val('TITLE', 'Anna Berk');

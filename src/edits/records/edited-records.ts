@@ -45,6 +45,8 @@ export interface EditedLayer {
 export class EditedRecords implements IStateful {
   /** The records edited since the last completed transaction, by key. */
   private editedRecords = new Map<string, Record>();
+  /** New records that are being written. Until that is done, only the edited ones tell that they are there. */
+  private readonly beingInserted = new Set<string>();
   private currentEdit: Record | null = null;
   private stopObservingEdits: () => void = () => {};
 
@@ -169,7 +171,7 @@ export class EditedRecords implements IStateful {
     const { action, record } = memento;
     const key = keyOf(record);
     // From now on the new records tell that it is there, until the user throws it away.
-    if (action === 'Insert') this.editedRecords.delete(key);
+    if (action === 'Insert') this.endInsert(key);
     if (action !== 'Delete') noteStored(record, fieldsOf(memento));
     if (action === 'Delete') forgetNewRecord(this.layer.resourceName, key);
     else if (action === 'Insert' || this.findSaved(record)) {
@@ -179,7 +181,12 @@ export class EditedRecords implements IStateful {
 
   /** Nobody has taken the change: a new record is still new when it is saved once more. */
   dropStateChange({ action, record }: RecordMemento | RecordSetModifiedMemento): void {
-    if (action === 'Insert') this.editedRecords.delete(keyOf(record));
+    if (action === 'Insert') this.endInsert(keyOf(record));
+  }
+
+  private endInsert(key: string): void {
+    this.editedRecords.delete(key);
+    this.beingInserted.delete(key);
   }
 
   isInEdit(): boolean {
@@ -194,7 +201,9 @@ export class EditedRecords implements IStateful {
   }
 
   clearEdit(): void {
-    this.editedRecords.clear();
+    for (const key of this.editedRecords.keys()) {
+      if (!this.beingInserted.has(key)) this.editedRecords.delete(key);
+    }
     this.currentEdit = null;
   }
 
@@ -214,6 +223,7 @@ export class EditedRecords implements IStateful {
     const { source } = memento;
     const client = source ? Connections[source]?.getTransactionClient?.() : this.transactionClient;
     if (!memento.record || !client) return;
+    if (memento.action === 'Insert') this.beingInserted.add(keyOf(memento.record));
     const record = this.editedRecords.get(keyOf(memento.record)) ?? memento.record;
     if ('oldRecord' in memento) memento.oldRecord?.val('_CREATEDBY', client.getVersionId());
     client.addTransaction(memento.action, this.rowOf(record, memento), this.layer.resourceName);
@@ -283,8 +293,10 @@ export class EditedRecords implements IStateful {
       return new RecordSetModifiedMemento(restored, record, source!, fields);
     }
     const inverse = memento.action === 'Insert' ? 'Delete' : 'Insert';
-    if (inverse === 'Delete') this.clearEdit();
-    else this.takeEdit(copySharingLinks(record));
+    if (inverse === 'Delete') {
+      this.endInsert(keyOf(record));
+      this.clearEdit();
+    } else this.takeEdit(copySharingLinks(record));
     this.announce([record], inverse);
     return new RecordMemento(record, memento.source!, inverse);
   }
