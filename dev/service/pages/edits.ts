@@ -209,7 +209,7 @@ function writeRow(
   const name = quoted(table.sqlName);
   if (action === 'Replicate') return replicate(database, table, given);
 
-  const current = findCurrent(database, table, given, version);
+  const current = findCurrent(database, table, given, version, action);
   const key = String(current?._QEL_ID ?? given._QEL_ID ?? `${given._SESSIONID}_${given._RECSEQ}`);
   if (action === 'Insert' && current) throw new Failure(`The record ${key} exists already`);
   if (action !== 'Insert' && !current) throw new Failure(`The record ${key} does not exist`);
@@ -321,14 +321,20 @@ function lookUp(database: Database, request: ServiceRequest, action: XmlElement)
 }
 
 /** The record that a row speaks of, by its id or by the key fields. */
-function findCurrent(database: Database, table: Table, given: Row, version: Version): Row | undefined {
+function findCurrent(
+  database: Database,
+  table: Table,
+  given: Row,
+  version: Version,
+  action: string,
+): Row | undefined {
   const id =
     given._QEL_ID ?? (given._SESSIONID && given._RECSEQ ? `${given._SESSIONID}_${given._RECSEQ}` : null);
   const keys = id === null ? table.resource.keyFields.split(',') : ['_QEL_ID'];
   const values = id === null ? keys.map((key) => given[key] ?? null) : [id];
-  // Whoever says that a record is there again means one that was marked as deleted.
+  // Whoever says that a record is there again means one that was marked as deleted. An insert makes it anew.
   const visible =
-    given._STATUS === 'Active'
+    given._STATUS === 'Active' && action !== 'Insert'
       ? {
           sql: '_RETIREDBY IS NULL AND (_HELD_BY IS NULL OR _HELD_BY = ?) ORDER BY _SEQ_ID DESC',
           values: [version.id],

@@ -435,17 +435,20 @@ export class TransactionClientLocal implements EditClient {
     }
     const isLeft =
       failure instanceof RefusedChange
-        ? !isNew && this.leftToService.knows(action)
-        : !(await this.hasUnsentRow(tableName, idOf(record)));
+        ? !isNew && !(await this.hasRow(tableName, idOf(record)))
+        : !(await this.hasRow(tableName, idOf(record), 'unsent'));
     return isLeft ? this.leftToService.send(action) : failure.message;
   }
 
-  /** Whether the record waits in its table: what is written to the data service now would come before that. */
-  private async hasUnsentRow(tableName: string, id: string): Promise<boolean> {
-    const sql = `SELECT 1 FROM ${quoted(tableName)} WHERE _QEL_ID = ? AND _SEQ_ID >
-      (SELECT lastRowId FROM LastSyncIdTable WHERE tableName = ?)`;
+  /**
+   * Whether a version of the record is in its table. A record that never was there the data service may have got a moment ago; what
+   * is written to it while a row is unsent would come before that.
+   */
+  private async hasRow(tableName: string, id: string, which?: 'unsent'): Promise<boolean> {
+    const isUnsent = ' AND _SEQ_ID > (SELECT lastRowId FROM LastSyncIdTable WHERE tableName = ?)';
+    const sql = `SELECT 1 FROM ${quoted(tableName)} WHERE _QEL_ID = ?${which ? isUnsent : ''} LIMIT 1`;
     const rows = await openDatabase(this.params.name)
-      .read(sql, [id, tableName])
+      .read(sql, which ? [id, tableName] : [id])
       .catch(() => []);
     return rows.length > 0;
   }

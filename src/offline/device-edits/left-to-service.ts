@@ -4,7 +4,6 @@ import { EditWaits } from '../../edits/queue/edit-waits.ts';
 import { unsentRecords } from '../../edits/queue/waiting-edits.ts';
 import { type RecordChange, requestOf } from '../../edits/request-draft.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
-import { resolveName } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import type { Record } from '../../records/record.ts';
 
@@ -21,14 +20,11 @@ export function idOf(record: Record): string {
 }
 
 /**
- * Changes of the device's tables that only the data service can write, because it fills in values that it looks up, or because
- * the device has no room for them. They go
- * out with the edits of its own connection, and come to the device with the next replication. Until then, all further
- * changes of these records take the same way.
+ * Changes of the device's tables that only the data service can write: because it fills in values that it looks up, because the
+ * device has no room for them, or because it has yet to bring the record. They go out with the edits of its own connection, and come
+ * to the device as soon as the data service has them. Until then, all further changes of these records take the same way.
  */
 export class LeftToService {
-  private readonly sent = new Set<string>();
-
   constructor(private readonly connectionId: () => string) {}
 
   /** Whether an earlier change of the record still waits to be sent. */
@@ -38,24 +34,14 @@ export class LeftToService {
     return unsentRecords(this.connectionId(), resource).some(({ values }) => values._QEL_ID === id);
   }
 
-  /** Whether the data service has got the record from this page. */
-  knows({ record }: Change): boolean {
-    return this.sent.has(idOf(record));
-  }
-
   /** Gives why the service didn't take the change. One that waits for the network is kept, and counts as written. */
   send({ action, record, resource }: Change): Promise<RowOutcome> {
     const connectionId = this.connectionId();
     const change = { action: action as RecordChange['action'], record, resourceName: resource };
-    this.sent.add(idOf(record));
     return new Promise((heard) => {
       editQueue.add(
         { connectionId, ...requestOf([change], Connections[connectionId]) },
-        (_answer, attempted, written, refusals) => {
-          heard(written < attempted ? String(refusals) : null);
-          // Brings the record to the device with what the service has filled in.
-          resolveName('Qel.Core.LocalCache')?.syncNow();
-        },
+        (_answer, attempted, written, refusals) => heard(written < attempted ? String(refusals) : null),
         (failure) => heard(failure instanceof EditWaits ? null : errorMessage(failure)),
       );
     });

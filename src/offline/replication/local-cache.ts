@@ -1,3 +1,4 @@
+import type { EditClient } from '../../edits/edit-client.ts';
 import type { ActionEntry } from '../../edits/edit-versions.ts';
 import { addOutbox, findLogin } from '../../edits/queue/waiting-edits.ts';
 import { errorMessage, type IRemoteConnection } from '../../foundation/connection/types.ts';
@@ -448,9 +449,26 @@ export class LocalCacheEngine {
 
   private watchCommits(): void {
     this.stopWatchingCommits?.();
-    const client = Connections.LOCAL?.getTransactionClient();
-    const id = client?.addCallback('transactionComplete', (actions) => this.noteCommit(actions));
-    this.stopWatchingCommits = () => id !== undefined && client?.removeCallback('transactionComplete', id);
+    const watch = (client: EditClient | null | undefined, heard: (actions: ActionEntry[]) => void) => {
+      const id = client?.addCallback('transactionComplete', heard);
+      return () => id !== undefined && client?.removeCallback('transactionComplete', id);
+    };
+    const ends = [
+      watch(Connections.LOCAL?.getTransactionClient?.(), (actions) => this.noteCommit(actions)),
+      watch(this.connectionObj?.getTransactionClient?.(), (actions) => this.fetchEdited(actions)),
+    ];
+    this.stopWatchingCommits = () => {
+      for (const end of ends) end();
+    };
+  }
+
+  /** Brings what the data service has got past the tables, such as the undo of an edit that is older than they are. */
+  private fetchEdited(actions: ActionEntry[]): void {
+    const isHere = (name: string) =>
+      this.runs?.some(
+        ({ isLoaded, table }) => isLoaded && table.resource.toLowerCase() === name.toLowerCase(),
+      );
+    if (actions.some(({ action, resource }) => action !== 'Replicate' && isHere(resource))) this.syncNow();
   }
 
   private noteCommit(actions: ActionEntry[]): void {

@@ -363,6 +363,14 @@ test('a table that is loaded while the user works takes over with all his edits 
   expect(await titlesHere()).toMatchObject({ '0_1': 'Meanwhile' });
 });
 
+test('an edit that reaches the data service past a table, as an undo may, is fetched at once', async () => {
+  await new Promise((done) => Resource.getResource(NOTES, 'MX')!.loadResourceMetadata(done));
+  await sync(notes());
+  const xml = `<Request><Update resource="${NOTES}"><Row _QEL_ID="0_1" TITLE="Undone"/></Update></Request>`;
+  editQueue.add({ connectionId: 'MX', xml, temporaryResourceName: '' });
+  await expect.poll(titlesHere).toMatchObject({ '0_1': 'Undone' });
+});
+
 describe('a table', () => {
   test.each([
     ['that the service may lack is no failure', { optional: true }, undefined],

@@ -213,15 +213,16 @@ export class TableRun {
         });
         await sendQueuedOf(table, shared.connection);
       } while (edits.haveArrived());
+      await shared.tables.finishLoad(table);
+      this.isLoaded = true;
+      this.isTidy = true;
+      // Whoever asks the device from now on waits for them.
+      this.createIndexes();
+      this.useTable();
+      if (edits.haveArrived()) await this.exchange();
     } finally {
       edits.end();
     }
-    await shared.tables.finishLoad(table);
-    this.isLoaded = true;
-    this.isTidy = true;
-    // Whoever asks the device from now on waits for them.
-    this.createIndexes();
-    this.useTable();
     this.resource.notify('recordChanged', [], 'Insert', true);
   }
 
