@@ -11,6 +11,7 @@ import {
   isTimeout,
   isTooLarge,
 } from '../foundation/connection/types.ts';
+import { getConnectionId } from '../foundation/util/basics.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import type { ResourceMetadata } from '../records/record-output.ts';
 import { noteArrival } from './drafts/draft-marks.ts';
@@ -27,6 +28,7 @@ import {
   openVersion,
   sendRequest,
 } from './queue/service-questions.ts';
+import { findResource } from './request-draft.ts';
 import {
   keyOf,
   type RequestRow,
@@ -270,13 +272,18 @@ async function lostBallast({ rows, fates, connection, request }: Way): Promise<B
   const refused = rows.filter((_row, index) => isOpen(fates[index]));
   const lost = refused.length > 0 ? await lostFieldsOf(refused, connection, request) : [];
   const fields = rows.map((row) => lost[refused.indexOf(row)] ?? []);
+  const wordsFor = (index: number) => {
+    const former = findResource(rows[index].resource, getConnectionId(connection) ?? '')?.getFields(
+      true,
+      true,
+    );
+    const labels = fields[index].map((name) => `"${former?.[name]?.label ?? name}"`);
+    return `The data service has no place for ${labels.join(', ')} any more.`;
+  };
   return {
     fields,
     takeOut: withoutFields,
-    reasonOf: (index) => ({
-      words: `The data service has no place for ${fields[index].join(', ')} any more.`,
-      isFinal: true,
-    }),
+    reasonOf: (index) => ({ words: wordsFor(index), isFinal: true }),
   };
 }
 

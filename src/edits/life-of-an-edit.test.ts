@@ -238,7 +238,7 @@ test('an edit arrives whose layer has lost a field meanwhile, and what stood the
   expect(await app.sendWaiting()).toBe(true);
   expect(await noteTitles()).toEqual(['test 1']);
   const kept = Object.values(localStorage).filter((text) => text.includes('The gate is locked'));
-  expect(kept).toEqual([expect.stringContaining('no place for BODY')]);
+  expect(kept).toEqual([expect.stringContaining('no place for \\"Text\\"')]);
 });
 
 test.each(['before', 'after'])('an edit whose line breaks %s it was written is there once', async (cut) => {

@@ -322,8 +322,9 @@ test('a layer that gets other fields while edits wait is followed, and what was 
   expect(await titlesHere()).toEqual(await titlesThere());
   // What stood there before isn't the user's.
   expect(listUnacceptedEdits()).toMatchObject([
-    { words: expect.stringContaining('BODY'), rows: [{ values: { BODY: 'At the gate' } }] },
+    { words: expect.stringContaining('"Text"'), rows: [{ values: { BODY: 'At the gate' } }] },
   ]);
+  for (const { id } of listUnacceptedEdits()) await discardUnacceptedEdit(id);
 
   const urgencies = async () => {
     const rows = await read("SELECT DISTINCT URGENCY FROM Notes WHERE _STATUS = 'Active' AND _QEL_ID < '1'");
