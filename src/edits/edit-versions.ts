@@ -8,6 +8,14 @@ import { NUMBER_LIMIT, needsNumbers, reserveNumbers } from './records/record-num
 /** Texts that describe a version. */
 export const TransactionDescriptions = { USESLOCALSTORAGE: 'UsesLocalStorage' } as const;
 
+/** Which part of the app a version was made by. */
+export const TransactionNames = {
+  /** At its start, for the edits that go to the data service. */
+  APP: 'Quarro App',
+  /** For the edits that are written on the device. */
+  DEVICE: 'MeridaxDashboard',
+} as const;
+
 /** What an edit or a discard was about: handed to the observers of a transaction. */
 export interface ActionEntry {
   action: string;

@@ -22,7 +22,7 @@ const PUBLISHED = {
   'Qel.Drawing': 'IStyle SldBodyStyle SldStyle',
 
   'Qel.Core': `Cache Event Memento NamedStack OperationManager QueryModel QueryProxy QueryProxyArcGIS StaticEvent
-    StaticEventHandler StoreManager TransactionDescriptions`,
+    StaticEventHandler StoreManager TransactionDescriptions TransactionNames`,
   'Qel.Core.Collections': `CollectionChangedAction FieldType FieldTypes JSON2RecordSet ObservableCollection
     ObservableObject OrderedHashtable Record RecordSet RecordUtils`,
   'Qel.Core.DateTime': 'setupDateWrapper',

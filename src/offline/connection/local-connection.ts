@@ -1,3 +1,4 @@
+import { TransactionNames } from '../../edits/edit-versions.ts';
 import { NUMBER_LIMIT } from '../../edits/records/record-numbers.ts';
 import {
   type ConnectionCall,
@@ -66,9 +67,6 @@ const PAGES: readonly [name: string, operation: Operation][] = [
   ['browsepath', 'browse'],
 ];
 
-/** The name under which edit versions of the device are made. */
-const VERSION_NAME = 'MeridaxDashboard';
-
 const CONNECT_FIRST = 'please make sure you are connected to the internet and try reloading the app.';
 const NO_FIRST_VERSION = `Error: Could not find an active Version. If this is your first time using the app, or you have recently cleared your cache, ${CONNECT_FIRST}`;
 const NO_VERSION = `Error: Could not find an active Version. If you have recently cleared your cache, ${CONNECT_FIRST}`;
@@ -123,7 +121,7 @@ export class LocalConnection implements IConnection, OwningConnection {
     const ready = () => client.reserveNumbers().then(() => this.becomeReady());
     const begin = (onError: () => void) =>
       client.createVersion(
-        VERSION_NAME,
+        TransactionNames.DEVICE,
         undefined,
         () => {
           client.copyVersion().catch(logError);

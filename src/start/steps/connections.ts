@@ -1,6 +1,6 @@
 import { changesAre } from '../../commands/toolbar/log-out.ts';
 import type { EditClient } from '../../edits/edit-client.ts';
-import type { ActionEntry } from '../../edits/edit-versions.ts';
+import { type ActionEntry, TransactionNames } from '../../edits/edit-versions.ts';
 import {
   countEditsOfPage,
   findLogin,
@@ -303,7 +303,7 @@ export function setupTransactions(
       start();
       return;
     }
-    client.createVersion('Quarro App', description, start, (failure: unknown) => {
+    client.createVersion(TransactionNames.APP, description, start, (failure: unknown) => {
       if (!isSecondTry && isUnanswered(failure) && isDeviceOnline()) {
         setTimeout(() => client.opening.then(() => open(true)), PAUSE);
         return;
