@@ -90,3 +90,12 @@ test('records in the background and is taken up again with its trail', async () 
   expect((next as any).smallMap).toBeUndefined();
   expect(applicationObjects.getObjectByName('GeoLocationRecorder')).toEqual({ recorder: null });
 });
+
+test('a recording that can not start says so', async () => {
+  await openPanel();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(Connections.MX, 'getJson').mockImplementation((...args: any[]) => args[3]?.('Time-out'));
+  find('#btnStart').click();
+  await vi.waitFor(() => expect(document.body.textContent).toContain('The recording has not started.'));
+  expect(status()).toBe('Trail Recorder is ready');
+});

@@ -255,7 +255,12 @@ export class GeoLocationRecorderPanel {
           if (isFree) this.record(trailName);
           else this.refuseName(trailName);
         }),
-      (failure) => finish(() => error(`Error in check Trail Name ${errorMessage(failure)}`)),
+      (failure) =>
+        finish(() => {
+          error(`Error in check Trail Name ${errorMessage(failure)}`);
+          // Whoever walks on would believe that the way is recorded.
+          showToast('The recording has not started. The data service does not answer.', { header: TITLE });
+        }),
     );
   }
 
