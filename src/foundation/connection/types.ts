@@ -386,6 +386,14 @@ export interface IRemoteConnection extends IConnection {
   standIn?: StandIn;
   getTransactionClient(): TransactionClient | null;
   getHostName(): string;
+  /** One request to a page of the service, answered by nobody else. */
+  request(
+    service: string,
+    params: RequestParameters,
+    success?: SuccessCallback,
+    error?: ErrorCallback,
+    outputType?: OutputType,
+  ): void;
   /** Whether the address lies on one of the session's own hosts. */
   ownsAddress(url: string): boolean;
   init(sessionKey: string, callback?: () => void, params?: SessionParameters, error?: ErrorCallback): void;

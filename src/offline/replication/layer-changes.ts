@@ -27,9 +27,10 @@ interface Target {
   tables: DeviceTables;
 }
 
+/** The device, which answers in place of a service that is out of reach, would tell of the former fields. */
 const ask = (connection: IRemoteConnection, page: string, params: RequestParameters) =>
   new Promise<any>((resolve, reject) =>
-    connection.getJson(page, { ...params, lineRank: 'spare' }, resolve, reject),
+    connection.request(page, { ...params, lineRank: 'spare' }, resolve, reject),
   );
 
 /** Gives the table the fields that its layer has now. */

@@ -318,7 +318,13 @@ test('a layer that gets other fields while edits wait is followed, and what was 
   const add = [{ name: 'URGENCY', type: 'string', value: 'high' }];
   await world.control({ alter: { resource: NOTES, remove: ['BODY'], add } });
   await startApp();
-  expect(await sync(notes())).toBeUndefined();
+  // Out of reach, somebody else tells what is known of the layer.
+  const known = JSON.parse((await read('SELECT metadata FROM LastSyncIdTable'))[0].metadata);
+  Object.assign(Connections.MX, { standIn: async () => ({ Layers: { Layer: known } }) });
+  await world.control({ offline: true });
+  expect(await sync(notes())).toHaveLength(1);
+  await world.control({ offline: false });
+  expect(await syncAgain()).toBeUndefined();
   expect(await titlesHere()).toEqual(await titlesThere());
   // What stood there before isn't the user's.
   expect(listUnacceptedEdits()).toMatchObject([
