@@ -1,6 +1,7 @@
 import { h, type VNode } from 'preact';
 import { commandClassOf } from '../../commands/base/create-command.ts';
 import { tellSlip } from '../../foundation/util/author-slip.ts';
+import { warn } from '../../foundation/util/log.ts';
 import { textIn } from '../definition/element-members.ts';
 import type { Offer } from '../listeners/run-listeners.ts';
 import { entryOf, forgetReadings } from '../state/field-values.ts';
@@ -41,7 +42,8 @@ const isEmpty = (value: unknown) => value == null || value === '';
  */
 function takeOffer(props: FieldProps, entry: FieldEntry, data: Substore, offer: Offer | undefined): void {
   const offered =
-    offer ?? (isSame(props.value, entry.value) ? undefined : { value: props.value, isLate: false });
+    offer ??
+    (isSame(props.value, entry.value) ? undefined : { value: props.value, isLate: false, isForeign: false });
   if (offered && !isSame(entry.autoFillValue, offered.value)) {
     const isOwn = isEmpty(entry.value) || isSame(entry.value, entry.autoFillValue);
     const isTaken = isOwn || !(offered.isLate || offered.value === undefined);
@@ -89,6 +91,10 @@ export function finish(
   offer?: Offer,
 ): VNode<FieldProps> | undefined {
   const entry = entryOf(data, props.fieldKey);
+  if (offer?.isForeign) {
+    const wrong = `The record that was chosen has no field "${props.valuefieldname}".`;
+    tellSlip(shell.form.name, wrong, `The field "${props.name}" is not filled in.`, warn);
+  }
   if (props.listeners && isFieldEntry(entry)) takeOffer(props, entry, data, offer);
   if (entry) {
     const isHidden = String(props.hidden).toLowerCase() === 'true';

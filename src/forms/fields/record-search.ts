@@ -1,4 +1,5 @@
 import { errorMessage } from '../../foundation/connection/types.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
 import { inLiteral } from '../../foundation/util/query-text.ts';
 import { Retry } from '../../platform/line/retry.ts';
@@ -96,6 +97,10 @@ export class RecordSearch {
   private take(found: readonly { val(name: string): any; toJSON(): { record: object } }[]): void {
     const { valuefield, name } = this.field;
     const valueField = valuefield || name.slice(name.lastIndexOf('.') + 1);
+    if (found.length > 0 && found.every((record) => record.val(valueField) === undefined)) {
+      const wrong = `The records of "${this.field.datasource}" have no field "${valueField}".`;
+      tellSlip(`The search field "${name}"`, wrong, 'Nothing is suggested.');
+    }
     this.records = new Map();
     for (const record of found) {
       const suggestion = String(record.val(valueField) ?? '').trim();

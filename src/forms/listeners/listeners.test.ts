@@ -114,7 +114,10 @@ test('a field takes the record that was chosen in the field it listens to, in it
   // Whoever keeps what is entered hears of it.
   expect(kept).toBe('Station');
   end?.();
+  const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
   await chosen('SECOND', { NAME: 'without' });
+  expect(warned.mock.lastCall?.join()).toMatch('has no field "ADDR"');
+  warned.mockRestore();
   expect(values()).toEqual(['Station', '', 'undefined Station,Hill Station']);
   // A correction outlives that the listener pauses.
   enter(find('#FIRST_ADDR'), 'Station Yard');

@@ -115,6 +115,8 @@ const results = new WeakMap<FieldProps, Result>();
 /** What a chosen record has for a field; undefined where it has nothing. */
 export interface Offer extends Pick<RecordChoice, 'isLate'> {
   value: unknown;
+  /** The record doesn't even have such a field. */
+  isForeign: boolean;
 }
 
 const offers = new WeakMap<FieldProps, Offer>();
@@ -124,7 +126,11 @@ export const offerIn = (props: FieldProps): Offer | undefined => offers.get(prop
 
 function setValue(props: FieldProps, isValid: boolean, choice: RecordChoice | undefined): FieldProps {
   const result = SetValue({ ...props, autoFillValues: choice?.values ?? {} }, isValid);
-  if (choice && isValid) offers.set(result, { value: offeredValue(result), isLate: choice.isLate });
+  if (choice && isValid) {
+    const { values, isLate, isOfAll } = choice;
+    const isForeign = !isOfAll && !Object.hasOwn(values, String(props.valuefieldname));
+    offers.set(result, { value: offeredValue(result), isLate, isForeign });
+  }
   return result;
 }
 

@@ -7,6 +7,8 @@ export interface RecordChoice {
   readonly values: AutoFillValues;
   /** The user hasn't chosen it just now: what was entered meanwhile stays. */
   readonly isLate: boolean;
+  /** The values come from several records, and more may follow. */
+  readonly isOfAll?: boolean;
 }
 
 /** Names a field for as long as it is there: its section may move. */
@@ -36,7 +38,11 @@ export class RecordChoices {
     if (known && isSameTable(known.values, choice.values)) return false;
     this.choices.delete(field);
     this.choices.set(field, choice);
-    this.common = { values: { ...this.commonValues, ...choice.values }, isLate: choice.isLate };
+    this.common = {
+      values: { ...this.commonValues, ...choice.values },
+      isLate: choice.isLate,
+      isOfAll: true,
+    };
     return true;
   }
 

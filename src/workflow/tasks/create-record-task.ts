@@ -44,7 +44,11 @@ export class CreateRecordWrapper extends ServiceTask {
   private fill(record: DataRecord, source: DataRecord): void {
     const { record: fields } = source.toJSON();
     const dataObj = { ...fields, _RESOURCE_NAME: source.getResourceName(), _PARAMS: this._params };
-    for (const [name, text] of Object.entries(this.mapParameter('Fields'))) {
+    const table = this.mapParameter('Fields');
+    const aliases = Array.from(JSON.stringify(table).matchAll(/\$\((\w+)/g), ([, name]) => name);
+    this.tellUnread(source, aliases);
+    this.tellNotStored(record, Object.keys(table));
+    for (const [name, text] of Object.entries(table)) {
       record.val(name, resolveAliases({ str: String(text ?? ''), dataObj }));
     }
   }

@@ -153,14 +153,21 @@ test('fields that no layer has are told to the author of the lists, and others a
     FieldDestinations: 'BODY,NAME',
     ValuesToInsert: ',,,x',
   };
-  const steps = { copy: service('TransformRecordWrapper', lists), ask: form('TITLE') };
-  await world.start(process(steps, ['start > copy', 'copy > ask', 'ask > end']));
+  const steps = {
+    copy: service('TransformRecordWrapper', lists),
+    make: service('CreateRecordWrapper', {
+      ResourceName: NOTES,
+      Fields: { BODY: '$(APM), $(TITLE)', BODDY: '' },
+    }),
+    ask: form('TITLE'),
+  };
+  await world.start(process(steps, ['start > copy', 'copy > make', 'make > ask', 'ask > end']));
   await field('TITLE');
   const slips = () =>
     told.flatMap(
-      (text) => /^(\w+) .*step "copy": .* has no field "(\w+)"/.exec(text)?.slice(1, 3).join(' ') ?? [],
+      (text) => /^(\w+) .*step "\w+": .* has no field "(\w+)"/.exec(text)?.slice(1, 3).join(' ') ?? [],
     );
-  await expect.poll(slips).toEqual(['error TITEL', 'warn NAME', 'warn NONE']);
+  await expect.poll(slips).toEqual(['error TITEL', 'warn NAME', 'warn NONE', 'error APM', 'warn BODDY']);
   vi.restoreAllMocks();
 });
 

@@ -1,7 +1,12 @@
+import { foreignFields } from '../../edits/layer-fields.ts';
 import { clone } from '../../foundation/util/copies.ts';
+import { warn } from '../../foundation/util/log.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
 import type { RecordSet } from '../../records/record-set.ts';
+import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import type { Table } from '../process/process-file.ts';
+import { getCurrentState, tellStepSlip } from '../state/current-state.ts';
 import { Base } from './task.ts';
 
 /** How the work of a step ended: with a result, with a message for the user, or given up by the user. */
@@ -52,6 +57,27 @@ export abstract class ServiceTask extends Base {
       else if (this.store(outcome.result)) ok();
     };
     finish();
+  }
+
+  /** Tells the author of fields that a record is asked for, and that neither it nor its layer has. */
+  protected tellUnread(record: DataRecord, names: string[]): void {
+    const missing = names.filter((name) => record.val(name) === undefined);
+    this.tellForeign(record, missing, 'No value comes from there.');
+  }
+
+  /** The same for fields that are written. They may be meant for the steps behind this one alone. */
+  protected tellNotStored(record: DataRecord, names: string[]): void {
+    this.tellForeign(record, names, 'What is written there is not stored.', warn);
+  }
+
+  private tellForeign(record: DataRecord, names: string[], result: string, tell?: typeof warn): void {
+    const data = getCurrentState();
+    const layer = record.getResourceName();
+    if (!data || !layer || names.length === 0) return;
+    Resource.getResource(layer, data.ConnectionId)?.loadResourceMetadata((metadata) => {
+      for (const name of foreignFields(names, metadata))
+        tellStepSlip(data, data.wfsID, `The layer "${layer}" has no field "${name}".`, result, tell);
+    });
   }
 
   /** Writes the result into the workflow's data. */

@@ -1,10 +1,7 @@
-import { foreignFields } from '../../edits/layer-fields.ts';
-import { warn } from '../../foundation/util/log.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
-import { Resource } from '../../resources/resource.ts';
 import { evalScript, firstOf, valueAt } from '../process/expressions.ts';
-import { getCurrentState, tellStepSlip } from '../state/current-state.ts';
+import { getCurrentState } from '../state/current-state.ts';
 import { withUsualNames } from './parameters.ts';
 import { type Outcome, ServiceTask } from './service-task.ts';
 import { namedFields, TransformRecord } from './transform-record.ts';
@@ -21,25 +18,13 @@ export class TransformRecordWrapper extends ServiceTask {
     }
     const params = { ...this._params, storeDestinationRecord: this.findTarget() };
     const { read, written } = namedFields(params);
-    const missing = read.filter((name) => source.val(name) === undefined);
-    this.tellForeign(source, missing, 'No value comes from there.');
+    this.tellUnread(source, read);
     new TransformRecord(params, this.context).exec(source, (target) => {
-      this.tellForeign(target, written, 'What is written there is not stored.', warn);
+      this.tellNotStored(target, written);
       this.commandExecuted._notify(target);
       const result = new RecordSet(target.getCompositeKeyField());
       result.setRecord(target, true);
       report({ result });
-    });
-  }
-
-  /** Tells the author of those fields that the record's layer doesn't have, once that is described. */
-  private tellForeign(record: DataRecord, names: string[], result: string, tell?: typeof warn): void {
-    const data = getCurrentState()!;
-    const layer = record.getResourceName();
-    if (!layer || names.length === 0) return;
-    Resource.getResource(layer, this._params.ConnectionId)?.loadResourceMetadata((metadata) => {
-      for (const name of foreignFields(names, metadata))
-        tellStepSlip(data, data.wfsID, `The layer "${layer}" has no field "${name}".`, result, tell);
     });
   }
 
