@@ -25,6 +25,7 @@ export class CaptureAudioCommand extends AbstractCommand<AudioParameters> {
   readonly commandExecuted = new QelEvent<MediaResult>();
   /** There is no clip, and none will come from this run. */
   readonly cancelled = new QelEvent<void>();
+  private isCapturing = false;
 
   protected override getDefaultParameters(): AudioParameters {
     return { audioDuration: '0' };
@@ -61,9 +62,14 @@ export class CaptureAudioCommand extends AbstractCommand<AudioParameters> {
       this.cancelled._notify();
       return;
     }
+    // A second tap came before the phone's recorder was on the screen.
+    if (this.isCapturing) return;
+    this.isCapturing = true;
     let path: string;
     try {
-      path = await captureAudio(wholeNumberOr(0, this.params.audioDuration));
+      path = await captureAudio(wholeNumberOr(0, this.params.audioDuration)).finally(() => {
+        this.isCapturing = false;
+      });
     } catch {
       callIfGiven(failure, NOT_AVAILABLE);
       warn(NOT_AVAILABLE);

@@ -44,7 +44,7 @@ test.each([
   [{}, 'camera', 50],
   [{ imageSource: 'album', quality: '80' }, 'album', 80],
   [{ imageSource: 'elsewhere', quality: 'good' }, 'camera', 50],
-])('a photo with %o comes from the %s in quality %i', async (params, sourceType, quality) => {
+])('a photo with %o comes from the %s in quality %i, and once at a double tap', async (params, sourceType, quality) => {
   const location = `file:///photos/${Object.values(params).join('')}.jpg`;
   giveCamera((done, _fail, options) => {
     expect(options).toMatchObject({ sourceType, quality, destinationType: 1, correctOrientation: true });
@@ -52,7 +52,7 @@ test.each([
     done(location);
   });
   const { heard, run } = hear(new TakePhotoCommand(params));
-  await run();
+  await Promise.all([run(), run()]);
   expect(heard).toEqual([
     ['success', location],
     ['executed', { value: location }],
@@ -92,6 +92,8 @@ test('a clip of the phone’s own recorder gets an address', async () => {
   vi.stubGlobal('navigator', { device: { capture: { captureAudio } } });
   const { heard, run } = hear(new CaptureAudioCommand({ audioDuration: '30' }));
   for (let clip = 0; clip < 3; clip++) {
+    run();
+    // The second tap of a cold finger.
     run();
     await new Promise((resolve) => setTimeout(resolve));
   }

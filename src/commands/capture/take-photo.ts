@@ -26,6 +26,7 @@ export class TakePhotoCommand extends AbstractCommand<PhotoParameters> {
   readonly commandExecuted = new QelEvent<MediaResult>();
   /** There is no picture, and none will come from this run. */
   readonly cancelled = new QelEvent<void>();
+  private isTaking = false;
 
   protected override getDefaultParameters(): PhotoParameters {
     return { imageSource: ImageSource.CAMERA, quality: '50' };
@@ -36,6 +37,8 @@ export class TakePhotoCommand extends AbstractCommand<PhotoParameters> {
   }
 
   override async exec(success?: unknown, failure?: unknown): Promise<void> {
+    // A second tap came before the camera was on the screen.
+    if (this.isTaking) return;
     const fail = (message: string) => {
       callIfGiven(failure, message);
       this.cancelled._notify();
@@ -49,10 +52,13 @@ export class TakePhotoCommand extends AbstractCommand<PhotoParameters> {
     const { imageSource, quality } = this.params;
     const isAlbum = String(imageSource).toUpperCase() === ImageSource.ALBUM;
     let location: string;
+    this.isTaking = true;
     try {
       location = await takePicture({
         source: isAlbum ? 'album' : 'camera',
         quality: wholeNumberOr(50, quality),
+      }).finally(() => {
+        this.isTaking = false;
       });
     } catch (reason) {
       if (!CANCELLED.test(String(reason))) {

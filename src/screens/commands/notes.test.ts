@@ -38,12 +38,14 @@ test('what was typed or picked before goes into the workflow that it starts', as
   expect((await state())._QEL_RUN.answers.hasAny).toBe(true);
   (await state())._QEL_RUN.answers.hasAny = false;
 
-  const pickContact = (picked: (contact: object) => void) => picked({ displayName: 'Ines' });
+  const pickContact = vi.fn((picked: (contact: object) => void) => picked({ displayName: 'Ines' }));
   Object.defineProperty(navigator, 'contacts', { value: { pickContact }, configurable: true });
-  new ImportSiteContactCommand(params).exec();
+  const command = new ImportSiteContactCommand(params);
+  for (const _tap of [1, 2]) command.exec();
   await vi.waitFor(() =>
     expect(getCurrentState()?.passedParams.contactData).toEqual({ displayName: 'Ines' }),
   );
+  expect(pickContact).toHaveBeenCalledOnce();
   delete (navigator as any).contacts;
 });
 

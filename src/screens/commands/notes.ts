@@ -50,6 +50,7 @@ export class AddTextNoteCommand extends WorkflowCommand {
 /** Lets the user pick a contact of the device's address book, and tells which one it was. */
 export class SearchContacts extends AbstractCommand {
   readonly commandExecuted = new QelEvent<DeviceContact>();
+  private isPicking = false;
 
   override getName(): string {
     return 'Search Contact Command';
@@ -61,8 +62,13 @@ export class SearchContacts extends AbstractCommand {
       showToast('The address book can’t be opened on this device.', { header: this.label });
       return;
     }
+    // A second tap came before the address book was on the screen.
+    if (this.isPicking) return;
+    this.isPicking = true;
     try {
-      const contact = await pickContact();
+      const contact = await pickContact().finally(() => {
+        this.isPicking = false;
+      });
       if (contact) this.commandExecuted._notify(contact);
     } catch (failure) {
       error(`Error: ${errorMessage(failure)}`);
