@@ -4,6 +4,7 @@ import { render } from 'preact';
 import { Connections, REMOTE_CONNECTION_ID } from '../foundation/registries/connections.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { initLog, error as logError } from '../foundation/util/log.ts';
+import { ignoreStrayTaps } from '../platform/widgets/double-taps.ts';
 import { VantuMainContainer } from '../screens/main-screen.tsx';
 import { buildApplicationContext, publishApplication } from '../state/application-context.ts';
 import { hasError } from '../state/startup-card.ts';
@@ -25,6 +26,7 @@ export async function vantuSetup(): Promise<void> {
   const applicationObjects = publishApplication(context, settings.mapKey);
   initLog(applicationObjects);
   setupQelStore();
+  ignoreStrayTaps();
 
   const root = document.getElementById('root')!;
   root.replaceChildren();

@@ -16,7 +16,7 @@ function MapMenu({ menuType = 'MapController', ...menus }: MenuProps) {
               type="button"
               id={idOf(item)}
               class="map-button"
-              onClick={() => runItem(menuType, item)}
+              onClick={(event) => runItem(menuType, item, event)}
             >
               <Icon name={item.Icon} />
               {item.Label}

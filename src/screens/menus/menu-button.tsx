@@ -3,15 +3,16 @@ import '../../platform/look/buttons.css';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { toggleSlideMenu } from '../../state/branches/main-container.ts';
 
+/** At a double tap the menu is on its way in already. */
+function openMenu(): void {
+  if (!StoreManager.get('QEL.OVV.MainContainer.menuIsShown'))
+    StoreManager.getStore().dispatch(toggleSlideMenu());
+}
+
 /** Opens the settings menu. */
 export function MenuButton() {
   return (
-    <button
-      type="button"
-      class="icon-button"
-      aria-label="Menu"
-      onClick={() => StoreManager.getStore().dispatch(toggleSlideMenu())}
-    >
+    <button type="button" class="icon-button" aria-label="Menu" onClick={openMenu}>
       <i class="fa fa-bars" aria-hidden="true" />
     </button>
   );

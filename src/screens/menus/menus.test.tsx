@@ -39,7 +39,7 @@ afterEach(() => {
   delete Connections.MX;
 });
 
-test('menus appear when their file has come, and a tap runs the command of the item', () => {
+test('menus appear when their file has come, and a tap or a double tap runs the command of the item once', async () => {
   render(
     <>
       <MapController />
@@ -71,7 +71,7 @@ test('menus appear when their file has come, and a tap runs the command of the i
     ),
   ).toEqual(['fa fa-home', 'fa fa-chevron-right', 'fa fa-chevron-right', 'fa fa-trash']);
   expect(text('.menu-section:last-child p')).toEqual(['Logged in as  Wrenford/ida']);
-  tap('#one');
+  await userEvent.dblClick(page.querySelector('#one')!);
   tap('#two');
   expect(run).toHaveBeenCalledOnce();
   run.mockImplementationOnce(() => {

@@ -14,7 +14,7 @@ import { Icon, idOf, type MenuProps, runItem, sectionsOf } from './menu-item.tsx
 interface SectionProps {
   name: string;
   section: MenuSection;
-  run(item: MenuItem): void;
+  run(item: MenuItem, event: MouseEvent): void;
 }
 
 function Section({ name, section, run }: SectionProps) {
@@ -29,7 +29,7 @@ function Section({ name, section, run }: SectionProps) {
       <ul>
         {section.map((item) => (
           <li key={idOf(item)}>
-            <button type="button" id={idOf(item)} class="menu-item" onClick={() => run(item)}>
+            <button type="button" id={idOf(item)} class="menu-item" onClick={(event) => run(item, event)}>
               {item.Label}
               <Icon name={`fa-${item.Icon || 'chevron-right'}`} />
             </button>
@@ -62,9 +62,9 @@ function Settings({ menuType = 'Settings', ...menus }: MenuProps) {
       }),
     [],
   );
-  const run = (item: MenuItem) => {
+  const run = (item: MenuItem, event: MouseEvent) => {
     isAnswerDue.current = true;
-    runItem(menuType, item);
+    runItem(menuType, item, event);
   };
   if (sections.length === 0) return null;
   const user = resolveFolderAliases('$(ACCOUNT_NAME)/$(LOGIN_NAME)', Connections[REMOTE_CONNECTION_ID]);

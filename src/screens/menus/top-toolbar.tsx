@@ -27,7 +27,7 @@ function ToolbarButton({ menuType, item }: { menuType: string; item: MenuItem })
       id={id}
       class={Label ? 'button' : 'icon-button'}
       aria-label={Label ? undefined : Help || id}
-      onClick={() => runItem(menuType, item)}
+      onClick={(event) => runItem(menuType, item, event)}
     >
       <Icon name={icon} />
       {Label}

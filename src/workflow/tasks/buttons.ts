@@ -1,6 +1,7 @@
 import { getClassFromString } from '../../foundation/names/names.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
+import { DOUBLE_TAP } from '../../platform/widgets/double-taps.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { SurfaceButton } from '../../surfaces/container.ts';
 import { endsBehind, flowsFrom, needsNobody } from '../process/way.ts';
@@ -69,9 +70,6 @@ export function buttonsOf(data: WorkflowData, canGoBack: boolean, labels: Labels
     return [forward, ...back];
   });
 }
-
-/** Milliseconds within which a second tap belongs to the first: nobody has seen the next step by then. */
-const DOUBLE_TAP = 400;
 
 /** When the finger came down for the tap that counted last. */
 let lastTap = Number.NEGATIVE_INFINITY;

@@ -1,0 +1,41 @@
+/** Milliseconds within which a second tap belongs to the first: nobody has seen by then what that one has done. */
+export const DOUBLE_TAP = 400;
+/** Pixels between the two. */
+const NEAR = 30;
+
+/** What follows from a press. */
+const FOLLOWING = ['touchstart', 'pointerup', 'touchend', 'mousedown', 'mouseup', 'click'];
+
+/** The control below the finger, or the whole map, whose parts come and go. */
+function touchedBy(element: Element): Element {
+  return element.closest('.wrapper-map, .map-control') ?? element.closest('button, a, label, li') ?? element;
+}
+
+/**
+ * Cold fingers tap twice. Where the first tap has put something else below the finger, such as a dialog, the ground beside it, or the
+ * map in place of a closed card, the second one does nothing from now on.
+ */
+export function ignoreStrayTaps(): void {
+  let first: { time: number; x: number; y: number; touched: Element } | undefined;
+  let isStray = false;
+  const drop = (event: Event) => {
+    // Neither programs nor keys press before they click.
+    if (!isStray || !event.isTrusted || (event.type === 'click' && (event as MouseEvent).detail === 0))
+      return;
+    event.stopImmediatePropagation();
+    // Nor does it set the focus, or follow a link.
+    if (event instanceof MouseEvent) event.preventDefault();
+  };
+  const press = (event: PointerEvent) => {
+    // A second finger belongs to the first one.
+    if (!event.isPrimary) return;
+    const { timeStamp: time, clientX: x, clientY: y } = event;
+    const target = event.target as Element;
+    const isSecond = first && time - first.time < DOUBLE_TAP && Math.hypot(x - first.x, y - first.y) < NEAR;
+    isStray = isSecond === true && !first!.touched.contains(target);
+    if (!isSecond) first = { time, x, y, touched: touchedBy(target) };
+    drop(event);
+  };
+  window.addEventListener('pointerdown', press, true);
+  for (const name of FOLLOWING) window.addEventListener(name, drop, true);
+}
