@@ -44,21 +44,24 @@ test.each([
   [{}, 'camera', 50],
   [{ imageSource: 'album', quality: '80' }, 'album', 80],
   [{ imageSource: 'elsewhere', quality: 'good' }, 'camera', 50],
-])('a photo with %o comes from the %s in quality %i, and once at a double tap', async (params, sourceType, quality) => {
-  const location = `file:///photos/${Object.values(params).join('')}.jpg`;
-  giveCamera((done, _fail, options) => {
-    expect(options).toMatchObject({ sourceType, quality, destinationType: 1, correctOrientation: true });
-    expect(findNoted(location)).toBeUndefined();
-    done(location);
-  });
-  const { heard, run } = hear(new TakePhotoCommand(params));
-  await Promise.all([run(), run()]);
-  expect(heard).toEqual([
-    ['success', location],
-    ['executed', { value: location }],
-  ]);
-  expect(findNoted(location)).toBeTruthy();
-});
+])(
+  'a photo with %o comes from the %s in quality %i, and once at a double tap',
+  async (params, sourceType, quality) => {
+    const location = `file:///photos/${Object.values(params).join('')}.jpg`;
+    giveCamera((done, _fail, options) => {
+      expect(options).toMatchObject({ sourceType, quality, destinationType: 1, correctOrientation: true });
+      expect(findNoted(location)).toBeUndefined();
+      done(location);
+    });
+    const { heard, run } = hear(new TakePhotoCommand(params));
+    await Promise.all([run(), run()]);
+    expect(heard).toEqual([
+      ['success', location],
+      ['executed', { value: location }],
+    ]);
+    expect(findNoted(location)).toBeTruthy();
+  },
+);
 
 test('no photo', async () => {
   giveCamera((_done, fail) => fail('No Image Selected'));
