@@ -6,36 +6,26 @@ import {
   type IRemoteConnection,
   isUnanswered,
   listOf,
-  type RequestParameters,
   type ServerRow,
 } from '../../foundation/connection/types.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
 import type { Row } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
-import { inSpareTime } from '../../platform/line/spare-work.ts';
 import { DEFAULT_KEYFIELD } from '../../records/key-fields.ts';
 import { addLayerClasses, attributesOf, type LayerMetadata } from '../../resources/metadata.ts';
-import { type Column, columnsIn } from './apply-page.ts';
-import { type DeviceTables, inTransaction, LAST_EXCHANGED } from './device-tables.ts';
-import type { ReplicatedTable } from './replicated-table.ts';
-
-/** Records of which the new values are asked for at a time. */
-const PAGE_SIZE = 500;
+import { columnsIn } from './apply-page.ts';
+import { type DeviceTables, inTransaction, LAST_EXCHANGED, NOT_REFUSED } from './device-tables.ts';
+import { askService, eachPage, findRecords } from './layer-questions.ts';
+import { directionOf, type ReplicatedTable } from './replicated-table.ts';
 
 interface Target {
   connection: IRemoteConnection;
   tables: DeviceTables;
 }
 
-/** The device, which answers in place of a service that is out of reach, would tell of the former fields. */
-const ask = (connection: IRemoteConnection, page: string, params: RequestParameters) =>
-  new Promise<any>((resolve, reject) =>
-    connection.request(page, { ...params, lineRank: 'spare' }, resolve, reject),
-  );
-
 /** Gives the table the fields that its layer has now. */
 export async function followLayer(table: ReplicatedTable, { connection, tables }: Target): Promise<void> {
-  const answer = await ask(connection, 'BrowseLayers.aspx', { layers: table.resource });
+  const answer = await askService(connection, 'BrowseLayers.aspx', { layers: table.resource });
   const metadata = listOf<LayerMetadata>(answer?.Layers?.Layer)[0];
   // Half a description would make the table useless.
   if (!attributesOf(metadata ?? null).some(({ name }) => name === DEFAULT_KEYFIELD)) return;
@@ -45,24 +35,10 @@ export async function followLayer(table: ReplicatedTable, { connection, tables }
   await tables.reshape(table, metadata);
 }
 
-/** What the data service has in the open fields of the records that fit, by their order. */
-async function openValues(
-  table: ReplicatedTable,
-  connection: IRemoteConnection,
-  query: string,
-): Promise<{ rows: ServerRow[]; columns: Column[] }> {
-  const fields = table.metadata!.openFields!;
-  const answer = await ask(connection, 'GetQuery.aspx', {
-    datasource: table.resource,
-    fields: ['_QEL_ID', ...fields].join(),
-    query: `(${fields.map((field) => `${field} is not NULL`).join(' OR ')}) AND ${query}`,
-    orderBy: '_QEL_ID',
-    maxRecords: PAGE_SIZE,
-    method: 'POST',
-  });
-  const rows = listOf<ServerRow>(answer.Response.Results.Data?.Row);
-  const columns = rows.length > 0 ? columnsIn(rows[0], table.metadata) : [];
-  return { rows, columns: columns.filter(({ name }) => fields.includes(name)) };
+/** The open fields, as they are stored of these rows. */
+function openColumns({ metadata }: ReplicatedTable, [first]: ServerRow[]) {
+  const columns = first ? columnsIn(first, metadata) : [];
+  return columns.filter(({ name }) => metadata?.openFields?.includes(name));
 }
 
 /** A version goes out whole: it takes along what it was made without. */
@@ -72,12 +48,14 @@ export async function withOpenValues(
   connection: IRemoteConnection,
 ): Promise<Row[]> {
   const known = waiting.filter(({ isKnown }) => isKnown).map(({ _QEL_ID }) => textLiteral(_QEL_ID));
-  if (!table.metadata?.openFields || known.length === 0) return waiting;
-  const question = openValues(table, connection, `_QEL_ID IN (${known.join()})`);
-  const { rows, columns } = await question.catch((failure) => {
+  const fields = table.metadata?.openFields;
+  if (!fields || known.length === 0) return waiting;
+  const question = findRecords(table, connection, fields, `_QEL_ID IN (${known.join()})`);
+  const rows = await question.catch((failure): ServerRow[] => {
     if (isUnanswered(failure)) throw failure;
-    return { rows: [], columns: [] };
+    return [];
   });
+  const columns = openColumns(table, rows);
   const found = new Map(rows.map((row) => [row._QEL_ID, row]));
   return waiting.map((row) => {
     const there = found.get(row._QEL_ID);
@@ -88,26 +66,53 @@ export async function withOpenValues(
 
 /** Fetches the values of open fields for all records. Nobody waits for that. */
 export async function fillFields(table: ReplicatedTable, { connection, tables }: Target): Promise<void> {
-  if (!table.metadata?.openFields) return;
+  const fields = table.metadata?.openFields;
+  if (!fields) return;
   const name = quoted(table.tableName);
-  const filter = table.query ? `(${table.query}) AND ` : '';
-  for (let last: string | null = ''; last !== null; ) {
-    const [{ number }] = await tables.database.read(`SELECT max(_SEQ_ID) AS number FROM ${name}`);
-    const query: string = `${filter}_QEL_ID > ${textLiteral(last)}`;
-    const { rows, columns } = await inSpareTime(() => openValues(table, connection, query));
+  const findLast = async () =>
+    (await tables.database.read(`SELECT max(_SEQ_ID) AS number FROM ${name}`))[0].number;
+  const isGiven = `(${fields.map((field) => `${field} is not NULL`).join(' OR ')}) AND `;
+  let last = await findLast();
+  for await (const rows of eachPage(table, connection, fields, isGiven)) {
+    const columns = openColumns(table, rows);
     const values = columns.map((column) => `${quoted(column.name)} = coalesce(${quoted(column.name)}, ?)`);
-    if (rows.length > 0) {
-      // What has come from the service since the question knows its values. What was written here was made without them.
-      const sql = `UPDATE ${name} SET ${values.join()}
-        WHERE _QEL_ID = ? AND (_SEQ_ID <= ? OR _SEQ_ID > ${LAST_EXCHANGED})`;
-      const changes = rows.map((row) => [
-        ...columns.map((column) => column.write(row[column.name])),
-        ...[row._QEL_ID, number, table.tableName],
-      ]);
-      await inTransaction(tables.database, (transaction) => transaction.executeMany(sql, changes));
-    }
-    last = rows.length < PAGE_SIZE ? null : String(rows.at(-1)!._QEL_ID);
+    // What has come from the service since the question knows its values. What was written here was made without them.
+    const sql = `UPDATE ${name} SET ${values.join()}
+      WHERE _QEL_ID = ? AND (_SEQ_ID <= ? OR _SEQ_ID > ${LAST_EXCHANGED})`;
+    const changes = rows.map((row) => [
+      ...columns.map((column) => column.write(row[column.name])),
+      ...[row._QEL_ID, last, table.tableName],
+    ]);
+    await inTransaction(tables.database, (transaction) => transaction.executeMany(sql, changes));
+    last = await findLast();
   }
-  const { openFields: _filled, ...metadata } = table.metadata;
+  const { openFields: _filled, ...metadata } = table.metadata!;
   await tables.describe(table, metadata);
+}
+
+/**
+ * A table that holds a part of its layer only hears of what fits. Takes away the records that the part has no longer, and gives
+ * their ids.
+ */
+export async function dropMoved(table: ReplicatedTable, { connection, tables }: Target): Promise<string[]> {
+  if (!table.query || directionOf(table) === 'push') return [];
+  // What comes after that the list may not know.
+  const { tableName, lastRowId = 0 } = table;
+  const fitting = new Set<string>();
+  for await (const rows of eachPage(table, connection)) for (const row of rows) fitting.add(row._QEL_ID);
+  // A service that gives nothing at all may have its reasons.
+  if (fitting.size === 0) return [];
+  const name = quoted(tableName);
+  const settled = `_SEQ_ID <= ? AND ${NOT_REFUSED} AND _QEL_ID NOT IN (SELECT _QEL_ID FROM ${name} WHERE _SEQ_ID > ?)`;
+  const values = [lastRowId, tableName, lastRowId];
+  const sql = `SELECT DISTINCT _QEL_ID FROM ${name} WHERE _STATUS = 'Active' AND ${settled}`;
+  const here = await tables.database.read(sql, values);
+  const moved = here.map(({ _QEL_ID }) => _QEL_ID).filter((id) => !fitting.has(id));
+  await inTransaction(tables.database, (transaction) =>
+    transaction.executeMany(
+      `DELETE FROM ${name} WHERE _QEL_ID = ? AND ${settled}`,
+      moved.map((id) => [id, ...values]),
+    ),
+  );
+  return moved;
 }

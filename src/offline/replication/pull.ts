@@ -10,7 +10,7 @@ import { textLiteral } from '../../foundation/util/query-text.ts';
 import type { Database } from '../../platform/database/database.ts';
 import { inSpareTime } from '../../platform/line/spare-work.ts';
 import { type AppliedChanges, applyPage } from './apply-page.ts';
-import { directionOf, type ReplicatedTable } from './replicated-table.ts';
+import { directionOf, partOf, type ReplicatedTable } from './replicated-table.ts';
 import type { StatusLogs } from './status-log.ts';
 
 /** Rows of a page. */
@@ -63,9 +63,7 @@ export interface PullTarget {
 }
 
 /** What is wanted of the data service: versions of records that hold now. */
-function filterOf({ query }: ReplicatedTable): string {
-  return `${query ? `${query} AND ` : ''}_RETIREDBY is NULL`;
-}
+const filterOf = (table: ReplicatedTable) => `${partOf(table)}_RETIREDBY is NULL`;
 
 /** One try to get a page. A further one may ask for fewer rows, and those after it begin with that size. */
 function requestPage(

@@ -61,3 +61,9 @@ export type Direction = 'push' | 'pull' | 'both';
 export function directionOf({ oneWaySync }: ReplicatedTable): Direction {
   return oneWaySync === 'push' || oneWaySync === 'pull' ? oneWaySync : 'both';
 }
+
+/** The beginning of each filter for a table that holds a part of its layer; empty for a whole one. */
+export function partOf({ query }: ReplicatedTable): string {
+  if (!query) return '';
+  return /\bor\b/i.test(query) ? `(${query}) AND ` : `${query} AND `;
+}

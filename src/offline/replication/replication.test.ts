@@ -351,6 +351,21 @@ test('a layer that gets other fields while edits wait is followed, and what was 
   expect(Row.map((row: any) => row.URGENCY)).toEqual(['high', 'low']);
 });
 
+test('a table with a part of its layer has all records of that part, and none that has left it', async () => {
+  const part = notes({ query: "TITLE <> 'Done' OR APN = 'none'" });
+  await change({ _QEL_ID: '0_1', TITLE: 'Changed' });
+  await sync(part);
+  expect(Object.keys(await titlesHere())).toHaveLength(10);
+  await write('Insert', newNote(1, 'New'));
+  await change({ _QEL_ID: '0_1', TITLE: 'Done' });
+  endApp();
+  await startApp();
+  await sync(part);
+  await expect.poll(async () => Object.keys(await titlesHere())).not.toContain('0_1');
+  const { '0_1': _done, ...others } = await titlesThere();
+  expect(await titlesHere()).toEqual(others);
+});
+
 test('pages that failures have made small grow again with the line', async () => {
   await world.control({ fail: { page: 'sync', message: 'Out of order', times: 3 } });
   expect(await sync(notes({ maxRecords: 4, minRecords: 1, errorReductionRate: 0.5 }))).toBeUndefined();

@@ -17,7 +17,7 @@ import { attributesOf, type LayerMetadata } from '../../resources/metadata.ts';
 import { Resource } from '../../resources/resource.ts';
 import { type AppliedChanges, applyPage } from './apply-page.ts';
 import type { Bookmarks, DeviceTables } from './device-tables.ts';
-import { fillFields, followLayer } from './layer-changes.ts';
+import { dropMoved, fillFields, followLayer } from './layer-changes.ts';
 import { type PullProgress, type PullSettings, type PullTarget, pull, pullRecords } from './pull.ts';
 import { push } from './push.ts';
 import { sendQueuedOf, watchEdits } from './queued-edits.ts';
@@ -55,6 +55,8 @@ export class TableRun {
   private isTidy = false;
   /** The table has the fields of its layer. */
   private isFollowed = false;
+  /** What the table should hold has been compared with what it holds: once in each start. */
+  private isCompared = false;
   private following: Promise<void> | null = null;
   private filling: Promise<void> | null = null;
   /** Why the last page that came could not be stored, and until when no other one is fetched. */
@@ -124,6 +126,10 @@ export class TableRun {
     try {
       await inSpareTime(() => this.followLayer());
       await fillFields(table, shared);
+      if (this.isCompared) return;
+      const moved = await dropMoved(table, shared);
+      this.isCompared = true;
+      this.announceGone(moved);
     } catch (failure) {
       shared.log('Error', `${table.tableName}: ${errorMessage(failure)}`);
     }
@@ -171,9 +177,8 @@ export class TableRun {
     const page = { rows, recordTo: 0, isFirstLoad: false, renewed: ids };
     const changes = await applyPage(pullTarget.database, table, page);
     await shared.refusedRows.forget(table, ids);
-    const gone = ids.filter((id) => !rows.some((row) => row._QEL_ID === id));
-    changes.Delete.push(...gone);
-    this.announce(changes, [...rows, ...gone.map((id) => ({ _QEL_ID: id }))]);
+    this.announce(changes, rows);
+    this.announceGone(ids.filter((id) => !rows.some((row) => row._QEL_ID === id)));
   }
 
   /** Once in each start of the app. What fails here does no harm. */
@@ -257,6 +262,11 @@ export class TableRun {
       logError(`ERROR CREATING INDICES FOR ${table.tableName}`);
       shared.log('Error', `${table.tableName}: SQL error; Unable to create indices`);
     }
+  }
+
+  private announceGone(ids: string[]): void {
+    const rows = ids.map((id) => ({ _QEL_ID: id }));
+    this.announce({ Insert: [], Update: [], Delete: ids }, rows);
   }
 
   /** Tells whoever shows records of this resource what others have changed. */
