@@ -142,9 +142,9 @@ class CheckIn {
     const { applicationObjects, appName } = context();
     const client: TransactionClient | null = remoteConnectionOf(applicationObjects).getTransactionClient();
     const endNotice = tellWhenSlow('Sending your changes…');
-    const showResult = (text: string) => {
+    const showResult = (text: string, isDone = false) => {
       endNotice();
-      showToast(text);
+      showToast(text, { isDone });
     };
     OperationManager.dequeue((isEmpty, notAccepted) => {
       if (!isEmpty) {
@@ -167,7 +167,7 @@ class CheckIn {
         () => {
           isPublishing = false;
           client.createVersion(appName, undefined, undefined, logError);
-          showResult(`Successfully published this version.${rest}`);
+          showResult(`Successfully published this version.${rest}`, notAccepted === 0);
         },
         (failure: unknown) => {
           isPublishing = false;
