@@ -52,7 +52,7 @@ export function OptionBox(props: OptionBoxProps) {
     list.current?.querySelector('[data-active]')?.scrollIntoView({ block: 'nearest' });
   }, [active]);
 
-  // The list comes into sight, and stays there when the phone's keyboard takes its part of the page.
+  // The list comes into sight, also when it grows, and stays there when the phone's keyboard takes its part of the page.
   useLayoutEffect(() => {
     if (!isShown) return undefined;
     const show = () => list.current?.parentElement?.scrollIntoView({ block: 'nearest' });
@@ -63,7 +63,7 @@ export function OptionBox(props: OptionBoxProps) {
       removeEventListener('resize', show);
       visualViewport?.removeEventListener('resize', show);
     };
-  }, [isShown]);
+  }, [isShown, options.length]);
 
   const close = () => {
     setOpen(false);
