@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { inTimeZone } from '../../testing/time-zone.ts';
 import { Point } from '../geometry/point.ts';
 import { Polygon } from '../geometry/polygon.ts';
 import { FieldTypes } from './answers/field-types.ts';
@@ -28,6 +29,12 @@ test.each([
 ])('a date field that holds %s is written as the schema asks', (_what, value, written) => {
   expect(getFieldValueFromMetadata(metadata, 'SOLD_ON', value)).toBe(written);
 });
+
+test('a day is written as one also where the clock is put forward at its midnight', () =>
+  inTimeZone('America/Santiago', () => {
+    expect(getFieldValueFromMetadata(metadata, 'SOLD_ON', '2024-09-08')).toBe('2024-09-08T00:00:00');
+    expect(getFieldValueFromMetadata(null, 'BUILT_ON', new Date(2024, 8, 8))).toBe('9/8/2024');
+  }));
 
 test('a row holds the text of every field that has a value, and its row actions', () => {
   const record = new Record();

@@ -60,9 +60,10 @@ export function readConfiguredDate(text: string): Date | null {
   return readDateText(year ? `${year}-${month}-01` : text);
 }
 
-/** Whether a date is one by itself, which stands for its midnight. */
+/** Whether a date is one by itself, which stands for its beginning: at one o'clock where the clock is put forward at midnight. */
 export function isWholeDay(date: Date): boolean {
-  return date.getHours() + date.getMinutes() + date.getSeconds() === 0;
+  const beginning = localTime(date.getFullYear(), date.getMonth() + 1, date.getDate());
+  return date.getTime() - beginning.getTime() < 1000;
 }
 
 function twoDigits(part: number): string {
@@ -73,8 +74,8 @@ function twoDigits(part: number): string {
 export function writeDateTime(date: Date): string {
   const year = String(date.getFullYear()).padStart(4, '0');
   const day = [year, twoDigits(date.getMonth() + 1), twoDigits(date.getDate())].join('-');
-  const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits).join(':');
-  return `${day}T${time}`;
+  const time = isWholeDay(date) ? [0, 0, 0] : [date.getHours(), date.getMinutes(), date.getSeconds()];
+  return `${day}T${time.map(twoDigits).join(':')}`;
 }
 
 /** Local date as 7/4/2016. */
