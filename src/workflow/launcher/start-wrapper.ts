@@ -48,7 +48,8 @@ const isTrue = (flag: unknown) => String(flag).toLowerCase() === 'true';
 
 /** A new record gets its calculated fields from the description; its permissions, which come later, don't matter. */
 async function whenDescribed(resource: Resource): Promise<void> {
-  for (const end = Date.now() + DESCRIPTION_WAIT; !resource.isReady() && Date.now() < end; ) {
+  const isOpen = () => !resource.isReady() && !resource.isUnknown;
+  for (const end = Date.now() + DESCRIPTION_WAIT; isOpen() && Date.now() < end; ) {
     await new Promise((resolve) => setTimeout(resolve, INTERVAL));
   }
 }

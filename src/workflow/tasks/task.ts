@@ -1,3 +1,4 @@
+import { isPlainObject } from '../../commands/base/parameters.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { getClassFromString, Qel } from '../../foundation/names/names.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
@@ -252,12 +253,14 @@ export abstract class Base implements RunningTask {
   private makeContainer(parameters: Table): void {
     const data = getCurrentState()!;
     const { _QEL_RUN: run, wfsID } = data;
-    const { SurfaceContainerType, ContainerTitle, ShowFinishButton, preventOutsideClose } = parameters;
+    const { SurfaceContainerType, ShowFinishButton, preventOutsideClose } = parameters;
+    // It may name a place in the workflow's data that holds nothing.
+    const title = isPlainObject(parameters.ContainerTitle) ? '' : parameters.ContainerTitle;
     const surfaceContainerType = this.containerType(SurfaceContainerType);
-    run.answers.title = ContainerTitle || run.answers.title;
+    run.answers.title = title || run.answers.title;
     const options = {
       // A message about a failed step has none of its own, nor has one that only keeps the user waiting.
-      title: ContainerTitle || ((isErrorStep(data) || this.worksAlone) && run.answers.title) || '',
+      title: title || ((isErrorStep(data) || this.worksAlone) && run.answers.title) || '',
       buttons: this.baseButtons ?? [],
       showFinishButton: ShowFinishButton || 'false',
       onCloseCallback: () => leaveWorkflow(run),
