@@ -359,6 +359,34 @@ test('tiles on show stay where those of a new level can not be had, which are as
   await vi.waitFor(() => expect(failed()).toBe(0));
 });
 
+test('where some tiles of a new level are missing, the others do not show over the older one', async () => {
+  makeMap({ zoom: 12 });
+  const picture = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>')}`;
+  const known = window.devicePixelRatio > 1 ? 13 : 12;
+  let isOnline = false;
+  const uriConstructor = ({ zoom, x, y }: TileId) => {
+    if (zoom === known) return `${picture}#old`;
+    return isOnline || (x + y) % 2 === 0 ? `${picture}#new` : 'data:,none';
+  };
+  map.layers.insert(new control.TileLayer({ mercator: new control.TileSource({ uriConstructor }) }));
+  const shown = (level: string) =>
+    [...map.getRootElement().querySelectorAll(`.leaflet-tile-loaded[src$="#${level}"]`)].filter((tile) =>
+      tile.checkVisibility({ visibilityProperty: true }),
+    );
+  await vi.waitFor(() => expect(shown('old').length).toBeGreaterThan(0));
+  map.setView({ zoom: 13 });
+  await vi.waitFor(() => {
+    expect(map.getRootElement().querySelectorAll('.leaflet-tile-loaded[src$="#new"]').length).toBeGreaterThan(
+      0,
+    );
+  });
+  await frames(100);
+  expect([shown('old').length > 0, shown('new').length]).toEqual([true, 0]);
+  isOnline = true;
+  map.setView({ center: map.tryPixelToLocation({ x: 1, y: 0 })! });
+  await vi.waitFor(() => expect([shown('old').length, shown('new').length > 0]).toEqual([0, true]));
+});
+
 test('tiles of a new zoom wait until the records are drawn, and those of a zoom that is left by then never come', async () => {
   makeMap({ zoom: 12 });
   const picture = 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';

@@ -94,6 +94,9 @@ interface MissingTile {
 /** A tile that failed more often may not exist. It is no longer asked for whenever the view comes to rest. */
 const HOPEFUL_FAILURES = 5;
 
+/** How many levels above its own the library keeps older tiles. */
+const RETAINED_LEVELS = 5;
+
 /** Milliseconds for which transparent tiles of a new level are held back until all have come. */
 const LONGEST_HOLD = 1500;
 
@@ -202,7 +205,24 @@ export class TileGrid extends L.GridLayer {
   }
 
   _pruneTiles(): void {
-    if (!this.isKeepingOld && this.hold === undefined) libraryGrid._pruneTiles.call(this);
+    if (this.isKeepingOld || this.hold !== undefined) return;
+    libraryGrid._pruneTiles.call(this);
+    if (this.supply.transparent) this.showEachPlaceOnce();
+  }
+
+  /** An older tile stays until all that take its place have come. Those that are there wait for the others behind it. */
+  private showEachPlaceOnce(): void {
+    const parts = this as unknown as GridParts;
+    const isBehindOlder = ({ x, y, z }: L.Coords): boolean => {
+      for (let up = 1; up <= RETAINED_LEVELS; up++) {
+        const above = Object.assign(L.point(x >> up, y >> up), { z: z - up });
+        if (parts._tiles[parts._tileCoordsToKey(above)]?.active) return true;
+      }
+      return false;
+    };
+    for (const { coords, el } of Object.values(parts._tiles)) {
+      el.style.visibility = coords.z === this._tileZoom && isBehindOlder(coords) ? 'hidden' : '';
+    }
   }
 
   /** A tile that failed doesn't count as shown, so that the older ones in its place stay. */
