@@ -73,6 +73,8 @@ export interface EditClient {
   transactionInProgress(): boolean;
   /** Writes what the open transaction holds, and calls back once, also when it holds nothing. */
   commit(done: (report: CommitReport) => void): void;
+  /** Resolves when all commits so far have ended, of a client that writes on the device. */
+  whenWritten?(): Promise<unknown>;
 
   /** The marks of the edits that it has written since they were last forgotten. */
   readDraftMarks?(): Promise<DraftMark[]>;

@@ -1,5 +1,6 @@
 /** What the rest of the app asks of the edits that have not reached the data service. */
 import { QelEvent } from '../../foundation/events/event.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { within } from '../../foundation/util/within.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
@@ -59,7 +60,10 @@ export async function highestQueuedNumber(): Promise<number> {
 }
 
 /** Resolves when all that was saved or thrown away so far is so on the disk too: the page may end. */
-export const whenEditsAreKept = (): Promise<void> => editQueue.whenKept();
+export async function whenEditsAreKept(): Promise<void> {
+  // While tables are being loaded, the device takes seconds for a change.
+  await Promise.all([editQueue.whenKept(), Connections.LOCAL?.getTransactionClient?.()?.whenWritten?.()]);
+}
 
 /**
  * Throws away every edit of the user that the data service doesn't have, for good: ask the user before. Those of other users

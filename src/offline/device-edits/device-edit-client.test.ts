@@ -1,9 +1,10 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makeDeviceTable, NOTES_METADATA, transact } from '../../../testing/device-tables.ts';
 import { EditService } from '../../../testing/edit-service.ts';
 import '../../edits/names.ts';
 import { markRecords, noteReturn, noteStoredParts } from '../../edits/drafts/draft-marks.ts';
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
+import { whenEditsAreKept } from '../../edits/queue/waiting-edits.ts';
 import { EditedRecords } from '../../edits/records/edited-records.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
@@ -106,6 +107,15 @@ test('changes are written in their order, and the refused ones are told apart', 
       { action: 'Update', resource: NOTES.toUpperCase(), recordKeys: ['70_1'] },
     ],
   ]);
+});
+
+test('whoever ends the page can wait until a change is written', async () => {
+  client.beginTransaction();
+  client.insert(note(1, { TITLE: 'Gate' }), NOTES);
+  const told = vi.fn();
+  client.commit(told);
+  await whenEditsAreKept();
+  expect(told).toHaveBeenCalled();
 });
 
 test('the mark of a draft is there if its edit is', async () => {

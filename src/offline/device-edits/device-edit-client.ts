@@ -377,6 +377,10 @@ export class TransactionClientLocal implements EditClient {
     else this.write(actions, done);
   }
 
+  whenWritten(): Promise<unknown> {
+    return this.last;
+  }
+
   private write(actions: Action[], done: (report: CommitReport) => void): void {
     debug('LocalTransactionClient: Commit transaction start');
     const entries = actions.map((action) => this.describe(action));
