@@ -14,7 +14,7 @@ const isEntry = (field: unknown): field is Entry =>
 
 /** Nobody types into it: its text says what its field of the record becomes, with others as `$(SURNAME)`. */
 const isDerived = (field: unknown): field is HTMLInputElement =>
-  field instanceof HTMLInputElement && field.type === 'hidden' && field.name !== '';
+  field instanceof HTMLInputElement && field.type === 'hidden' && field.name !== '' && field.value !== '';
 
 const isTick = (field: Entry) => field.type === 'checkbox';
 
