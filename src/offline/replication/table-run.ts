@@ -124,7 +124,7 @@ export class TableRun {
   private async fill(): Promise<void> {
     const { table, shared } = this;
     try {
-      await inSpareTime(() => this.followLayer());
+      if (!this.isFollowed) await inSpareTime(() => this.followLayer());
       await fillFields(table, shared);
       if (this.isCompared) return;
       const moved = await dropMoved(table, shared);
