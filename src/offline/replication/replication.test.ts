@@ -337,6 +337,14 @@ test('a layer that gets other fields while edits wait is followed, and what was 
     return rows.map(({ URGENCY }) => URGENCY);
   };
   await expect.poll(urgencies).toEqual(['high']);
+  // While the app runs, a page tells of the next one.
+  await world.control({
+    alter: { resource: NOTES, add: [{ name: 'COLOUR', type: 'string', value: 'red' }] },
+  });
+  await change({ _QEL_ID: '0_3', TITLE: 'There' });
+  await syncAgain();
+  const colours = async () => (await read("SELECT COLOUR FROM Notes WHERE _QEL_ID = '0_1'")).at(-1);
+  await expect.poll(() => colours().catch(() => null)).toEqual({ COLOUR: 'red' });
   await write('Update', { _QEL_ID: '0_1', TITLE: 'Changed again' });
   await write('Update', { _QEL_ID: '0_2', URGENCY: 'low' });
   await syncAgain();

@@ -57,6 +57,7 @@ export class TableRun {
   private isFollowed = false;
   /** What the table should hold has been compared with what it holds: once in each start. */
   private isCompared = false;
+  private readonly knownFields = new Set<string>();
   private following: Promise<void> | null = null;
   private filling: Promise<void> | null = null;
   /** Why the last page that came could not be stored, and until when no other one is fetched. */
@@ -120,6 +121,14 @@ export class TableRun {
     this.isFollowed = true;
   }
 
+  /** A page may bring a field that the layer has got since. What its description never names is asked about once. */
+  private noteFields(names: string[]): void {
+    for (const { name } of attributesOf(this.table.metadata ?? null)) this.knownFields.add(name);
+    const isNews = names.some((name) => !name.startsWith('_') && !this.knownFields.has(name));
+    if (isNews) this.isFollowed = false;
+    for (const name of names) this.knownFields.add(name);
+  }
+
   /** Behind the run: nobody waits for it. What fails is tried again after the next one. */
   private async fill(): Promise<void> {
     const { table, shared } = this;
@@ -150,8 +159,7 @@ export class TableRun {
       ...this.pullTarget,
       applied: (changes, result) => {
         const rows = listOf(result.Data?.Row);
-        const known = attributesOf(table.metadata ?? null).map(({ name }) => name);
-        if (Object.keys(rows[0] ?? {}).some((name) => !known.includes(name))) this.isFollowed = false;
+        this.noteFields(Object.keys(rows[0] ?? {}));
         this.announce(changes, rows);
       },
     });
