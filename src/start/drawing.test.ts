@@ -101,7 +101,10 @@ test('an area that is drawn reaches the data service, is found by a tap, and one
 });
 
 const beginEdit = async () => {
-  new EditShapeCommand({}, resolveName('Qel.CommandContext')).exec(await drawings());
+  const change = new EditShapeCommand({}, resolveName('Qel.CommandContext'));
+  const drawn = await drawings();
+  // A double tap.
+  for (const _tap of [1, 2]) change.exec(drawn);
   await expect.poll(() => bar()?.textContent).toContain('Drag a point');
 };
 

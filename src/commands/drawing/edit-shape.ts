@@ -1,3 +1,4 @@
+import { EditCommand } from '../../drawing/editing/edit-command.ts';
 import type { ServerJSON } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
@@ -56,6 +57,11 @@ export class EditShapeCommand extends AbstractCommand {
         this.finish('The shape could not be loaded. Check the connection and try again.');
         return;
       }
+      // The second half of a double tap would end what the first has begun.
+      if (isBeingChanged(record, reference)) {
+        this.finish();
+        return;
+      }
       bringIntoSight(map, record.val('GEOMETRY'));
       drawingSessionOf(map).edit(record, symbolizers, { reference, mapLayer: layerOf(map, reference) });
       this.finish();
@@ -66,6 +72,11 @@ export class EditShapeCommand extends AbstractCommand {
     if (problem) showToast(problem, { header: this.label });
     this.commandExecuted._notify({ self: this, executed: problem === undefined });
   }
+}
+
+function isBeingChanged(record: DataRecord, reference: ResourceReference): boolean {
+  const set = EditCommand.isActive() ? EditCommand.getSelectionSet() : null;
+  return set?.getEditLayer() === reference && set.getEditRecord()?.getKey() === record.getKey();
 }
 
 /**
