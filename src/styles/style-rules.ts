@@ -33,7 +33,7 @@ export function forgetStyleRules(sldPath?: string): void {
 function rulesOf(answer: any, path?: string): StyleRules {
   if (typeof answer?.allocateSymbolizer === 'function') return answer;
   const text = typeof answer === 'string' ? answer : answer?.Response?.Sld;
-  if (typeof text !== 'string')
+  if (typeof text !== 'string' || !text)
     throw new Error('getLdr: the answer holds neither style rules nor a style document');
   return path ? compileStyleFile(path, text) : compileStyle(text);
 }

@@ -56,7 +56,7 @@ function mayBeWebPage(path: string, options: RequestParameters): boolean {
 }
 
 const DATA_PAGE =
-  /(^|\/)((get(query|bykey|bygeometry)|browse(path|layers)|identify|sync)\.aspx|getdd\.ashx)$/i;
+  /(^|\/)((get(query|bykey|bygeometry)|browse(path|layers)|identify|sync)\.aspx|(getdd|locate)\.ashx|addressautocomplete\/[^/]+)$/i;
 
 /** A file arrives as it is unless its object is asked for; everything else is JSON unless said otherwise. */
 function answerFormOf(path: string, options: RequestParameters, outputType?: OutputType): AnswerForm {

@@ -315,6 +315,7 @@ test.each([
   ['GetFile.aspx', { File: 'Default.sld.xml' }, '<html><body>Log in', /web page/],
   ['GetQuery.aspx', {}, '{"Response": {"Results": {"Da', /no JSON/],
   ['BrowsePath.aspx', {}, '', /no JSON/],
+  ['apputils/locate.ashx', {}, '', /no JSON/],
   ['GetByKey.aspx', {}, 'upstream timed out', /no JSON/],
 ])('%s with %o does not take %s for an answer', async (page, params, content, message) => {
   const connection = await startedConnection();
