@@ -19,13 +19,20 @@ export interface DraftMark {
 /** The property of a record that holds its mark. Copies of the record have it too. */
 const MARK = 'draftMark';
 
+/** The records with their marks, by the ids that new ones have. */
+export type MarkedRecords = [id: string, mark: DraftMark][];
+
+const idOf = (record: Record): string =>
+  `${record.getResourceName()} ${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`.toUpperCase();
+
 /** The records are about to be stored. */
-export function markRecords(records: readonly Record[], draft: string): void {
+export function markRecords(records: readonly Record[], draft: string): MarkedRecords {
   const each = [...new Set(records)];
-  for (const [part, record] of each.entries()) {
+  return each.map((record, part) => {
     const mark: DraftMark = { draft, total: each.length, part };
     record.getProperties()[MARK] = mark;
-  }
+    return [idOf(record), mark];
+  });
 }
 
 export function markOf(record: Partial<Pick<Record, 'getProperty'>>): DraftMark | undefined {
@@ -50,10 +57,19 @@ export function noteStoredParts(marks: readonly DraftMark[]): void {
 /** The property of a new record that has been stored before, as it was then. It stays with the draft. */
 const STORED = 'wasStored';
 
+/** The ids of new records that came back out of drafts, and that a store has. */
+const storedRecords = new Set<string>();
+
+/** A draft is gone on with. Of its records it holds copies that were made before they were marked: it names the marks itself. */
+export function noteMarked(records: MarkedRecords): void {
+  for (const [id, mark] of records) if (storedParts.has(nameOf(mark))) storedRecords.add(id);
+}
+
 /** A record comes back out of a draft: the app may have ended when only a part of that was stored. */
 export function noteReturn(record: Record): void {
   const mark = markOf(record);
-  if (mark && storedParts.has(nameOf(mark))) record.getProperties()[STORED] = true;
+  const isStored = (mark && storedParts.has(nameOf(mark))) || storedRecords.has(idOf(record));
+  if (isStored) record.getProperties()[STORED] = true;
 }
 
 /** Whether the stores may refuse the new record only because they have it: then it is one that changes. */

@@ -1,4 +1,4 @@
-import { markRecords } from '../../edits/drafts/draft-marks.ts';
+import { type MarkedRecords, markRecords, noteMarked } from '../../edits/drafts/draft-marks.ts';
 import {
   findStoredDrafts,
   forgetStoredDrafts,
@@ -47,6 +47,8 @@ interface KeptDraft extends Entered {
   savedAt: number;
   /** Goes with the edits that it becomes: where they are, the draft is over. */
   mark: string;
+  /** Those of its records that may be stored, though it goes on. */
+  marked?: MarkedRecords;
   /** The data service has refused them. Once they are sent or discarded among the edits that are not saved, the draft is over. */
   isRefused?: boolean;
 }
@@ -132,7 +134,8 @@ export class Draft {
   /** As it was last written down. */
   private latest: KeptDraft | undefined;
   /** Another one after each time that its records were stored. */
-  private mark = getGuid();
+  mark = getGuid();
+  private readonly marked: MarkedRecords;
   /** The mark under which its records are being stored. */
   private pending: string | undefined;
   /** Its records could not be stored. */
@@ -151,6 +154,7 @@ export class Draft {
   ) {
     this.id = former?.id ?? getGuid();
     this.isStored = former !== undefined;
+    this.marked = former?.marked.slice() ?? [];
     if (former) {
       offered.delete(former);
       open.add(this);
@@ -175,9 +179,10 @@ export class Draft {
     const { user } = this;
     if (this.isOver || !user) return;
     try {
-      const { kind, mark } = this;
+      const { kind, mark, marked } = this;
       const entered = this.read({ idOf: (text) => this.idOf(text) });
-      if (entered) this.write({ ...entered, version: VERSION, user, kind, savedAt: Date.now(), mark });
+      if (entered)
+        this.write({ ...entered, version: VERSION, user, kind, savedAt: Date.now(), mark, marked });
       else if (entered === null && this.isStored) this.remove();
     } catch (failure) {
       logError(failure);
@@ -188,13 +193,22 @@ export class Draft {
    * Its records are about to be stored, all at once. It is kept as it is now until `stored` or `notStored` tells how that has
    * ended, whatever becomes of what it was read from.
    */
-  storing(records: readonly DataRecord[]): void {
-    markRecords(records, this.mark);
+  storing(mark: string, marked: MarkedRecords): void {
+    this.mark = mark;
+    this.marked.push(...marked);
     this.keep();
+    // What it was read from may be gone already.
+    if (this.latest && this.latest.mark !== mark) this.write({ ...this.latest, mark });
     open.delete(this);
-    this.pending = this.mark;
+    this.pending = mark;
     // What is entered from now on isn't among them.
     this.mark = getGuid();
+  }
+
+  /** Some of its records are about to be stored, and it goes on. Should the app end now, it comes back as it was before. */
+  storingPart(records: readonly DataRecord[]): void {
+    this.marked.push(...markRecords(records, getGuid()));
+    this.keep();
   }
 
   /** The stores have all that it held. It goes once that outlives the app. */
@@ -325,9 +339,13 @@ export function keepDraftsNow(): void {
 }
 
 storingBegun.addCallback(({ records, ended }) => {
-  for (const draft of [...open]) {
-    if (!records.some(draft.holds)) continue;
-    draft.storing(records);
+  // Several may hold a record, such as a card and the one behind it.
+  const drafts = [...open].filter((draft) => records.some(draft.holds));
+  if (drafts.length === 0) return;
+  const [{ mark }] = drafts;
+  const marked = markRecords(records, mark);
+  for (const draft of drafts) {
+    draft.storing(mark, marked);
     ended.addCallback((failure) => (failure === undefined ? draft.stored() : draft.notStored()));
   }
 });
@@ -365,6 +383,10 @@ export class FoundDraft {
     return this.draft.title;
   }
 
+  get marked(): MarkedRecords {
+    return this.draft.marked ?? [];
+  }
+
   /** The title, on a card with what was entered first: two new contacts can be told apart by it. */
   get heading(): string {
     const { kind, title, answers } = this.draft;
@@ -383,6 +405,7 @@ export class FoundDraft {
   async open(): Promise<{ content: any; textOf: TextOf }> {
     const { version, content } = this.draft;
     if (version !== VERSION) throw new Error(`The draft is of version ${version}.`);
+    noteMarked(this.marked);
     return { content, textOf: await this.readMedia() };
   }
 

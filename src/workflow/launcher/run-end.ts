@@ -9,7 +9,7 @@ import { error } from '../../foundation/util/log.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import type { Table } from '../process/process-file.ts';
-import { getCurrentState } from '../state/current-state.ts';
+import { getCurrentState, getParents } from '../state/current-state.ts';
 import type { WorkflowRun } from '../state/run.ts';
 import { isTest } from '../state/test-store.ts';
 import type { QueuedTransaction } from '../state/types.ts';
@@ -56,6 +56,8 @@ export class RunEnd {
     run.records = queue.flatMap(({ recordSet, params }) => recordsToStore(recordSet, params));
     const close = beginStoring(run.records);
     run.draft?.close();
+    // A nested workflow is kept with the first of its parents.
+    getParents()[0]?.data?._QEL_RUN.draft?.storingPart(run.records);
     // The commands that follow may start another workflow.
     run.answers.hasAny = false;
     if (queue.length === 0) {
