@@ -135,15 +135,20 @@ function remoteConnectionId(client: unknown): string | null {
 
 export const editQueue = new OfflineQueue();
 
-// What the data service never had is new when it is saved again.
-editQueue.discarded.addCallback((edits) => {
+/** The user has thrown changes away. What the data service never had is new when it is saved again. */
+export function noteThrownAway(changes: { action: string; resource: string; id: string | null }[]): void {
   noteDiscard();
-  for (const edit of edits) {
-    const root = requestRoot(edit.xml);
-    for (const { action, resource, row } of root ? rowsOf(root) : []) {
-      if (action === 'Insert') forgetNewRecord(resource, recordIdOf(row) ?? '');
-    }
+  for (const { action, resource, id } of changes) {
+    if (action === 'Insert') forgetNewRecord(resource, id ?? '');
   }
+}
+
+editQueue.discarded.addCallback((edits) => {
+  const rows = edits.flatMap(({ xml }) => {
+    const root = requestRoot(xml);
+    return root ? rowsOf(root) : [];
+  });
+  noteThrownAway(rows.map(({ row, ...change }) => ({ ...change, id: recordIdOf(row) })));
 });
 
 OperationManager.sendThrough(new Persistence(editQueue, () => OperationManager.undo()));

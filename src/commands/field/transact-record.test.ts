@@ -2,7 +2,9 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
 import { openSession, openVersion } from '../../../testing/session.ts';
 import '../../edits/names.ts';
+import { addOutbox, discardUnacceptedEdit } from '../../edits/queue/waiting-edits.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
+import { QelEvent } from '../../foundation/events/event.ts';
 import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
@@ -97,6 +99,9 @@ test('a record goes out with those that are linked to it, and can be changed and
   expect((await world.state()).transactions.at(-1).xml).toContain('changed');
   expect(await transact(recordSet, { operation: 'Delete' })).toBe('stored');
   expect(await sent()).toEqual(['Delete Notes']);
+  OperationManager.undo(true);
+  await expect.poll(sent).toEqual(['Insert Notes']);
+  expect((await world.state()).transactions.at(-1).xml).toContain('POINT');
   expect(OperationManager.isGroupOpen()).toBe(false);
 });
 
@@ -116,6 +121,9 @@ test('an undo goes back to what the record held when the user began to edit it, 
     if (step < 2) await expect.poll(async () => (await world.state()).transactions.length).toBe(length + 1);
   }
   expect(titles).toEqual(['changed again', 'changed', 'as it was']);
+  // Whoever still holds what was undone may save that once more.
+  expect(await transact(setOf(shown), { operation: 'Update' })).toBe('stored');
+  expect((await read(note)).getByIndex(0)!.val('TITLE')).toBe('changed again');
 });
 
 test('what was refused goes out when it is saved once more, also without a further change', async () => {
@@ -126,6 +134,38 @@ test('what was refused goes out when it is saved once more, also without a furth
   expect(await transact(setOf(note), { operation: 'Update' })).toMatch('locked');
   expect(await transact(setOf(note), { operation: 'Update' })).toBe('stored');
   expect((await read(note)).getByIndex(0)!.val('TITLE')).toBe('refused');
+});
+
+test('what an outbox has sent in vain goes out when it is saved once more, and so does what was thrown away there', async () => {
+  const note = newRecord(NOTES, 'first');
+  await transact(setOf(note), { operation: 'Insert' });
+  note.val('TITLE', 'refused');
+  await transact(setOf(note), { operation: 'Update' });
+  const rows = [{ action: 'Update', resource: NOTES, values: { _QEL_ID: String(note.getKey()) } }];
+  const edit = { id: '7 Notes', savedAt: 0, words: 'locked', rows };
+  let refused = [edit];
+  const takeOut = vi.fn(() => {
+    refused = [];
+  });
+  const removeOutbox = addOutbox({
+    countWaiting: () => 0,
+    listWaiting: async () => [],
+    listUnaccepted: () => refused,
+    send: async () => true,
+    retry: takeOut,
+    discard: takeOut,
+    changed: new QelEvent(),
+  });
+  const { length } = (await world.state()).transactions;
+  const saveAgain = async () => {
+    expect(await transact(setOf(note), { operation: 'Update' })).toBe('stored');
+    return (await world.state()).transactions.length - length;
+  };
+  expect([await saveAgain(), takeOut.mock.calls]).toEqual([0, [['7 Notes']]]);
+  refused = [edit];
+  await discardUnacceptedEdit(edit.id);
+  expect(await saveAgain()).toBe(1);
+  removeOutbox();
 });
 
 test('an update inserts a new record that comes out of a draft, also when nothing has been added since', async () => {

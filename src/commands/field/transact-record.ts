@@ -1,7 +1,7 @@
 import { noteUnchanged } from '../../edits/drafts/draft-marks.ts';
 import { foreignFields } from '../../edits/layer-fields.ts';
 import { beginStoring } from '../../edits/operation-groups.ts';
-import { isRefused } from '../../edits/queue/waiting-edits.ts';
+import { isRefused, sendFromOutbox } from '../../edits/queue/waiting-edits.ts';
 import { copyWithoutLinks, LINK_PROPERTIES } from '../../edits/records/shared-links.ts';
 import { fieldsToStore, storeFor } from '../../edits/records/stored-copies.ts';
 import { TransactionClient } from '../../edits/transaction-client.ts';
@@ -175,7 +175,8 @@ export class TransactRecord {
       throw new Error(`${record.getResourceName()} on ${this.connectionId} takes no changes.`);
     }
     const copy = storeFor(record, copyWithoutLinks(record));
-    if (!includeGeometry) copy.remove('GEOMETRY');
+    // An undo brings a deleted record back whole.
+    if (!includeGeometry && operation !== 'Delete') copy.remove('GEOMETRY');
     for (const name of foreignFields([...copy.getNames()], resource.getMetadata())) copy.remove(name);
     switch (operation) {
       case 'Delete':
@@ -183,7 +184,8 @@ export class TransactRecord {
         break;
       case 'Update':
         // What was refused is tried once more.
-        if (resource.isChanged(copy) || isRefused(record)) resource.updateRecord(copy, asItWas(copy));
+        if (resource.isChanged(copy) || (!sendFromOutbox(record) && isRefused(record)))
+          resource.updateRecord(copy, asItWas(copy));
         else noteUnchanged(copy);
         break;
       case 'Insert':

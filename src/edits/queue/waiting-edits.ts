@@ -8,7 +8,7 @@ import type { Record as DataRecord } from '../../records/record.ts';
 import { SEQUENCE_KEY } from '../edit-versions.ts';
 import { keptIdsIn } from '../media/media.ts';
 import { keptIdOf, replaceTexts } from '../media/media-names.ts';
-import { editQueue } from '../persistence.ts';
+import { editQueue, noteThrownAway } from '../persistence.ts';
 import { recordIdOf, requestRoot, rowsOf } from '../request-rows.ts';
 import { EDIT_KEYS, type SetAsideEdit, type StoredEdit } from './edit-journal.ts';
 import type { SendReport } from './offline-queue.ts';
@@ -214,6 +214,16 @@ export function unacceptedEditsOf(record: DataRecord): string[] {
 
 export const isRefused = (record: DataRecord): boolean => unacceptedEditsOf(record).length > 0;
 
+/**
+ * Who saves a refused record once more, as it is, wants it sent again. Tells whether somebody else than the queue has it: there, a save
+ * that changes nothing would not even be written.
+ */
+export function sendFromOutbox(record: DataRecord): boolean {
+  const ids = unacceptedEditsOf(record).filter(outboxWith);
+  for (const id of ids) retryUnacceptedEdit(id).catch(logError);
+  return ids.length > 0;
+}
+
 export async function retryUnacceptedEdit(id: string): Promise<SendReport> {
   const outbox = outboxWith(id);
   if (outbox) await outbox.retry(id);
@@ -224,8 +234,13 @@ export async function retryUnacceptedEdit(id: string): Promise<SendReport> {
 /** For good: ask the user before. */
 export async function discardUnacceptedEdit(id: string): Promise<void> {
   const outbox = outboxWith(id);
-  if (outbox) await outbox.discard(id);
-  else editQueue.discard(id);
+  if (!outbox) {
+    editQueue.discard(id);
+    return;
+  }
+  const rows = outbox.listUnaccepted().flatMap((edit) => (edit.id === id ? edit.rows : []));
+  await outbox.discard(id);
+  noteThrownAway(rows.map(({ values, ...change }) => ({ ...change, id: values._QEL_ID })));
 }
 
 let stopSending = () => {};

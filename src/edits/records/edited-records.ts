@@ -136,7 +136,8 @@ export class EditedRecords implements IStateful {
     symbolizers?: any[] | null,
   ): void {
     if (!record || !this.transactionClient) return;
-    if (!this.isNew(record)) this.takeEdit(copySharingLinks(former));
+    // An undo makes the record differ from what is stored.
+    if (!this.isNew(record)) this.takeEdit(storeFor(record, copySharingLinks(former)));
     this.addRecord(record, symbologyField, symbolizers);
   }
 

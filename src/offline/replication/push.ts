@@ -206,12 +206,17 @@ async function settle(
     (isFinal ? final : open).push(refusal);
   }
   const next: ReplicatedTable = { ...table, lastRowId: rows.at(-1)!._SEQ_ID };
+  const isOpen = (row: Row) => open.some((refusal) => refusal.row === row);
+  let hasReplaced = false;
   await inTransaction(target.tables.database, (transaction) => {
+    const settled = rows.filter((row) => !isOpen(row));
+    hasReplaced = target.refusedRows.replace(transaction, table, settled);
     for (const { row } of open) raiseRows(transaction, table.tableName, '_SEQ_ID = ?', [row._SEQ_ID]);
     for (const { row, words } of final) target.refusedRows.add(transaction, table, row, words);
     writeBookmarks(transaction, next);
   });
   table.lastRowId = next.lastRowId;
+  if (hasReplaced) await target.refusedRows.load();
   if (refused.length === 0) return 0;
   const words = [...new Set(refused.map((refusal) => refusal.words))].join(' ');
   target.logs.record(table.tableName, 'ERROR', { debug: words, count: refused.length, json: refused });

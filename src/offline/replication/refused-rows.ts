@@ -53,6 +53,19 @@ export class RefusedRows {
     );
   }
 
+  /** A later version that was made of a refused one says all that it said. Tells whether there was one. */
+  replace(transaction: Transaction, { tableName }: ReplicatedTable, later: readonly Row[]): boolean {
+    const ids = new Set(this.entries.map(({ row }) => row._QEL_ID));
+    const versions = later.filter(({ _QEL_ID }) => ids.has(_QEL_ID));
+    if (versions.length === 0) return false;
+    transaction.executeMany(
+      `DELETE FROM ${REFUSED} WHERE tableName = ? AND words IS NOT NULL AND rowNumber IN
+       (SELECT _SEQ_ID FROM ${quoted(tableName)} WHERE _QEL_ID = ? AND _RETIREDBY = ? AND _RETIREDDATE = ?)`,
+      versions.map(({ _QEL_ID, _CREATEDBY, _CREATEDDATE }) => [tableName, _QEL_ID, _CREATEDBY, _CREATEDDATE]),
+    );
+    return true;
+  }
+
   list(): UnacceptedEdit[] {
     return this.entries.map((entry) => {
       const values = Object.entries(entry.row).filter(([, value]) => value !== null && value !== '');

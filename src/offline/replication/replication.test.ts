@@ -644,6 +644,17 @@ describe('a change', () => {
     expect(await titlesThere()).toMatchObject({ '7000_1': 'No' });
   });
 
+  test('that was refused arrives with the next one of its record', async () => {
+    await write('Update', { _QEL_ID: '0_2', TITLE: 'Refused' });
+    await world.control({ refuse: { resource: 'Notes', times: 3 } });
+    for (let run = 0; run < 3; run++) await syncAgain();
+    expect(countEdits()).toEqual({ waiting: 0, setAside: 1 });
+    await write('Update', { _QEL_ID: '0_2', BODY: 'More' });
+    await syncAgain();
+    expect(await titlesThere()).toMatchObject({ '0_2': 'Refused' });
+    expect(countEdits()).toEqual({ waiting: 0, setAside: 0 });
+  });
+
   test('that is thrown away leaves what the service has', async () => {
     await write('Update', { _QEL_ID: '0_2', TITLE: 'Wrong' });
     await write('Insert', newNote(1, 'Wrong too'));
