@@ -22,7 +22,7 @@ import { getDrawingSurface } from '../surface/drawing-surface.ts';
 import { BasicSymbolizer, geometryOf } from '../symbolizers/basic-symbolizer.ts';
 import { type Answer, DrawCommand } from './draw-command.ts';
 import type { MapLayer } from './map-waiting.ts';
-import { FINGER_TOLERANCE, isTouchDevice, showCursor, takePointer } from './pointer-input.ts';
+import { FINGER_TOLERANCE, isTouchDevice, restZooming, showCursor, takePointer } from './pointer-input.ts';
 
 export type GeometryKind = typeof Polygon | typeof LineString | typeof Circle | typeof Bounds;
 
@@ -200,7 +200,7 @@ export class DrawGeometryCommand extends DrawCommand {
       style.touchAction = touchAction;
       clearTimeout(this.lastTap);
       this.lastTap = undefined;
-      setTimeout(() => enableZooming(map, true));
+      restZooming(map);
     };
   }
 

@@ -209,6 +209,8 @@ test.each([
     ['1_1', 'Gate', '80,60'],
   ]);
   expect(world.set.getSymbolizers('1_1')![0].renderingProperty.ANGLE).toBe(expected);
+  // A second tap of a cold finger leaves the map as it is.
+  expect((world.map as any).canZoom()).toBe(false);
 });
 
 test('a symbol that is not placed leaves nothing', () => {

@@ -17,7 +17,7 @@ import { ImageSymbolizer } from '../symbolizers/image-symbolizer.ts';
 import { LabelSymbolizer } from '../symbolizers/label-symbolizer.ts';
 import { type Answer, DrawCommand } from './draw-command.ts';
 import type { MapLayer } from './map-waiting.ts';
-import { takePointer } from './pointer-input.ts';
+import { restZooming, takePointer } from './pointer-input.ts';
 
 /** Key of a record that belongs to no layer. */
 const OWN_KEY = '1_1';
@@ -81,6 +81,7 @@ abstract class PlaceCommand extends DrawCommand {
     this.follow(event);
     if (this.savesState) this.saveState(null, this.endsStep);
     this.deactivate();
+    restZooming(this.map);
     event.handled = true;
   }
 

@@ -1,8 +1,10 @@
 import { EventPriority } from '../../foundation/events/event-manager.ts';
 import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
+import { enableZooming } from '../../map/facade/view.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import type { PointerEventRecord, PointerEventType } from '../../map/pointer/event-manager.ts';
 import type { ControlMapEvents, MapPointerEvent } from '../../platform/map-control/types.ts';
+import { DOUBLE_TAP } from '../../platform/widgets/double-taps.ts';
 
 /** What a tool does with a pointer event. The event of the map control is always there for it. */
 export type PointerHandler = (event: MapPointerEvent, typed: PointerEventRecord) => void;
@@ -74,6 +76,12 @@ export function takePresses(
   return () => {
     for (const id of wired) removeCallback(id);
   };
+}
+
+/** The tap that has ended a tool may be the first half of a double tap, which isn't meant to zoom the map. */
+export function restZooming(map: QelMap): void {
+  enableZooming(map, false);
+  setTimeout(() => enableZooming(map, true), DOUBLE_TAP);
 }
 
 /** The pointer over the map while a tool works. Gives the way back. */
