@@ -5,7 +5,7 @@ import { connected } from '../../foundation/store/connected.tsx';
 import { currentUser } from '../../state/application-context.ts';
 import { dataState, dataStateChanged, firstLoadWords } from './data-state.ts';
 import { dayAndTime } from './day-and-time.ts';
-import { showUnsavedEdits, waitingText } from './unsaved-edits.tsx';
+import { showUnsavedEdits, waitingWords } from './unsaved-edits.tsx';
 
 interface Status {
   icon: string;
@@ -34,14 +34,8 @@ function findStatus(): Status | null {
       const text = `Not signed in: ${wait}`;
       return { icon: 'fa-exclamation-circle', kind: 'is-urgent', text, more: 'Touch to sign in', ...leads };
     }
-    const text = waitingText(waiting);
-    return {
-      icon: 'fa-clock-o',
-      kind: 'is-waiting',
-      text,
-      more: waiting === 1 ? 'It is sent by itself' : 'They are sent by themselves',
-      ...leads,
-    };
+    const [text, more] = waitingWords(waiting);
+    return { icon: 'fa-clock-o', kind: 'is-waiting', text, more, ...leads };
   }
   if (firstLoad && firstLoad.phase !== 'done') {
     const icon = firstLoad.phase === 'stopped' ? 'fa-exclamation-triangle' : 'fa-refresh';

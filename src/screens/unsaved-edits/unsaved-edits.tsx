@@ -16,12 +16,14 @@ import {
   type WaitingEdit,
   watchSending,
 } from '../../edits/queue/waiting-edits.ts';
+import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import { REMOTE_CONNECTION_ID } from '../../foundation/registries/connections.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { showConfirm } from '../../platform/widgets/alert.ts';
 import { openDialog } from '../../platform/widgets/dialog.ts';
 import { describeChange } from '../../resources/change-words.ts';
 import { currentUser } from '../../state/application-context.ts';
+import { dataState } from './data-state.ts';
 import { dayAndTime } from './day-and-time.ts';
 
 interface EditProps {
@@ -92,7 +94,6 @@ function UnsavedEdits() {
 
   const send = async (start: () => Promise<{ isEmpty: boolean }>) => {
     setBusy(true);
-    setMessage('Sending…');
     try {
       const { isEmpty } = await start();
       setMessage(isEmpty ? '' : 'Not everything could be sent now. What waits goes out by itself.');
@@ -115,7 +116,7 @@ function UnsavedEdits() {
   };
   return (
     <div class="unsaved-edits">
-      <p role="status">{message}</p>
+      <p role="status">{isBusy ? 'Sending…' : message}</p>
       {edits.length === 1 && <p>The data service did not accept this. It stays on this device.</p>}
       {edits.length > 1 && <p>The data service did not accept these. They stay on this device.</p>}
       <ul>
@@ -141,9 +142,7 @@ function UnsavedEdits() {
           ) : (
             <>
               {trouble && <p>{`The data service did not take the last changes: ${trouble}`}</p>}
-              <p>
-                {`${waitingText(waiting)}. ${waiting === 1 ? 'It is' : 'They are'} sent by ${waiting === 1 ? 'itself' : 'themselves'}.`}
-              </p>
+              {!isBusy && <p>{`${waitingWords(waiting).join('. ')}.`}</p>}
               <button type="button" class="button" disabled={isBusy} onClick={() => send(sendEdits)}>
                 Send now
               </button>
@@ -163,10 +162,13 @@ function UnsavedEdits() {
   );
 }
 
-/** "3 changes wait for a connection". With one, something else holds them up. */
-export function waitingText(count: number): string {
-  const what = count === 1 ? '1 change waits' : `${count} changes wait`;
-  return `${what} ${findTrouble() ? 'to be sent' : 'for a connection'}`;
+/** How it stands with what waits, and what becomes of it. On a slow line an edit takes its time, and waits for nothing else. */
+export function waitingWords(count: number): [state: string, more: string] {
+  const isInReach = isDeviceOnline() && !dataState.hasFailed;
+  const what = isInReach || findTrouble() ? 'to be sent' : 'for a connection';
+  return count === 1
+    ? [`1 change waits ${what}`, 'It is sent by itself']
+    : [`${count} changes wait ${what}`, 'They are sent by themselves'];
 }
 
 /** Lists what the data service doesn't have, to be sent again or thrown away. */
