@@ -316,6 +316,11 @@ test('a record shows in a modal, whose cards end with it', async () => {
     ClassName: 'Qel.Cookbook.Commands.ToggleLegendCommand',
   });
   expect(page.querySelector('.reveal-modal.open')).toBeNull();
+
+  command.exec(setOf(record));
+  await expect.poll(() => read('.reveal-modal.open')).toContain('Owner');
+  run('Qel.Cookbook.Commands.ShowListCommand', { ResourceName: '$(USER)/Sites', ListId: 'Site' });
+  expect(page.querySelector('.reveal-modal.open')).toBeNull();
 });
 
 test('a command of a card closes the modal around it, also one that never tells that it is done', async () => {

@@ -10,6 +10,7 @@ import { ApplicationObjectNames, appRegistry } from '../../foundation/registries
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { error, warn } from '../../foundation/util/log.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
+import { closeModals } from '../../panels/surfaces.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
@@ -243,5 +244,7 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
     });
     inquiry.exec(recordSet);
     if (inquiry.resource) prepareSurfaceOnce(inquiry.resource, LIST_CARD);
+    // The card that leads to the list may stand in one, which would cover it.
+    closeModals();
   }
 }
