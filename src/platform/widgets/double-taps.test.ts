@@ -1,22 +1,52 @@
-import { expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { cdp, userEvent } from 'vitest/browser';
 import { ignoreStrayTaps } from './double-taps.ts';
 
-test('the second half of a double tap does not reach what the first has put below the finger', async () => {
-  ignoreStrayTaps();
-  document.body.innerHTML = '<button id="open">Open</button><button id="cover" hidden>Close</button>';
-  const [open, cover] = document.querySelectorAll('button');
-  cover.style.cssText = 'position: fixed; inset: 0; width: 100%';
-  const close = vi.fn();
-  open.addEventListener('click', () => {
-    cover.hidden = false;
-  });
-  for (const name of ['pointerdown', 'mousedown', 'click']) cover.addEventListener(name, close);
-  await userEvent.dblClick(open);
-  expect([cover.hidden, close.mock.calls.length]).toEqual([false, 0]);
-  cover.click();
-  expect(close).toHaveBeenCalledOnce();
-  await new Promise((resolve) => setTimeout(resolve, 400));
-  await userEvent.click(cover);
-  expect(close).toHaveBeenCalledTimes(4);
-});
+beforeAll(ignoreStrayTaps);
+
+async function tap(element: HTMLElement): Promise<void> {
+  const session = cdp() as { send(method: string, params: object): Promise<unknown> };
+  const frame = window.frameElement!.getBoundingClientRect();
+  const scale = frame.width / innerWidth;
+  const { left, top, width, height } = element.getBoundingClientRect();
+  const point = {
+    x: frame.left + (left + width / 2) * scale,
+    y: frame.top + (top + height / 2) * scale,
+  };
+  await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [point] });
+  await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+}
+
+const tapTwice = async (element: HTMLElement) => {
+  await tap(element);
+  await tap(element);
+};
+
+const clickTwice = async (element: HTMLElement) => {
+  await userEvent.click(element);
+  await userEvent.click(document.querySelector('#cover')!);
+};
+
+test.each([
+  ['double tap', 'does not reach', tapTwice, 0],
+  ['double click', 'does not reach', (element: HTMLElement) => userEvent.dblClick(element), 0],
+  ['pair of quick clicks', 'reaches', clickTwice, 1],
+])(
+  'the second half of a %s %s what the first has put below the finger',
+  async (_what, _how, press, times) => {
+    document.body.innerHTML = '<button id="open">Open</button><button id="cover" hidden>Close</button>';
+    const [open, cover] = document.querySelectorAll('button');
+    cover.style.cssText = 'position: fixed; inset: 0; width: 100%';
+    const close = vi.fn();
+    open.addEventListener('click', () => {
+      cover.hidden = false;
+    });
+    cover.addEventListener('click', close);
+    await press(open);
+    expect([cover.hidden, close.mock.calls.length]).toEqual([false, times]);
+    cover.click();
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    await userEvent.click(cover);
+    expect(close).toHaveBeenCalledTimes(times + 2);
+  },
+);

@@ -18,10 +18,12 @@ function touchedBy(element: Element): Element {
 export function ignoreStrayTaps(): void {
   let first: { time: number; x: number; y: number; touched: Element } | undefined;
   let isStray = false;
+  let isMouse = false;
   const drop = (event: Event) => {
-    // Neither programs nor keys press before they click.
-    if (!isStray || !event.isTrusted || (event.type === 'click' && (event as MouseEvent).detail === 0))
-      return;
+    if (!isStray || !event.isTrusted) return;
+    const { detail: clicks } = event as UIEvent;
+    // Neither programs nor keys press before they click. A mouse tells by itself which clicks belong together.
+    if (isMouse ? clicks < 2 : event.type === 'click' && clicks === 0) return;
     event.stopImmediatePropagation();
     // Nor does it set the focus, or follow a link.
     if (event instanceof MouseEvent) event.preventDefault();
@@ -32,6 +34,7 @@ export function ignoreStrayTaps(): void {
     const { timeStamp: time, clientX: x, clientY: y } = event;
     const target = event.target as Element;
     const isSecond = first && time - first.time < DOUBLE_TAP && Math.hypot(x - first.x, y - first.y) < NEAR;
+    isMouse = event.pointerType === 'mouse';
     isStray = isSecond === true && !first!.touched.contains(target);
     if (!isSecond) first = { time, x, y, touched: touchedBy(target) };
     drop(event);
