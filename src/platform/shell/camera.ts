@@ -33,11 +33,14 @@ export function takePicture({ source, quality }: PictureOptions): Promise<string
 
 async function choosePicture(source: string, quality: number): Promise<string> {
   const file = await new Promise<File>((resolve, reject) => {
-    const input = document.createElement('input');
+    // An iPhone can lose what is chosen in an element outside of the page.
+    const input = document.body.appendChild(document.createElement('input'));
+    input.hidden = true;
     input.type = 'file';
     input.accept = 'image/*';
     if (source === 'camera') input.setAttribute('capture', 'environment');
     const finish = () => {
+      input.remove();
       const chosen = input.files?.[0];
       if (chosen) resolve(chosen);
       else reject(new Error('No picture was chosen.'));
