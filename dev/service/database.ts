@@ -185,11 +185,11 @@ export class Database {
     const kept = table.resource.fields.filter(({ name }) => !remove.includes(name));
     const columns = new Map(table.columns);
     for (const name of remove) {
-      columns.delete(name);
+      columns.delete(name.toUpperCase());
       this.write(`ALTER TABLE ${quoted(table.sqlName)} DROP COLUMN ${quoted(name)}`);
     }
     for (const { name, value = null } of add) {
-      columns.set(name, name);
+      columns.set(name.toUpperCase(), name);
       this.write(`ALTER TABLE ${quoted(table.sqlName)} ADD COLUMN ${quoted(name)}`);
       this.write(`UPDATE ${quoted(table.sqlName)} SET ${quoted(name)} = ?`, [value]);
     }

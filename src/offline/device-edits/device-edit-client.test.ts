@@ -276,4 +276,18 @@ test('what a full device has no room for goes to the data service, but not befor
   expect(await save('update', note(1, { TITLE: 'Hedge' }))).toBe('failed');
   expect(service.written).toEqual(['Insert 70_2', 'Update 70_2']);
   expect(await titles()).toEqual(['Gate']);
+
+  // Until the table has heard of a change that was left to the data service, the next ones follow it.
+  service.records.set('70_1', { _QEL_ID: '70_1' });
+  const change = (sql: string) => transact(database, (transaction) => transaction.execute(sql));
+  await change('UPDATE LastSyncIdTable SET lastRowId = 1');
+  await save('update', note(1, { TITLE: 'Hedge' }));
+  await change('DROP TRIGGER full');
+  await save('update', note(1, { BODY: 'High' }));
+  expect(service.written.slice(2)).toEqual(['Update 70_1', 'Update 70_1']);
+  await change("UPDATE notes SET _SEQ_ID = 2, TITLE = 'Hedge' WHERE _SEQ_ID = 1");
+  await save('update', note(1, { BODY: 'Low' }));
+  expect(await database.read("SELECT TITLE, BODY FROM notes WHERE _STATUS = 'Active'")).toEqual([
+    { TITLE: 'Hedge', BODY: 'Low' },
+  ]);
 });

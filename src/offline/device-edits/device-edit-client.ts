@@ -22,6 +22,7 @@ import { KEY_DELIMITER } from '../../records/key-fields.ts';
 import type { Record } from '../../records/record.ts';
 import { standardResourceName } from '../../records/resource-names.ts';
 import { IRowAction } from '../../records/row-actions.ts';
+import { LAST_EXCHANGED } from '../replication/device-tables.ts';
 import { forgetMarks, readMarks } from '../tables/draft-marks.ts';
 import { type RecordValues, RefusedChange, TeTransaction } from '../tables/versioned-rows.ts';
 import { idOf, LeftToService } from './left-to-service.ts';
@@ -76,6 +77,8 @@ export class TransactionClientLocal implements EditClient {
     [Event in TransactionEvent]: (actions: ActionEntry[]) => void;
   }>();
   private readonly leftToService: LeftToService;
+  /** Records whose changes were left to the data service, by their ids, with the last row that their tables had then. */
+  private readonly left = new Map<string, number>();
 
   constructor(
     /** Answers the questions for edit versions. */
@@ -420,11 +423,11 @@ export class TransactionClientLocal implements EditClient {
       [record.val('_SESSIONID'), record.val('_RECSEQ')].some((mark) => mark == null || mark === '')
     )
       return 'The new record has no number.';
-    if (record.val(IRowAction.QEL_ROW_ACTION_FIELD)?.length > 0 || this.leftToService.waits(action))
-      return this.leftToService.send(action);
-
     const tableName = await this.tableOf(resource);
     if (!tableName) return this.leftToService.send(action);
+    const hasLookUps = record.val(IRowAction.QEL_ROW_ACTION_FIELD)?.length > 0;
+    if (hasLookUps || this.leftToService.waits(action) || (await this.isBehind(tableName, record)))
+      return this.leave(action, tableName);
     placeOnGround(record);
     const writer = this.writerOf(tableName);
     const values = valuesOf(record);
@@ -439,22 +442,39 @@ export class TransactionClientLocal implements EditClient {
     }
     const isLeft =
       failure instanceof RefusedChange
-        ? !isNew && !(await this.hasRow(tableName, idOf(record)))
-        : !(await this.hasRow(tableName, idOf(record), 'unsent'));
-    return isLeft ? this.leftToService.send(action) : failure.message;
+        ? !isNew && !(await this.hasRow(tableName, record, 0))
+        : !(await this.hasRow(tableName, record, await this.findNumber(LAST_EXCHANGED, [tableName])));
+    return isLeft ? this.leave(action, tableName) : failure.message;
+  }
+
+  private async leave(action: Action, tableName: string): Promise<RowOutcome> {
+    this.left.set(
+      idOf(action.record),
+      await this.findNumber(`(SELECT max(_SEQ_ID) FROM ${quoted(tableName)})`),
+    );
+    return this.leftToService.send(action);
+  }
+
+  /** Whether its table has yet to hear of a change that was left to the data service: another one made there would undo it. */
+  private async isBehind(tableName: string, record: Record): Promise<boolean> {
+    const before = this.left.get(idOf(record));
+    return before !== undefined && !(await this.hasRow(tableName, record, before));
   }
 
   /**
-   * Whether a version of the record is in its table. A record that never was there the data service may have got a moment ago; what
-   * is written to it while a row is unsent would come before that.
+   * Whether a version of the record stands behind that row of its table. A record that never was there the data service may have got
+   * a moment ago; what is written to it while a row is unsent would come before that.
    */
-  private async hasRow(tableName: string, id: string, which?: 'unsent'): Promise<boolean> {
-    const isUnsent = ' AND _SEQ_ID > (SELECT lastRowId FROM LastSyncIdTable WHERE tableName = ?)';
-    const sql = `SELECT 1 FROM ${quoted(tableName)} WHERE _QEL_ID = ?${which ? isUnsent : ''} LIMIT 1`;
+  private async hasRow(tableName: string, record: Record, last: number): Promise<boolean> {
+    const sql = `(SELECT max(_SEQ_ID) FROM ${quoted(tableName)} WHERE _QEL_ID = ?)`;
+    return (await this.findNumber(sql, [idOf(record)])) > last;
+  }
+
+  private async findNumber(sql: string, values: string[] = []): Promise<number> {
     const rows = await openDatabase(this.params.name)
-      .read(sql, which ? [id, tableName] : [id])
+      .read(`SELECT ${sql} AS number`, values)
       .catch(() => []);
-    return rows.length > 0;
+    return rows[0]?.number ?? 0;
   }
 
   readDraftMarks(): Promise<DraftMark[]> {

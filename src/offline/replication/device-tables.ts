@@ -3,7 +3,7 @@ import { quoted } from '../../platform/database/quoted.ts';
 import { attributesOf, type LayerMetadata } from '../../resources/metadata.ts';
 import { type Column, columnsOf as comparableColumns, comparedColumn } from '../filter/sql.ts';
 import { declaredTypeOf } from '../tables/columns.ts';
-import { directionOf, type ReplicatedTable } from './replicated-table.ts';
+import { directionOf, type ReplicatedTable, type TableMetadata } from './replicated-table.ts';
 
 /** One row per table: how far its rows have been exchanged with the data service. */
 const BOOKMARKS = 'LastSyncIdTable';
@@ -55,6 +55,17 @@ export function columnsOf(metadata: LayerMetadata | null | undefined): { name: s
     .map(({ name, Datatype }) => ({ name, type: declaredTypeOf(Datatype?.type) }));
 }
 
+const inCapitals = (name: string) => name.toUpperCase();
+
+/** The schema types of the layer's fields by their names in capitals. */
+const typesOf = (metadata: LayerMetadata | null | undefined) =>
+  new Map(
+    attributesOf(metadata ?? null).map(({ name, Datatype }) => [
+      inCapitals(name),
+      String(Datatype?.type).toLowerCase(),
+    ]),
+  );
+
 /** The table's bookmarks, which a page's rows need to be written with. */
 export function writeBookmarks(transaction: Transaction, table: ReplicatedTable): void {
   transaction.execute(`UPDATE ${BOOKMARKS} SET lastRowId = ?, nextSyncId = ? WHERE tableName = ?`, [
@@ -64,7 +75,7 @@ export function writeBookmarks(transaction: Transaction, table: ReplicatedTable)
   ]);
 }
 
-function writeDescription(
+export function writeDescription(
   transaction: Transaction,
   { tableName }: ReplicatedTable,
   metadata: LayerMetadata,
@@ -177,6 +188,19 @@ export class DeviceTables {
     table.tableCreated = true;
   }
 
+  /** Has the next pull ask for all records that the table is to hold now, where its configuration names another part of the layer. */
+  async followQuery(table: ReplicatedTable): Promise<void> {
+    const { query: part = '', metadata } = table;
+    if (!metadata || part === (metadata.part ?? '')) return;
+    const next = { ...table, nextSyncId: 1 };
+    await inTransaction(this.database, (transaction) => {
+      writeBookmarks(transaction, next);
+      writeDescription(transaction, table, { ...metadata, part });
+    });
+    table.nextSyncId = next.nextSyncId;
+    table.metadata = { ...metadata, part };
+  }
+
   /** Keeps what is known of the table's layer. */
   async describe(table: ReplicatedTable, metadata: LayerMetadata): Promise<void> {
     await inTransaction(this.database, (transaction) => writeDescription(transaction, table, metadata));
@@ -184,30 +208,37 @@ export class DeviceTables {
   }
 
   /**
-   * Gives the table the columns of a layer whose fields have changed. Those that it has no longer keep what they hold: it may wait to
-   * be sent. Nobody knows here what the data service has in the new ones, which are noted as open.
+   * Gives the table the columns of a layer whose fields have changed. All keep what they hold, also those that the layer has no longer:
+   * it may wait to be sent. What the data service has in new, changed and returned ones, nobody knows here: they are noted as open.
    */
   async reshape(table: ReplicatedTable, given: LayerMetadata): Promise<void> {
     const { tableName, metadata: former } = table;
-    const types = new Map(columnsOf(former).map(({ name, type }) => [name, type]));
-    const changed = columnsOf(given).filter(({ name, type }) => types.get(name) !== type);
-    const added = changed.flatMap(({ name }) => (types.has(name) ? [] : name));
-    const stillOpen = (former?.openFields ?? []).filter((name) =>
-      columnsOf(given).some((c) => c.name === name),
-    );
-    const openFields = directionOf(table) === 'push' ? [] : [...stillOpen, ...added];
-    const metadata = openFields.length > 0 ? { ...given, openFields } : given;
+    const types = typesOf(former);
+    const changed = [...typesOf(given)].filter(([name, type]) => types.get(name) !== type);
+    const open = new Set([...changed.map(([name]) => name), ...(former?.openFields ?? []).map(inCapitals)]);
+    const openFields = columnsOf(given).flatMap(({ name }) => (open.has(inCapitals(name)) ? name : []));
+    const openFrom = changed.length === 0 ? former?.openFrom : undefined;
+    const isOpen = openFields.length > 0 && directionOf(table) !== 'push';
+    const metadata: TableMetadata = { ...given, ...(isOpen && { openFields, openFrom }), part: former?.part };
     if (JSON.stringify(metadata) === JSON.stringify(former)) return;
-    const present = await this.database.read('SELECT name FROM pragma_table_info(?)', [tableName]);
+    const present = await this.database.read('SELECT name, type FROM pragma_table_info(?)', [tableName]);
+    const columns = new Map(present.map((column) => [inCapitals(column.name), column]));
     await inTransaction(this.database, (transaction) => {
       const alter = `ALTER TABLE ${quoted(tableName)}`;
-      for (const { name, type } of changed) {
-        const old = present.find((column) => column.name.toUpperCase() === name.toUpperCase());
-        const aside = old && quoted(`${old.name} ${present.length}`);
-        if (old) transaction.execute(`${alter} RENAME COLUMN ${quoted(old.name)} TO ${aside}`);
-        transaction.execute(`${alter} ADD COLUMN ${quoted(name)} ${type}`);
-        if (old && types.has(name)) {
-          transaction.execute(`UPDATE ${quoted(tableName)} SET ${quoted(name)} = CAST(${aside} AS TEXT)`);
+      for (const { name, type } of columnsOf(given)) {
+        const old = columns.get(inCapitals(name));
+        const isOther = old?.type !== type;
+        // The index of versions needs those of the system as they are.
+        if (old && (name.startsWith('_') || (old.name === name && !isOther))) continue;
+        const aside = quoted(`${name} ${present.length}`);
+        if (old)
+          transaction.execute(
+            `${alter} RENAME COLUMN ${quoted(old.name)} TO ${isOther ? aside : quoted(name)}`,
+          );
+        if (isOther) transaction.execute(`${alter} ADD COLUMN ${quoted(name)} ${type}`);
+        if (old && isOther) {
+          const text = `CASE typeof(${aside}) WHEN 'real' THEN printf('%.15g', ${aside}) ELSE CAST(${aside} AS TEXT) END`;
+          transaction.execute(`UPDATE ${quoted(tableName)} SET ${quoted(name)} = ${text}, ${aside} = NULL`);
         }
       }
       writeDescription(transaction, table, metadata);

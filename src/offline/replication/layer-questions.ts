@@ -21,8 +21,7 @@ export function askService(
   );
 }
 
-/** What the records hold now that fit, at most a page of them, in the order of their ids. */
-export async function findRecords(
+async function findRecords(
   { resource }: ReplicatedTable,
   connection: IRemoteConnection,
   fields: readonly string[],
@@ -36,18 +35,25 @@ export async function findRecords(
     maxRecords: PAGE_SIZE,
     method: 'POST',
   });
-  return listOf(answer.Response.Results.Data?.Row);
+  const { Data, totalRecords } = answer.Response.Results;
+  const rows = listOf<ServerRow>(Data?.Row);
+  if (rows.length === 0 && Number(totalRecords) > 0)
+    throw new Error('The data service counts records that it does not give.');
+  return rows;
 }
 
-/** Goes through the records that the table is to hold, page by page, while nobody needs the line. */
+/**
+ * Goes through the records that the table is to hold, page by page, while nobody needs the line: in the order of their ids, from the
+ * one behind `last`.
+ */
 export async function* eachPage(
   table: ReplicatedTable,
   connection: IRemoteConnection,
   fields: readonly string[] = [],
-  condition = '',
+  last = '',
 ): AsyncGenerator<ServerRow[]> {
-  for (let last = ''; ; ) {
-    const query = `${partOf(table)}${condition}_QEL_ID > ${textLiteral(last)}`;
+  for (;;) {
+    const query = `${partOf(table)}_QEL_ID > ${textLiteral(last)}`;
     const rows = await inSpareTime(() => findRecords(table, connection, fields, query));
     // A service may give fewer than were asked for: only an empty page is the end.
     if (rows.length === 0) return;

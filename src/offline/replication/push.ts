@@ -18,7 +18,7 @@ import { attributesOf } from '../../resources/metadata.ts';
 import { columnTypesOf } from '../tables/columns.ts';
 import { type DeviceTables, inTransaction, raiseRows, writeBookmarks } from './device-tables.ts';
 import { withKnownMedia } from './known-media.ts';
-import { withOpenValues } from './layer-changes.ts';
+import { fillUnsent } from './layer-changes.ts';
 import type { PullSettings } from './pull.ts';
 import type { RefusedRows } from './refused-rows.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
@@ -76,6 +76,7 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
   let open = 0;
   let trouble: string | null = null;
   try {
+    await fillUnsent(table, { ...target, database: tables.database });
     // Rows that are written meanwhile, and refused ones, stand above the last one.
     for (let rows = await nextPortion(); rows.length > 0; rows = await nextPortion()) {
       const sent = await sendPortion(table, rows, target);
@@ -100,8 +101,7 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
 
   async function nextPortion(): Promise<Row[]> {
     const rows = await tables.readOutbox(table, last, MAX_ROWS, room);
-    const ready = await withKnownMedia(table, rows, { ...target, database: tables.database });
-    return withOpenValues(table, ready, target.connection);
+    return withKnownMedia(table, rows, { ...target, database: tables.database });
   }
 }
 
@@ -113,8 +113,9 @@ function requestFor(table: ReplicatedTable, rows: Row[], { connection }: PushTar
   const fields = Object.keys(columnTypesOf(table.metadata ?? null));
   const described = new Set(attributesOf(table.metadata ?? null).map(({ name }) => name));
   // What was entered in a field that the layer has no longer goes too. Whoever delivers it keeps what the service refuses.
-  const lostIn = (row: Row) =>
-    Object.keys(row).filter((name) => /^[A-Z]\w*$/.test(name) && row[name] !== null && !described.has(name));
+  const isLost = (name: string) =>
+    name !== 'isKnown' && /^\p{L}[\p{L}\w]*$/u.test(name) && !described.has(name);
+  const lostIn = (row: Row) => Object.keys(row).filter((name) => row[name] !== null && isLost(name));
   // Of a field that the configuration doesn't have fetched, nobody knows here what the service holds.
   const fetched =
     table.fields && table.fields !== '*'

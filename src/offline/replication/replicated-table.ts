@@ -32,9 +32,13 @@ export interface ReplicatedTable extends RunState {
 }
 
 /** What the device keeps of a layer's description. */
-interface TableMetadata extends LayerMetadata {
-  /** Fields that the layer has got since its table was made, and whose values are still to be fetched. */
+export interface TableMetadata extends LayerMetadata {
+  /** Fields that have changed since the table was made, and whose values are still to be fetched. */
   openFields?: string[];
+  /** The last record, in the order of their ids, for which that is done. */
+  openFrom?: string;
+  /** The table's `query` when its records were fetched. */
+  part?: string;
 }
 
 interface RunState {

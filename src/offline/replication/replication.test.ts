@@ -359,6 +359,101 @@ test('a layer that gets other fields while edits wait is followed, and what was 
   expect(Row.map((row: any) => row.URGENCY)).toEqual(['high', 'low']);
 });
 
+describe('a field of which an edit waits', () => {
+  const alter = (wish: object) => world.control({ alter: { resource: NOTES, ...wish } });
+  const storeysThere = async () => {
+    const query = { datasource: NOTES, keyName: '_QEL_ID', keyValue: '0_1,0_2,0_3', orderBy: '_QEL_ID' };
+    const { Row } = (await world.ask('GetByKey.aspx', query)).Response.Results.Data;
+    return Row.map(({ STOREYS }: any) => STOREYS);
+  };
+
+  test.each([
+    ['may be written in other letters', { name: 'Storeys', value: '1' }, { value: '1' }, ['3', '1', '']],
+    ['may become a text', { type: 'double', value: '1' }, { value: '1' }, ['3', '1', '']],
+    ['may become a number', { value: 'one' }, { type: 'int', value: '1' }, ['3', '1', '']],
+  ])('%s', async (_what, former, changed, expected) => {
+    const field = { name: 'STOREYS', type: 'string' };
+    await alter({ add: [{ ...field, ...former }] });
+    await sync(notes());
+    const { name } = { ...field, ...former };
+    await write('Update', { _QEL_ID: '0_1', [name]: '3' });
+    await write('Update', { _QEL_ID: '0_2', TITLE: 'Changed' });
+    await write('Update', { _QEL_ID: '0_3', [name]: '' });
+    endApp();
+    await alter({ remove: [name] });
+    await alter({ add: [{ ...field, ...changed }] });
+    await startApp();
+    // Without the values that stand there, nothing may go out.
+    await world.control({ fail: { page: 'sync', message: 'Too busy', times: 9 } });
+    expect(await sync(notes())).toHaveLength(1);
+    await world.control({ mend: true });
+    expect(await syncAgain()).toBeUndefined();
+    expect(await storeysThere()).toEqual(expected);
+    const others = () =>
+      read("SELECT DISTINCT CAST(STOREYS AS TEXT) AS text FROM Notes WHERE _QEL_ID > '0_3'");
+    await expect.poll(others).toEqual([{ text: '1' }]);
+  });
+
+  test('may be gone for a while', async () => {
+    await sync(notes());
+    await write('Insert', { ...newNote(1, 'New'), BODY: 'At the gate' });
+    for (const wish of [{ remove: ['BODY'] }, { add: [{ name: 'BODY', type: 'string' }] }]) {
+      endApp();
+      await alter(wish);
+      await startApp();
+      await world.control({ fail: { page: 'transaction', cut: 'before', times: 9 } });
+      expect(await sync(notes())).toHaveLength(1);
+      await world.control({ mend: true });
+    }
+    await syncAgain();
+    const versions = await world.ask('sync.aspx', { datasource: NOTES, query: "_QEL_ID = '7000_1'" });
+    expect(versions.Response.Results.Data.Row.BODY).toBe('At the gate');
+  });
+});
+
+test('half a description of a layer takes no field away, here or there', async () => {
+  await sync(notes());
+  endApp();
+  await startApp();
+  const connection: any = Connections.MX;
+  const whole = connection.request;
+  connection.request = (page: string, params: object, done: (answer: any) => void, fail: () => void) => {
+    const tellHalf = (answer: any) => {
+      for (const { Schema } of listOf<any>(answer.Layers?.Layer))
+        Schema.ElementType.AttributeType = Schema.ElementType.AttributeType.filter(
+          ({ name }: any) => name !== 'BODY',
+        );
+      done(answer);
+    };
+    return whole.call(connection, page, params, tellHalf, fail);
+  };
+  await write('Update', { _QEL_ID: '0_2', TITLE: 'Changed' });
+  await sync(notes());
+  expect((await world.state()).transactions.at(-1).xml).toMatch(/TITLE="Changed" BODY="The new fence/);
+});
+
+test('the values of new fields are fetched from where the line broke', async () => {
+  await sync(notes());
+  const questions = async () => {
+    const { requests } = await world.state();
+    return requests
+      .filter(({ page }: any) => page === 'getquery.aspx')
+      .map(({ params }: any) => params.query);
+  };
+  endApp();
+  await world.control({
+    alter: { resource: NOTES, add: [{ name: 'URGENCY', type: 'string', value: 'high' }] },
+    fail: { page: 'GetQuery', message: 'Too busy', nth: 2 },
+  });
+  await startApp();
+  await sync(notes());
+  await expect.poll(questions).toHaveLength(2);
+  endApp();
+  await startApp();
+  await sync(notes());
+  await expect.poll(questions).toEqual(["_QEL_ID > ''", "_QEL_ID > '0_9'", "_QEL_ID > '0_9'"]);
+});
+
 test('a table with a part of its layer has all records of that part, and none that has left it', async () => {
   const part = notes({ query: "TITLE <> 'Done' OR APN = 'none'" });
   await change({ _QEL_ID: '0_1', TITLE: 'Changed' });
@@ -372,6 +467,12 @@ test('a table with a part of its layer has all records of that part, and none th
   await expect.poll(async () => Object.keys(await titlesHere())).not.toContain('0_1');
   const { '0_1': _done, ...others } = await titlesThere();
   expect(await titlesHere()).toEqual(others);
+
+  // The configuration may name another part.
+  endApp();
+  await startApp();
+  await sync(notes({ query: "TITLE = 'Done'" }));
+  await expect.poll(titlesHere).toEqual({ '0_1': 'Done' });
 });
 
 test('pages that failures have made small grow again with the line', async () => {

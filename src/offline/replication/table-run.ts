@@ -114,7 +114,7 @@ export class TableRun {
   /** Asks for other fields of the layer once in each start of the app, and when a page has brought one. */
   private async followLayer(): Promise<void> {
     if (this.isFollowed) return;
-    this.following ??= followLayer(this.table, this.shared).finally(() => {
+    this.following ??= followLayer(this.table, this.target).finally(() => {
       this.following = null;
     });
     await this.following;
@@ -131,12 +131,12 @@ export class TableRun {
 
   /** Behind the run: nobody waits for it. What fails is tried again after the next one. */
   private async fill(): Promise<void> {
-    const { table, shared } = this;
+    const { table, shared, target } = this;
     try {
       if (!this.isFollowed) await inSpareTime(() => this.followLayer());
-      await fillFields(table, shared);
+      await fillFields(table, target);
       if (this.isCompared) return;
-      const moved = await dropMoved(table, shared);
+      const moved = await dropMoved(table, target);
       this.isCompared = true;
       this.announceGone(moved);
     } catch (failure) {
@@ -155,6 +155,7 @@ export class TableRun {
     }
     if (direction === 'push') return;
     await this.renewDiscarded();
+    await shared.tables.followQuery(table);
     await pull(table, false, {
       ...this.pullTarget,
       applied: (changes, result) => {
@@ -165,11 +166,14 @@ export class TableRun {
     });
   }
 
+  private get target() {
+    return { ...this.shared, database: this.shared.tables.database };
+  }
+
   private get pullTarget(): PullTarget {
-    const { connection, tables, logs, settings } = this.shared;
     if (this.notStored && performance.now() < this.notStored.until) throw this.notStored.failure;
     return {
-      ...{ connection, database: tables.database, logs, settings },
+      ...this.target,
       notStored: (failure) => {
         this.notStored = { failure, until: performance.now() + REST };
       },
@@ -209,23 +213,26 @@ export class TableRun {
   private async load(): Promise<void> {
     const { table, shared } = this;
     if (!table.metadata) {
-      table.metadata = await inSpareTime(() => this.requestMetadata());
+      const metadata = await inSpareTime(() => this.requestMetadata());
+      table.metadata = { ...metadata, part: table.query };
       this.isFollowed = true;
     }
     this.takeKeyField();
+    if (this.isMade) await shared.tables.followQuery(table);
     const rowsBefore = this.isMade ? await shared.tables.countRows(table) : 0;
     const edits = watchEdits(table, shared.connection);
     try {
-      // The user may work meanwhile. What he has changed must be in the table before it takes the place of the data service.
-      do {
-        await pull(table, true, {
+      // The user may work meanwhile. What he has changed must be in the table before it takes the place of the data service. That is
+      // little, and waits for no pause of his: he might make none.
+      for (let isFirst = true; isFirst || edits.haveArrived(); isFirst = false) {
+        await pull(table, isFirst, {
           ...this.pullTarget,
           prepare: () => this.makeTable(),
           applied: (_changes, _result, { done, total }) =>
-            shared.loading(table, { done: rowsBefore + done, total: rowsBefore + total }),
+            isFirst && shared.loading(table, { done: rowsBefore + done, total: rowsBefore + total }),
         });
         await sendQueuedOf(table, shared.connection);
-      } while (edits.haveArrived());
+      }
       await shared.tables.finishLoad(table);
       this.isLoaded = true;
       this.isTidy = true;
