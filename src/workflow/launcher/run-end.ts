@@ -66,7 +66,7 @@ export class RunEnd {
       return;
     }
     if (!OperationManager.getCurrentGroup()) OperationManager.beginOperationGroup(this.label);
-    const telling = setTimeout(() => this.tell(true), SOON);
+    let telling: ReturnType<typeof setTimeout> | undefined;
     const complete = (failure?: unknown, isWaiting?: boolean) => {
       clearTimeout(telling);
       if (failure !== undefined) {
@@ -78,7 +78,11 @@ export class RunEnd {
       queueMicrotask(() => this.tell(isWaiting || (countEdits().waiting > 0 && !isDeviceOnline())));
     };
     // Nothing may keep the records waiting: whoever else has opened the group opens another one when it comes to storing.
-    this.store(queue, (failure) => close(complete, failure));
+    this.store(queue, (failure) => {
+      // Before that, none of them is where it would be sent from.
+      if (failure === undefined) telling = setTimeout(() => this.tell(true), SOON);
+      close(complete, failure);
+    });
   }
 
   /** One after the other, all into the open group. Calls back with the first failure. */
