@@ -121,7 +121,9 @@ test('an undo goes back to what the record held when the user began to edit it, 
     if (step < 2) await expect.poll(async () => (await world.state()).transactions.length).toBe(length + 1);
   }
   expect(titles).toEqual(['changed again', 'changed', 'as it was']);
-  // Whoever still holds what was undone may save that once more.
+  // Who goes on with the record sees that, and may enter the same once more.
+  expect(shown.val('TITLE')).toBe('as it was');
+  shown.val('TITLE', 'changed again');
   expect(await transact(setOf(shown), { operation: 'Update' })).toBe('stored');
   expect((await read(note)).getByIndex(0)!.val('TITLE')).toBe('changed again');
 });

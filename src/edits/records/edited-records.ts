@@ -13,7 +13,7 @@ import { passMark, wasStored } from '../drafts/draft-marks.ts';
 import type { EditClient } from '../edit-client.ts';
 import { findNewRecord, forgetNewRecord, isMadeHere, noteMade, noteNewRecord } from './new-records.ts';
 import { copySharingLinks, LINK_PROPERTIES } from './shared-links.ts';
-import { fieldsToStore, noteStored, storeFor } from './stored-copies.ts';
+import { fieldsToStore, noteStored, storeFor, takeBack } from './stored-copies.ts';
 
 /** The fields that tell a new record's key and origin, and those that a deleted row is sent with. */
 export const TRANSACTION_FIELDS = ['_SESSIONID', '_RECSEQ', '_CREATEDBY'];
@@ -136,7 +136,6 @@ export class EditedRecords implements IStateful {
     symbolizers?: any[] | null,
   ): void {
     if (!record || !this.transactionClient) return;
-    // An undo makes the record differ from what is stored.
     if (!this.isNew(record)) this.takeEdit(storeFor(record, copySharingLinks(former)));
     this.addRecord(record, symbologyField, symbolizers);
   }
@@ -290,6 +289,7 @@ export class EditedRecords implements IStateful {
         if (restored.getByName(name) == null && record.getByName(name) != null) restored._store(name, '');
       }
       this.takeEdit(restored);
+      takeBack(record, fields, oldRecord._fieldArray);
       this.announce([oldRecord, record], 'Update', fields);
       return new RecordSetModifiedMemento(restored, record, source!, fields);
     }

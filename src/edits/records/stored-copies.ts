@@ -1,4 +1,5 @@
-import { changedFields, noteAsRead } from '../../records/as-read.ts';
+import { clone } from '../../foundation/util/copies.ts';
+import { changedFields, isSameContent, noteAsRead } from '../../records/as-read.ts';
 import type { ValueMap } from '../../records/field-table.ts';
 import type { Record } from '../../records/record.ts';
 
@@ -57,6 +58,20 @@ export function noteStored(copy: Record, names: readonly string[]): void {
     own = own.filter((name) => name !== added);
     keepNote(record, own, values);
     tellFollowers(record);
+  }
+}
+
+/** An undo or redo gives a copy's fields these values. The record that it was made of goes along, unless it has changed since. */
+export function takeBack(copy: Record, names: readonly string[], values: ValueMap): void {
+  let record = copy;
+  for (let origin = originals.get(copy); origin; origin = originals.get(record)) record = origin.record;
+  for (const name of record === copy ? [] : names) {
+    const isAsStored = isSameContent(
+      record.getByName(name),
+      copy.getByName(name),
+      record.getDataTypeByName(name),
+    );
+    if (record.contains(name) && isAsStored) record.val(name, clone(values[name]) ?? null);
   }
 }
 

@@ -59,8 +59,11 @@ test('a deleted record is marked, and gone at once for whoever shows it; undo br
   const command = new DeleteRecordCommand({});
   const told = vi.fn();
   command.commandExecuted.addCallback(told);
-  command.exec(recordsOf(Row));
+  const records = recordsOf(Row);
+  command.exec(records);
   expect(seen).toEqual(['Delete']);
+  // The data service may refuse this, and the user may go on with the record.
+  expect(records.getByIndex(0)!.val('_STATUS')).not.toBe('Deleted');
   await vi.waitFor(() =>
     expect(told).toHaveBeenCalledWith(expect.objectContaining({ executed: true }), expect.anything()),
   );

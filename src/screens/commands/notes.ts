@@ -127,8 +127,10 @@ export class DeleteRecordCommand extends AbstractCommand {
         const former = record.clone();
         // What undo brings back.
         former.val('_STATUS', former.val('_STATUS') || 'Active');
-        record.val('_STATUS', 'Deleted');
-        resource.updateRecord(record, former);
+        // Whoever still shows the record may save it: the data service may refuse this.
+        const deleted = record.clone();
+        deleted.val('_STATUS', 'Deleted');
+        resource.updateRecord(deleted, former);
       }
     };
     changeAndClose(records, markAll, (failure) => {
