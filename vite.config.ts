@@ -44,10 +44,17 @@ export default defineConfig({
     rolldownOptions: {
       output: {
         keepNames: true,
-        // The last piece of this library is a tiny file that it asks for only when all others have come.
+        // What the first screen needs comes in few files: many servers give a browser six at a time. The last piece of the script
+        // engine is a tiny file that it asks for only when all others have come.
         codeSplitting: {
           includeDependenciesRecursively: false,
-          groups: [{ name: 'script-engine', test: /quickjs-emscripten-core/ }],
+          groups: [
+            { name: 'script-engine', test: /quickjs-emscripten-core/ },
+            {
+              name: 'first-screen',
+              test: /node_modules\/leaflet|map-control\/(leaflet|taps|empty-image)|platform\/(line\/retry|scripts)|connection\/scripts|module\.wasm\?url/,
+            },
+          ],
         },
       },
     },

@@ -32,6 +32,8 @@ export { MODE } from '../state/branches/main-container.ts';
 
 interface MainPanelProps extends MainContainerState {
   isTablet: boolean;
+  /** Only the start-up card stands there so far. */
+  isOpening?: boolean;
   toggleSlideMenu(): void;
 }
 
@@ -54,13 +56,24 @@ const DetailRegion = connected(
  * Where everything stands on the screen. Regions that have nothing to show take no room. What they show hangs on their
  * own branches of the store, so that the layout itself is hardly ever drawn again.
  */
-function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
+function MainPanel(props: MainPanelProps) {
+  return (
+    <div
+      class={props.menuIsShown === true ? 'off-canvas-wrap move-right' : 'off-canvas-wrap'}
+      data-offcanvas=""
+    >
+      <StartupScreenContainer isSmall={!props.isTablet} />
+      {!props.isOpening && <Regions {...props} />}
+    </div>
+  );
+}
+
+function Regions({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
   const menu = useFocus<HTMLDivElement>(!menuIsShown, toggleSlideMenu, true);
   // How the data on the device stand is the first that it says.
   useLayoutEffect(() => menu.current?.scrollTo({ top: 0, behavior: 'instant' }), [menuIsShown]);
   return (
-    <div class={menuIsShown === true ? 'off-canvas-wrap move-right' : 'off-canvas-wrap'} data-offcanvas="">
-      <StartupScreenContainer isSmall={!isTablet} />
+    <>
       <FullScreenPanelContainer>{contents}</FullScreenPanelContainer>
       <CommandMenuPanelContainer>{contents}</CommandMenuPanelContainer>
       <WorkflowPanelContainer>{contents}</WorkflowPanelContainer>
@@ -105,12 +118,12 @@ function MainPanel({ menuIsShown, isTablet, toggleSlideMenu }: MainPanelProps) {
           {modalContents}
         </ModalContainer>
       </div>
-    </div>
+    </>
   );
 }
 
 /** The app's one screen. */
-export const VantuMainContainer = connected<{ isTablet: boolean }>(
+export const VantuMainContainer = connected<{ isTablet: boolean; isOpening?: boolean }>(
   MainPanel,
   'QEL.OVV.MainContainer',
   (dispatch) => ({

@@ -29,12 +29,13 @@ import {
   setupApplicationPaths,
 } from '../state/application-context.ts';
 import { closeStartupScreen, setStartupHint } from '../state/startup-card.ts';
+import { searchCompositionEarly } from './composition-search.ts';
 import { forgetLastStart, keepLastStart, mayUseLastStart, readLastStart } from './last-start.ts';
 import { beginSteps, type LoadingProcess, RESTART_MESSAGE, type StepId } from './loading-process.ts';
 import { fetchMenusEarly, setupAppMenu } from './menus/app-menu.ts';
 import { isServiceInReach, START_PATIENCE } from './reach.ts';
 import { StartReads } from './start-reads.ts';
-import { getConfig, searchCompositionEarly, setupMapComposition } from './steps/configuration.ts';
+import { getConfig, setupMapComposition } from './steps/configuration.ts';
 import {
   reserveRecordNumbers,
   returnToService,
@@ -380,16 +381,21 @@ export const AppInstantiator = {
     params: ApplicationContext,
     callback: (isDone: true) => void,
     rows = beginSteps(),
+    /** They are under way where the device knows of no earlier start. */
+    firstReads?: StartReads,
   ): Promise<void> {
     const connection = remoteConnectionOf(applicationObjects);
     const { userId } = connection;
-    const lastStart = isSwitchedOnline() && mayUseLastStart() ? readLastStart(userId) : undefined;
     const usableFiles = new UsableFiles(connection, userId);
+    const mayUse = !firstReads && isSwitchedOnline() && mayUseLastStart();
+    const reads =
+      firstReads ?? new StartReads(connection, undefined, mayUse ? readLastStart(userId) : undefined);
+    reads.goThrough(usableFiles, () => start.hasFiles);
     const start: Start = {
       applicationObjects,
       context: params,
       userId,
-      reads: new StartReads(usableFiles, () => start.hasFiles, lastStart),
+      reads,
       usableFiles,
       sessionRenewed: async () => {},
       hasDatabases: false,

@@ -13,11 +13,13 @@ import {
 } from '../foundation/registries/connections.ts';
 import { windowAddressSettings } from '../foundation/registries/window-addresses.ts';
 import { debug, error as logError } from '../foundation/util/log.ts';
+import { canUseDatabases } from '../platform/database/database.ts';
 import { loadMapControl } from '../platform/map-control/map-control.ts';
 import { expectPendingPicture } from '../platform/shell/pending-picture.ts';
 import { standInFor } from '../platform/shell/position.ts';
 import { isShellPresent, whenDeviceReady } from '../platform/shell/runtime.ts';
 import { openLinksOutside } from '../platform/shell/windows.ts';
+import { loginToken } from '../state/login-token.ts';
 import { tellLoginFailed } from './login/authentication.ts';
 import { leavesPage, startSession } from './login/session.ts';
 import { isServiceInReach, isServiceItself, isServiceMissing, START_PATIENCE } from './reach.ts';
@@ -49,11 +51,21 @@ export async function startApp(): Promise<void> {
   }
 }
 
+/**
+ * Milliseconds after which all else is read while the user still logs in. Before that, reading it would keep the login's answers
+ * waiting, and the first screen with them.
+ */
+const LONG_LOGIN = 2000;
+
 /** What the first screen shows, which loads while the user logs in, and after it all else. */
 async function loadApp() {
+  // Reading the code keeps the page busy: the login's first question goes out before.
+  if (!isShellPresent()) await loginToken.read().catch(() => {});
+  // They take longest of all that the first step needs. Whoever needs them asks for them again.
+  canUseDatabases();
   const setup = await import('./app-setup.tsx');
   // The start asks for them again.
-  setup.loadRooms().catch(() => {});
+  setTimeout(() => setup.loadRooms().catch(() => {}), LONG_LOGIN);
   return setup;
 }
 
@@ -114,6 +126,7 @@ function logInByItself(goesWithout: Promise<boolean>): Promise<true> {
       () => resolve(true),
       fail,
       () => {},
+      Promise.resolve(false),
     );
   });
 }

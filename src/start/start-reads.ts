@@ -99,12 +99,18 @@ export class StartReads implements FileSource {
   });
 
   constructor(
-    private readonly connection: FileSource,
+    private connection: FileSource,
     /** Whether the device keeps enough to go on with. */
-    private readonly canDoWithout: () => boolean = () => false,
+    private canDoWithout: () => boolean = () => false,
     /** What the device knows of the last start. */
     private before?: Promise<SaidBefore>,
   ) {}
+
+  /** For what is asked from now on: the first questions go out before the code is there that knows the device. */
+  goThrough(source: FileSource, canDoWithout: () => boolean): void {
+    this.connection = source;
+    this.canDoWithout = canDoWithout;
+  }
 
   getJson(page: string, params: RequestParameters, success?: SuccessCallback, error?: ErrorCallback): void {
     this.answer([page, params], success, error);

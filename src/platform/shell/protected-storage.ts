@@ -55,18 +55,32 @@ async function openEncryptedStorage(): Promise<ProtectedStorage> {
     opened = undefined;
   };
 
-  const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, [
-    'encrypt',
-    'decrypt',
-  ]);
-  // Read and write in one transaction, so that two tabs agree on one key.
-  const agreeing = database.transaction('keys', 'readwrite');
-  const agreed = whenWritten(agreeing);
-  const keys = agreeing.objectStore('keys');
-  const known: CryptoKey | undefined = await answerOf(keys.get('secret'));
-  if (!known) keys.put(made, 'secret');
-  await agreed;
-  const key = known ?? made;
+  const findKey = (keys: IDBObjectStore): Promise<CryptoKey | undefined> => answerOf(keys.get('secret'));
+  const openKey = async (): Promise<CryptoKey> => {
+    const kept = await findKey(database.transaction('keys').objectStore('keys'));
+    if (kept) return kept;
+    const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, [
+      'encrypt',
+      'decrypt',
+    ]);
+    // Read and write in one transaction, so that two tabs agree on one key.
+    const agreeing = database.transaction('keys', 'readwrite');
+    const agreed = whenWritten(agreeing);
+    const keys = agreeing.objectStore('keys');
+    const known = await findKey(keys);
+    if (!known) keys.put(made, 'secret');
+    await agreed;
+    return known ?? made;
+  };
+  let secret: Promise<CryptoKey> | undefined;
+  /** Whoever finds no text needs none: the first login doesn't wait until a key is on the disk. */
+  const key = (): Promise<CryptoKey> => {
+    secret ??= openKey().catch((failure) => {
+      secret = undefined;
+      throw failure;
+    });
+    return secret;
+  };
 
   const change = (make: (texts: IDBObjectStore) => void): Promise<void> => {
     const transaction = database.transaction('texts', 'readwrite');
@@ -84,9 +98,10 @@ async function openEncryptedStorage(): Promise<ProtectedStorage> {
     async get(name) {
       const entry = await answerOf(database.transaction('texts').objectStore('texts').get(name));
       if (!entry) return null;
+      const opened = await key();
       try {
         return new TextDecoder().decode(
-          await crypto.subtle.decrypt(parameters(name, entry.iv), key, entry.data),
+          await crypto.subtle.decrypt(parameters(name, entry.iv), opened, entry.data),
         );
       } catch {
         console.warn(`Protected storage: the text "${name}" can not be read any more and counts as missing.`);
@@ -95,7 +110,11 @@ async function openEncryptedStorage(): Promise<ProtectedStorage> {
     },
     async set(name, text) {
       const iv = crypto.getRandomValues(new Uint8Array(12));
-      const data = await crypto.subtle.encrypt(parameters(name, iv), key, new TextEncoder().encode(text));
+      const data = await crypto.subtle.encrypt(
+        parameters(name, iv),
+        await key(),
+        new TextEncoder().encode(text),
+      );
       await change((texts) => texts.put({ iv, data }, name));
     },
     remove: (name) => change((texts) => texts.delete(name)),

@@ -10,12 +10,14 @@ import { Authentication, tellLoginFailed } from './authentication.ts';
  * every later one, after a session has expired or when the service is back in reach.
  *
  * @param tell says to the user that the login has failed
+ * @param way whether the login takes the page's place, where that is known
  */
 export function startSession(
   connectionId: string,
   onReady: () => void,
   onFailed: () => void = () => {},
   tell: () => void = tellLoginFailed,
+  way = leavesPage(),
 ): void {
   const start = (sessionKey: string) => {
     const connection = remoteConnectionWithId(connectionId);
@@ -29,7 +31,7 @@ export function startSession(
     Authentication.mobileAuthenticate(connectionId, start, {}, onFailed);
     return;
   }
-  leavesPage().then((isLeaving) => {
+  way.then((isLeaving) => {
     if (isLeaving) Authentication.browserAuthenticate(connectionId, start, onFailed);
     else Authentication.desktopAuthenticate(connectionId, start, onFailed, tell);
   });

@@ -11,26 +11,12 @@ import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { getChildNodeByName, getChildNodesByName, getNodeValue } from '../../foundation/util/xml.ts';
-import {
-  compositionFile,
-  compositionPattern,
-  compositionSearch,
-} from '../../map/composition/composition-requests.ts';
+import { compositionFile } from '../../map/composition/composition-requests.ts';
 import { MapCompLoader } from '../../map/composition/map-composition-loader.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { type AppConfigState, setConfig } from '../../state/branches/config.ts';
-import type { StartReads } from '../start-reads.ts';
 
 const DEFAULT_PATHS = ['$(ACCOUNT_NAME).$(LOGIN_NAME).Vantu.Config', '$(ACCOUNT_NAME).PUBLIC.Vantu.Config'];
-
-/** Sends the searches for the default map composition before their turn: all folders at once. */
-export function searchCompositionEarly(applicationObjects: ObjectRegistry, reads: StartReads): void {
-  const folders = applicationObjects.getObjectByName(AppObjectNames.KNOW_MAPCOMPOSITION_LOCATIONS);
-  const pattern = compositionPattern(applicationObjects.getObjectByName(AppObjectNames.MAPCOMP_NAME));
-  for (const folder of [folders.USER, folders.PRODUCTION]) {
-    reads.getJson('BrowsePath.aspx', compositionSearch(folder, pattern));
-  }
-}
 
 /**
  * Registers the application settings of the default map composition; its layers are loaded later. The callback gets the
