@@ -94,10 +94,13 @@ await page.evaluate(() => {
 /** One gesture: `pointsAt` tells where the fingers are after a part of it, from 0 to 1. */
 async function gesture(pointsAt, steps = STEPS) {
   await touch('touchStart', ...pointsAt(0));
+  // A finger moves with each frame; it doesn't wait until the page has answered.
+  const moves = [];
   for (let step = 1; step <= steps; step++) {
-    await touch('touchMove', ...pointsAt(step / steps));
+    moves.push(touch('touchMove', ...pointsAt(step / steps)));
     await nextFrame();
   }
+  await Promise.all(moves);
 }
 
 const pan = (angle, length) => (part) => [

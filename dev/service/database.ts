@@ -4,7 +4,7 @@ import { type Field, type Resource, type SeedRow, STANDARD_FIELDS } from './coun
 import { SEEDED_RESOURCES } from './county/tables.ts';
 import { Failure } from './failure.ts';
 import { RowWriter, readRows } from './fast-rows.ts';
-import { type Condition, quoted } from './filter-text.ts';
+import { type Condition, quoted, readFilter } from './filter-text.ts';
 import {
   type Box,
   boxesMeet,
@@ -243,11 +243,14 @@ export class Database {
     }
     writer?.end();
     const index = (suffix: string, columns: string) =>
-      this.db.exec(`CREATE INDEX ${quoted(`${table.sqlName} ${suffix}`)} ON ${name} (${columns})`);
-    index('key', '_QEL_ID');
-    index('bucket', '_CFTID');
-    index('box', '_XMIN, _XMAX, _YMIN, _YMAX');
-    if (table.columns.has('APN')) index('parcel', 'APN');
+      this.db.exec(`CREATE INDEX ${quoted(`${table.sqlName} ${suffix}`)} ON ${name} ${columns}`);
+    index('key', '(_QEL_ID)');
+    index('bucket', '(_CFTID)');
+    index('box', '(_XMIN, _XMAX, _YMIN, _YMAX)');
+    if (table.columns.has('APN')) index('parcel', '(APN)');
+    // Devices that fetch the whole table hear with each page how many rows are left.
+    const current = readFilter('_RETIREDBY IS NULL', table.columns).sql;
+    index('rest', `(_SEQ_ID) WHERE _HELD_BY IS NULL AND ${current}`);
   }
 
   private shapesOf(table: Table): Map<number, Shape | null> {
