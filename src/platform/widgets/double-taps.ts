@@ -1,5 +1,7 @@
 /** Milliseconds within which a second tap belongs to the first: nobody has seen by then what that one has done. */
 export const DOUBLE_TAP = 400;
+/** Milliseconds that it takes to see something new and to aim at it. */
+const REACTION = 150;
 /** Pixels between the two. */
 const NEAR = 30;
 
@@ -11,12 +13,21 @@ function touchedBy(element: Element): Element {
   return element.closest('.wrapper-map, .map-control') ?? element.closest('button, a, label, li') ?? element;
 }
 
+interface FirstTap {
+  time: number;
+  x: number;
+  y: number;
+  touched: Element;
+  /** When its answer was on the screen. */
+  answered: number;
+}
+
 /**
- * Cold fingers tap twice. Where the first tap has put something else below the finger, such as a dialog, the ground beside it, or the
- * map in place of a closed card, the second one does nothing from now on.
+ * Cold fingers tap twice, and on a slow phone people tap again before they see an answer. Where the first tap has put something else
+ * below the finger, such as a dialog, the ground beside it, or the map in place of a closed card, the second one does nothing from now on.
  */
 export function ignoreStrayTaps(): void {
-  let first: { time: number; x: number; y: number; touched: Element } | undefined;
+  let first: FirstTap | undefined;
   let isStray = false;
   let isMouse = false;
   const drop = (event: Event) => {
@@ -33,12 +44,24 @@ export function ignoreStrayTaps(): void {
     if (!event.isPrimary) return;
     const { timeStamp: time, clientX: x, clientY: y } = event;
     const target = event.target as Element;
-    const isSecond = first && time - first.time < DOUBLE_TAP && Math.hypot(x - first.x, y - first.y) < NEAR;
+    const isSecond =
+      first &&
+      (time - first.time < DOUBLE_TAP || time - first.answered < REACTION) &&
+      Math.hypot(x - first.x, y - first.y) < NEAR;
     isMouse = event.pointerType === 'mouse';
     isStray = isSecond === true && !first!.touched.contains(target);
-    if (!isSecond) first = { time, x, y, touched: touchedBy(target) };
+    if (!isSecond) first = { time, x, y, touched: touchedBy(target), answered: time };
     drop(event);
+  };
+  const awaitAnswer = () => {
+    if (!first || isStray) return;
+    const tap = first;
+    tap.answered = Number.POSITIVE_INFINITY;
+    requestAnimationFrame(() => {
+      tap.answered = performance.now();
+    });
   };
   window.addEventListener('pointerdown', press, true);
   for (const name of FOLLOWING) window.addEventListener(name, drop, true);
+  window.addEventListener('click', awaitAnswer, true);
 }
