@@ -468,6 +468,28 @@ test('a table with a part of its layer has all records of that part, and none th
   const { '0_1': _done, ...others } = await titlesThere();
   expect(await titlesHere()).toEqual(others);
 
+  // A list that ends too soon says nothing of those that it lacks.
+  endApp();
+  await startApp();
+  const connection: any = Connections.MX;
+  const whole = connection.request;
+  const asked: string[] = [];
+  connection.request = (page: string, params: any, done: (answer: any) => void, fail: () => void) => {
+    const cut = ({ Response }: any) => {
+      asked.push(params.query);
+      const { Results } = Response;
+      if (asked.length === 1) Results.Data.Row = Results.Data.Row.slice(0, 3);
+      else Object.assign(Results, { Data: null, totalRecords: '0' });
+      done({ Response });
+    };
+    whole.call(connection, page, params, page === 'GetQuery.aspx' ? cut : done, fail);
+  };
+  await sync(part);
+  await expect.poll(() => asked).toHaveLength(2);
+  await syncAgain();
+  await expect.poll(() => asked).toHaveLength(3);
+  expect(await titlesHere()).toEqual(others);
+
   // The configuration may name another part.
   endApp();
   await startApp();
