@@ -74,8 +74,8 @@ export function sampleCounty(): County {
 export class World {
   files = new FileStore();
   readonly sessions = new Map<string, Session>();
-  /** Session keys and login tokens that have been handed out, with the login they stand for. */
-  readonly keys = new Map<string, string>();
+  /** Session keys and login tokens that have been handed out, with whom they stand for. */
+  readonly keys = new Map<string, { account: string; login: string }>();
   readonly loginTokens = new Map<string, string>();
   readonly versions = new Map<string, Version>();
   refusals: Refusal[] = [];
@@ -119,16 +119,16 @@ export class World {
     return `${this.name}~${randomUUID()}`;
   }
 
-  startSession(login: string): Session {
+  startSession(login: string, account = ACCOUNT.name): Session {
     if (this.hasOneSession) {
       for (const [token, session] of this.sessions) if (session.login === login) this.sessions.delete(token);
     }
     const session: Session = {
       token: this.newId(),
       sessionId: newNumber(),
-      account: ACCOUNT.name,
+      account,
       login,
-      userId: `${ACCOUNT.id}_${ACCOUNT.users[login]}`,
+      userId: `${account === ACCOUNT.name ? ACCOUNT.id : account}_${ACCOUNT.users[login]}`,
     };
     this.sessions.set(session.token, session);
     return session;

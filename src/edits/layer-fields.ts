@@ -23,6 +23,24 @@ export function foreignFields(names: string[], metadata: ResourceMetadata | null
   );
 }
 
+/**
+ * Tells in sentences which of the names in a file are no field of the layer. One in other letters is none either for whoever reads
+ * records, though the data service takes it.
+ */
+export function faultsOfNames(
+  names: string[],
+  layer: string,
+  metadata: ResourceMetadata | null | undefined,
+): string[] {
+  const own = listOf(metadata?.Schema?.ElementType?.AttributeType).map(({ name }) => name);
+  const foreign = foreignFields(names, metadata);
+  return names.flatMap((name) => {
+    const meant = own.find((field) => field.toUpperCase() === name.toUpperCase());
+    if (own.includes(name) || !(meant || foreign.includes(name))) return [];
+    return `The layer "${layer}" has no field "${name}"${meant ? `, but "${meant}"` : ''}.`;
+  });
+}
+
 /** Makes of a request what it would be if its layers had been described when it was written. */
 export function fitToLayers(
   xml: string,

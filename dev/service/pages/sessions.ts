@@ -9,28 +9,34 @@ const PASSWORD = 'field';
 const loginNamed = (name: string | undefined) =>
   Object.keys(ACCOUNT.users).find((login) => login === name?.trim().toLowerCase());
 
-function newKey({ world }: ServiceRequest, login: string): string {
+function newKey({ world }: ServiceRequest, login: string, account = ACCOUNT.name): string {
   const key = world.newId();
-  world.keys.set(key, login);
+  world.keys.set(key, { account, login });
   return key;
 }
+
+/** The sample's account, or one of whoever tries the service out: a folder that has a folder "Public". */
+const accountNamed = ({ world }: ServiceRequest, name = ACCOUNT.name) =>
+  world.files
+    .all()
+    .map(({ folder }) => folder.split('.'))
+    .find(([account, inside]) => inside === 'Public' && account.toLowerCase() === name.toLowerCase())?.[0];
 
 /** A session key for a desktop browser. Without account and login the sample user's own. */
 export const getSessionKey: Page = (request) => {
   const login = loginNamed(request.get('login') ?? ACCOUNT.login);
-  const account = request.get('account') ?? ACCOUNT.name;
-  if (!login || account.toLowerCase() !== ACCOUNT.name.toLowerCase())
-    throw new Failure('Unknown account or login');
-  return success({ Success: { message: newKey(request, login) } });
+  const account = accountNamed(request, request.get('account'));
+  if (!login || !account) throw new Failure('Unknown account or login');
+  return success({ Success: { message: newKey(request, login, account) } });
 };
 
 export const initSession: Page = (request) => {
   const key = request.need('sik', 'sessionKey', 'key');
-  const login = request.world.keys.get(key);
-  if (!login) throw new Failure('The session key is not valid', 'INVALID_SESSION_KEY');
+  const user = request.world.keys.get(key);
+  if (!user) throw new Failure('The session key is not valid', 'INVALID_SESSION_KEY');
   // A key starts one session.
   request.world.keys.delete(key);
-  const session = request.world.startSession(login);
+  const session = request.world.startSession(user.login, user.account);
   return success({
     UserId: session.userId,
     SessionId: session.sessionId,
@@ -40,7 +46,7 @@ export const initSession: Page = (request) => {
     Account: session.account,
     AccountSettings: [
       { Name: 'KNOWN_FOLDER_ACCOUNT_FOLDER', Property: 'App.Vantu' },
-      { Name: 'KNOWN_FOLDER_GROUP_FOLDER', Property: `${ACCOUNT.name}.${ACCOUNT.group}` },
+      { Name: 'KNOWN_FOLDER_GROUP_FOLDER', Property: `${session.account}.${ACCOUNT.group}` },
     ],
     Domains: [request.address],
   });

@@ -1,5 +1,5 @@
 import { COMMAND_EVENT } from '../../commands/command-event.ts';
-import { foreignFields } from '../../edits/layer-fields.ts';
+import { faultsOfNames } from '../../edits/layer-fields.ts';
 import { copySharingLinks } from '../../edits/records/shared-links.ts';
 import { noteTakenOver } from '../../edits/records/stored-copies.ts';
 import { listOf } from '../../foundation/connection/types.ts';
@@ -400,11 +400,9 @@ export class IWidget {
     const layer = record?.getResourceName();
     const metadata = layer && Resource.getResource(layer, this.connectionId ?? '')?.getMetadata();
     if (!file || !record || isForAllLayers) return;
-    for (const name of foreignFields(baseFieldsIn(script), metadata || null)) {
-      if (record.getNames().includes(name)) continue;
-      const wrong = `"${layer}" has no field "${name}".`;
+    const unread = baseFieldsIn(script).filter((name) => !record.getNames().includes(name));
+    for (const wrong of faultsOfNames(unread, layer ?? '', metadata || null))
       tellSlip(file, wrong, `"${fieldName}" is calculated as if that were empty.`, warn);
-    }
   }
 
   /** The id of the element that a node is drawn into, which its binding may give as an expression over the record. */

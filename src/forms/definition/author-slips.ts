@@ -1,4 +1,4 @@
-import { foreignFields } from '../../edits/layer-fields.ts';
+import { faultsOfNames } from '../../edits/layer-fields.ts';
 import { findResource } from '../../edits/request-draft.ts';
 import { listOf } from '../../foundation/connection/types.ts';
 import { tellSlip } from '../../foundation/util/author-slip.ts';
@@ -58,8 +58,6 @@ export function tellOfForeignFields(
   const metadata = ids.map((id) => findResource(layer, id)?.getMetadata()).find(Boolean);
   const asking = fieldPropertyArray.flat().filter(({ type }) => !SHOWING.has(String(type).toLowerCase()));
   const names = asking.map(({ key }) => key.replace(/\[\]$/, ''));
-  for (const name of foreignFields(names, metadata)) {
-    const wrong = `The layer "${layer}" has no field "${name}".`;
-    tellSlip(formNameOf(params), wrong, 'What is entered there is not stored.', warn);
-  }
+  for (const wrong of faultsOfNames(names, layer, metadata))
+    tellSlip(formNameOf(params), wrong, 'What is entered there is not stored, or not shown again.', warn);
 }

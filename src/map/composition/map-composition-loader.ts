@@ -46,7 +46,9 @@ export class MapCompLoader {
         return;
       }
       look(PRODUCTION, () => {
-        logError('Unable to find default map composition');
+        logError(
+          `Unable to find default map composition: neither ${USER}/${pattern} nor ${PRODUCTION}/${pattern}`,
+        );
         callback();
       });
     });

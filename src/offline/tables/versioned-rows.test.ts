@@ -104,7 +104,8 @@ test('a field that nobody asked for keeps its value, and an empty one loses it',
     RANK: 3,
     GEOMETRY: { toString: () => shape },
   });
-  await write('Update', { ...NOTE, TITLE: null, BODY: '', RANK: '', GEOMETRY: null });
+  // Files may write a field's name in other letters.
+  await write('Update', { ...NOTE, TITLE: null, BODY: '', rank: '', GEOMETRY: null });
   const [row] = await database.read("SELECT TITLE, BODY, RANK, GEOMETRY FROM notes WHERE _STATUS = 'Active'");
   expect(row).toEqual({ TITLE: 'Gate', BODY: null, RANK: null, GEOMETRY: shape });
 });

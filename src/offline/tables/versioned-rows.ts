@@ -285,8 +285,12 @@ export class TeTransaction {
 
   private valuesOf(record: RecordValues, columns: ColumnTypes): Row {
     const values: Row = {};
-    for (const [name, value] of Object.entries(record)) {
-      if (!(name in columns) || name.toUpperCase() === '_SEQ_ID') continue;
+    const names = Object.keys(columns);
+    for (const [field, value] of Object.entries(record)) {
+      // As the data service, the table heeds no letter case.
+      const name =
+        field in columns ? field : names.find((column) => column.toUpperCase() === field.toUpperCase());
+      if (!name || name.toUpperCase() === '_SEQ_ID') continue;
       values[name] = storedValue(this.metadata, name, columns[name], value);
     }
     return values;

@@ -1,4 +1,4 @@
-import { foreignFields } from '../../edits/layer-fields.ts';
+import { faultsOfNames } from '../../edits/layer-fields.ts';
 import { tellSlip } from '../../foundation/util/author-slip.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
 import type { StyleRules } from '../style-rules.ts';
@@ -11,8 +11,7 @@ export function checkStyleFields(reference: ResourceReference): void {
   const style = reference.attr('style');
   if (!rules || checked.has(rules) || style?.getType?.() === 'body') return;
   checked.add(rules);
-  for (const name of foreignFields(rules.Fields ?? [], reference.getResource()?.getMetadata())) {
-    const wrong = `The layer "${reference.resourceName}" has no field "${name}".`;
+  const metadata = reference.getResource()?.getMetadata();
+  for (const wrong of faultsOfNames(rules.Fields ?? [], reference.resourceName ?? '', metadata))
     tellSlip(style?.getStyleValue?.() ?? 'A style', wrong, 'Its records are drawn as if that were empty.');
-  }
 }

@@ -1,4 +1,4 @@
-import { foreignFields } from '../../edits/layer-fields.ts';
+import { faultsOfNames } from '../../edits/layer-fields.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { warn } from '../../foundation/util/log.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
@@ -67,7 +67,7 @@ export abstract class ServiceTask extends Base {
 
   /** The same for fields that are written. They may be meant for the steps behind this one alone. */
   protected tellNotStored(record: DataRecord, names: string[]): void {
-    this.tellForeign(record, names, 'What is written there is not stored.', warn);
+    this.tellForeign(record, names, 'What is written there is not stored, or not found again.', warn);
   }
 
   private tellForeign(record: DataRecord, names: string[], result: string, tell?: typeof warn): void {
@@ -75,8 +75,8 @@ export abstract class ServiceTask extends Base {
     const layer = record.getResourceName();
     if (!data || !layer || names.length === 0) return;
     Resource.getResource(layer, data.ConnectionId)?.loadResourceMetadata((metadata) => {
-      for (const name of foreignFields(names, metadata))
-        tellStepSlip(data, data.wfsID, `The layer "${layer}" has no field "${name}".`, result, tell);
+      for (const wrong of faultsOfNames(names, layer, metadata))
+        tellStepSlip(data, data.wfsID, wrong, result, tell);
     });
   }
 
