@@ -4,6 +4,7 @@ import { resolveName } from '../../foundation/names/names.ts';
 import { error, warn } from '../../foundation/util/log.ts';
 import { canCaptureAudio, captureAudio } from '../../platform/shell/audio.ts';
 import { isAndroid } from '../../platform/shell/device.ts';
+import { openOnce } from '../../platform/shell/open-once.ts';
 import { isShellPresent } from '../../platform/shell/runtime.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { AbstractCommand } from '../base/abstract-command.ts';
@@ -25,7 +26,6 @@ export class CaptureAudioCommand extends AbstractCommand<AudioParameters> {
   readonly commandExecuted = new QelEvent<MediaResult>();
   /** There is no clip, and none will come from this run. */
   readonly cancelled = new QelEvent<void>();
-  private isCapturing = false;
 
   protected override getDefaultParameters(): AudioParameters {
     return { audioDuration: '0' };
@@ -62,20 +62,16 @@ export class CaptureAudioCommand extends AbstractCommand<AudioParameters> {
       this.cancelled._notify();
       return;
     }
-    // A second tap came before the phone's recorder was on the screen.
-    if (this.isCapturing) return;
-    this.isCapturing = true;
-    let path: string;
+    let path: string | undefined;
     try {
-      path = await captureAudio(wholeNumberOr(0, this.params.audioDuration)).finally(() => {
-        this.isCapturing = false;
-      });
+      path = await openOnce(this, () => captureAudio(wholeNumberOr(0, this.params.audioDuration)));
     } catch {
       callIfGiven(failure, NOT_AVAILABLE);
       warn(NOT_AVAILABLE);
       this.cancelled._notify();
       return;
     }
+    if (path === undefined) return;
     const value = path.startsWith('file://') ? path : `file://${path}`;
     noteMediaLocation(value);
     finish({ value });

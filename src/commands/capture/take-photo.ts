@@ -2,6 +2,7 @@ import { noteMediaLocation } from '../../edits/media/noted-locations.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { error } from '../../foundation/util/log.ts';
 import { canTakePicture, takePicture } from '../../platform/shell/camera.ts';
+import { openOnce } from '../../platform/shell/open-once.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { AbstractCommand } from '../base/abstract-command.ts';
 import { callIfGiven, type MediaResult, wholeNumberOr } from './media-result.ts';
@@ -26,7 +27,6 @@ export class TakePhotoCommand extends AbstractCommand<PhotoParameters> {
   readonly commandExecuted = new QelEvent<MediaResult>();
   /** There is no picture, and none will come from this run. */
   readonly cancelled = new QelEvent<void>();
-  private isTaking = false;
 
   protected override getDefaultParameters(): PhotoParameters {
     return { imageSource: ImageSource.CAMERA, quality: '50' };
@@ -37,8 +37,6 @@ export class TakePhotoCommand extends AbstractCommand<PhotoParameters> {
   }
 
   override async exec(success?: unknown, failure?: unknown): Promise<void> {
-    // A second tap came before the camera was on the screen.
-    if (this.isTaking) return;
     const fail = (message: string) => {
       callIfGiven(failure, message);
       this.cancelled._notify();
@@ -51,15 +49,10 @@ export class TakePhotoCommand extends AbstractCommand<PhotoParameters> {
     }
     const { imageSource, quality } = this.params;
     const isAlbum = String(imageSource).toUpperCase() === ImageSource.ALBUM;
-    let location: string;
-    this.isTaking = true;
+    const source = isAlbum ? 'album' : 'camera';
+    let location: string | undefined;
     try {
-      location = await takePicture({
-        source: isAlbum ? 'album' : 'camera',
-        quality: wholeNumberOr(50, quality),
-      }).finally(() => {
-        this.isTaking = false;
-      });
+      location = await openOnce(this, () => takePicture({ source, quality: wholeNumberOr(50, quality) }));
     } catch (reason) {
       if (!CANCELLED.test(String(reason))) {
         const advice = 'Look in the phone’s settings whether the app may use the camera.';
@@ -68,6 +61,7 @@ export class TakePhotoCommand extends AbstractCommand<PhotoParameters> {
       fail('Photo Not Captured');
       return;
     }
+    if (location === undefined) return;
     noteMediaLocation(location);
     callIfGiven(success, location);
     this.commandExecuted._notify({ value: location });

@@ -3,6 +3,7 @@ import { Qel } from '../../foundation/names/names.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { error } from '../../foundation/util/log.ts';
 import { canScanBarcode, type ScanResult, scanBarcode } from '../../platform/shell/barcode.ts';
+import { openOnce } from '../../platform/shell/open-once.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
@@ -31,7 +32,6 @@ export class Barcode extends AbstractCommand<BarcodeParameters> {
   readonly commandExecuted = new QelEvent<CommandOutcome<string>>();
   readonly commandLabel: string | undefined;
   private recordSet: RecordSet | undefined;
-  private isScanning = false;
 
   constructor(params?: CommandParameters | null, context?: CommandContext | null, label?: string) {
     super(params, context, label);
@@ -59,17 +59,13 @@ export class Barcode extends AbstractCommand<BarcodeParameters> {
       showToast('This device has no barcode scanner.', { header: this.label });
       return;
     }
-    // A second tap came before the scanner was on the screen.
-    if (this.isScanning) return;
-    this.isScanning = true;
     try {
-      this.takeResult(await scanBarcode());
+      const result = await openOnce(this, scanBarcode);
+      if (result) this.takeResult(result);
     } catch (failure) {
       error(failure);
       showToast('The barcode could not be scanned.', { header: this.label });
       this.commandExecuted._notify({ self: this, executed: false });
-    } finally {
-      this.isScanning = false;
     }
   }
 

@@ -4,6 +4,7 @@ import { confirmNatively } from './dialogs.ts';
 import { openKeptFile } from './files.ts';
 import { watchHeading } from './motion.ts';
 import { watchNetwork } from './network.ts';
+import { openOnce } from './open-once.ts';
 import { type PositionFix, watchPosition } from './position.ts';
 import { openStorage, protectedStorage } from './protected-storage.ts';
 import { findPlugin, isShellPresent } from './runtime.ts';
@@ -167,6 +168,17 @@ test('links and windows open pages that can not lead this one elsewhere', () => 
     [new URL('/files/a.pdf', location.href).href, '_blank', 'noopener'],
   ]);
   open.mockRestore();
+});
+
+test('a double tap opens a screen of the phone once, and one that never answers can be opened again', () => {
+  const now = vi.spyOn(performance, 'now');
+  const open = vi.fn(() => new Promise<void>(() => {}));
+  const button = {};
+  for (const time of [0, 300, 5000]) {
+    now.mockReturnValue(time);
+    openOnce(button, open);
+  }
+  expect(open).toHaveBeenCalledTimes(2);
 });
 
 test('an element is no plugin, whatever its id', () => {

@@ -6,6 +6,7 @@ import { errorMessage } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { canPickContact, type DeviceContact, pickContact } from '../../platform/shell/contacts.ts';
+import { openOnce } from '../../platform/shell/open-once.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
@@ -50,7 +51,6 @@ export class AddTextNoteCommand extends WorkflowCommand {
 /** Lets the user pick a contact of the device's address book, and tells which one it was. */
 export class SearchContacts extends AbstractCommand {
   readonly commandExecuted = new QelEvent<DeviceContact>();
-  private isPicking = false;
 
   override getName(): string {
     return 'Search Contact Command';
@@ -62,13 +62,8 @@ export class SearchContacts extends AbstractCommand {
       showToast('The address book can’t be opened on this device.', { header: this.label });
       return;
     }
-    // A second tap came before the address book was on the screen.
-    if (this.isPicking) return;
-    this.isPicking = true;
     try {
-      const contact = await pickContact().finally(() => {
-        this.isPicking = false;
-      });
+      const contact = await openOnce(this, pickContact);
       if (contact) this.commandExecuted._notify(contact);
     } catch (failure) {
       error(`Error: ${errorMessage(failure)}`);
