@@ -30,7 +30,7 @@ const NAME = 'DrawGeometryCommand';
 const SURFACE = { zIndex: 10_001, id: 'DRAWCOMMAND' };
 const TOLERANCE = 5;
 /** Milliseconds in which a second tap on a corner finishes the shape. */
-const DOUBLE_TAP = 500;
+const FINISHING_TAP = 500;
 /** Milliseconds for which the step of a corner takes in what follows from it. */
 const STEP = 200;
 /** Pixels. */
@@ -281,7 +281,7 @@ export class DrawGeometryCommand extends DrawCommand {
   private rememberTap(): void {
     clearTimeout(this.lastTap);
     enableZooming(this.map, false);
-    this.lastTap = setTimeout(() => this.forgetTap(), DOUBLE_TAP);
+    this.lastTap = setTimeout(() => this.forgetTap(), FINISHING_TAP);
   }
 
   private forgetTap(): void {

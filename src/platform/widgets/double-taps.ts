@@ -5,6 +5,42 @@ const REACTION = 150;
 /** Pixels between the two. */
 const NEAR = 30;
 
+interface Tap {
+  time: number;
+  x: number;
+  y: number;
+  /** When its answer was on the screen. */
+  answered: number;
+}
+
+const tapOf = ({ timeStamp: time, clientX: x, clientY: y }: MouseEvent): Tap => ({
+  time,
+  x,
+  y,
+  answered: time,
+});
+
+const belongTogether = (first: Tap | undefined, { time, x, y }: Tap): boolean =>
+  first !== undefined &&
+  (time - first.time < DOUBLE_TAP || time - first.answered < REACTION) &&
+  Math.hypot(x - first.x, y - first.y) < NEAR;
+
+/** The last click that was no second half. */
+let counted: Tap | undefined;
+
+/**
+ * Whether a click is the second half of a double tap, for buttons to which that would mean something else: it would take back what the
+ * first half has done, or answer the next question unread. Ask once for each click.
+ */
+export function isSecondTap(click: MouseEvent): boolean {
+  // Neither keys nor programs tap.
+  if (click.detail === 0) return false;
+  const tap = tapOf(click);
+  const isSecond = belongTogether(counted, tap);
+  if (!isSecond) counted = tap;
+  return isSecond;
+}
+
 /** What follows from a press. */
 const FOLLOWING = ['touchstart', 'pointerup', 'touchend', 'mousedown', 'mouseup', 'click'];
 
@@ -13,21 +49,12 @@ function touchedBy(element: Element): Element {
   return element.closest('.wrapper-map, .map-control') ?? element.closest('button, a, label, li') ?? element;
 }
 
-interface FirstTap {
-  time: number;
-  x: number;
-  y: number;
-  touched: Element;
-  /** When its answer was on the screen. */
-  answered: number;
-}
-
 /**
  * Cold fingers tap twice, and on a slow phone people tap again before they see an answer. Where the first tap has put something else
  * below the finger, such as a dialog, the ground beside it, or the map in place of a closed card, the second one does nothing from now on.
  */
 export function ignoreStrayTaps(): void {
-  let first: FirstTap | undefined;
+  let first: (Tap & { touched: Element }) | undefined;
   let isStray = false;
   let isMouse = false;
   const drop = (event: Event) => {
@@ -42,15 +69,12 @@ export function ignoreStrayTaps(): void {
   const press = (event: PointerEvent) => {
     // A second finger belongs to the first one.
     if (!event.isPrimary) return;
-    const { timeStamp: time, clientX: x, clientY: y } = event;
+    const tap = tapOf(event);
     const target = event.target as Element;
-    const isSecond =
-      first &&
-      (time - first.time < DOUBLE_TAP || time - first.answered < REACTION) &&
-      Math.hypot(x - first.x, y - first.y) < NEAR;
+    const isSecond = belongTogether(first, tap);
     isMouse = event.pointerType === 'mouse';
-    isStray = isSecond === true && !first!.touched.contains(target);
-    if (!isSecond) first = { time, x, y, touched: touchedBy(target), answered: time };
+    isStray = isSecond && !first!.touched.contains(target);
+    if (!isSecond) first = { ...tap, touched: touchedBy(target) };
     drop(event);
   };
   const awaitAnswer = () => {

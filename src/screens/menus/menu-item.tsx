@@ -1,7 +1,7 @@
 import '../icons.ts';
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
 import { error } from '../../foundation/util/log.ts';
-import { DOUBLE_TAP } from '../../platform/widgets/double-taps.ts';
+import { isSecondTap } from '../../platform/widgets/double-taps.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { MenuEntry, MenuItem, MenuSection } from '../../state/branches/menu.ts';
 
@@ -20,18 +20,9 @@ export function sectionsOf(props: MenuProps, menuType: string): [name: string, s
 /** An item is known by its `Id`, or by its `id` when code has added it. */
 export const idOf = (item: MenuItem): string => item.Id ?? item.id ?? '';
 
-/** The item that ran last, and when. */
-let last: { item: MenuItem; time: number } | undefined;
-
 /** Runs the command that was made for the item when its menu was loaded; once at a double tap, or it would close what it has opened. */
-export function runItem(
-  menuType: string,
-  item: MenuItem,
-  { detail: taps, timeStamp: time }: MouseEvent,
-): void {
-  // Keys and programs press without one.
-  if (taps > 0 && last?.item === item && time - last.time < DOUBLE_TAP) return;
-  last = { item, time };
+export function runItem(menuType: string, item: MenuItem, click: MouseEvent): void {
+  if (isSecondTap(click)) return;
   const commands = appRegistry()?.getObjectByName(ApplicationObjectNames.MENU_COMMANDS);
   const run = commands?.[menuType]?.[idOf(item)] ?? item.callback;
   if (typeof run !== 'function') return;

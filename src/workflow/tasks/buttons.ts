@@ -1,7 +1,7 @@
 import { getClassFromString } from '../../foundation/names/names.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
-import { DOUBLE_TAP } from '../../platform/widgets/double-taps.ts';
+import { isSecondTap } from '../../platform/widgets/double-taps.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { SurfaceButton } from '../../surfaces/container.ts';
 import { endsBehind, flowsFrom, needsNobody } from '../process/way.ts';
@@ -71,18 +71,6 @@ export function buttonsOf(data: WorkflowData, canGoBack: boolean, labels: Labels
   });
 }
 
-/** When the finger came down for the tap that counted last. */
-let lastTap = Number.NEGATIVE_INFINITY;
-
-/** The next step has its buttons in the same place, and the second half of a double tap would pass it unseen. */
-function isSecondHalf({ detail: taps, timeStamp }: MouseEvent): boolean {
-  // Keys and programs press without one.
-  if (taps === 0) return false;
-  if (timeStamp - lastTap < DOUBLE_TAP) return true;
-  lastTap = timeStamp;
-  return false;
-}
-
 /** Has each button, wherever it shows, run its command. `callback` hears of the command before that. */
 export function handleButton(
   buttons: readonly StepButton[] | null | undefined,
@@ -93,7 +81,8 @@ export function handleButton(
     if (!button.id) continue;
     for (const element of document.querySelectorAll<HTMLElement>(`.${CSS.escape(button.id)}`)) {
       element.addEventListener('click', (event) => {
-        if (element.getAttribute('aria-disabled') === 'true' || isSecondHalf(event)) return;
+        // The next step has its buttons in the same place.
+        if (element.getAttribute('aria-disabled') === 'true' || isSecondTap(event)) return;
         const Action = getClassFromString(button.className);
         if (!Action) return;
         const command = new Action(button, context);
