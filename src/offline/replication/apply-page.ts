@@ -159,7 +159,8 @@ function settleVersions(
   });
 }
 
-const timeOf = ({ _CREATEDDATE }: Row) => readDateText(String(_CREATEDDATE))?.getTime() ?? 0;
+/** When a version was made, in milliseconds since 1970. */
+export const timeOf = ({ _CREATEDDATE }: Row) => readDateText(String(_CREATEDDATE))?.getTime() ?? 0;
 
 /** The latest first; of two of the same time, the one that was stored last. */
 const byAge = (one: Row, other: Row) => timeOf(other) - timeOf(one) || other._SEQ_ID - one._SEQ_ID;

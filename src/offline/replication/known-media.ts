@@ -29,7 +29,8 @@ async function repeatedIn(row: Row, tableName: string, database: Database): Prom
   return repeated;
 }
 
-const isSameVersion = (row: Row, former: Row) =>
+/** Whether two versions of one record are the same. */
+export const isSameVersion = (row: Row, former: Row) =>
   row._CREATEDBY === former._CREATEDBY && row._CREATEDDATE === former._CREATEDDATE;
 
 /**

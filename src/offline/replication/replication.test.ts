@@ -689,17 +689,19 @@ describe('a change', () => {
       ['New', 'Offline too', 'The next day'].map((title) => [title, rows[0].IMAGE_BODY]),
     );
 
-    // Another one goes out. It stays that of the record here, whatever somebody else has put in its place meanwhile.
+    // Another one goes out. The version that was made here names it, before the record takes in what somebody else has put in its place.
     await write('Update', { _QEL_ID: '7000_1', IMAGE_BODY: photo('B') });
     await syncAgain();
     await change({ _QEL_ID: '7000_1', IMAGE_BODY: 'none' });
     await write('Update', { _QEL_ID: '7000_1', TITLE: 'At the same time' });
     await syncAgain();
     expect(await photosThere()).toBe(2);
-    const answer = await world.ask('GetByKey.aspx', {
-      ...{ datasource: NOTES, keyName: '_QEL_ID', keyValue: '7000_1', fields: 'IMAGE_BODY' },
-    });
-    expect(answer.Response.Results.Data.Row.IMAGE_BODY).toBe('GetMedia.aspx?id=2.jpg');
+    const later = await world.ask('sync.aspx', { datasource: NOTES, query: "TITLE = 'At the same time'" });
+    const photos = later.Response.Results.Data.Row.map((row: any) => [row._STATUS, row.IMAGE_BODY]);
+    expect(photos).toEqual([
+      ['Deleted', 'GetMedia.aspx?id=2.jpg'],
+      ['Active', 'none'],
+    ]);
   });
 
   test('made without a network goes out when that is back', async () => {
@@ -738,6 +740,33 @@ describe('a change', () => {
     const here = await titlesHere();
     expect(here).toEqual(await titlesThere());
     expect(here).toMatchObject({ '0_1': 'Office', '7000_2': 'Meanwhile' });
+  });
+
+  test('and one of somebody else in another field of the same record both hold, whichever is later', async () => {
+    const valuesOf = async (id: string) => {
+      const there = await world.ask('GetQuery.aspx', {
+        datasource: NOTES,
+        query: `_QEL_ID = '${id}'`,
+        fields: '*',
+      });
+      const { TITLE, BODY, APN } = there.Response.Results.Data.Row;
+      const [here] = await read(
+        `SELECT TITLE, BODY, APN FROM Notes WHERE _STATUS = 'Active' AND _QEL_ID = '${id}'`,
+      );
+      expect(here).toEqual({ TITLE, BODY, APN });
+      return [TITLE, BODY, APN];
+    };
+    await world.control({ offline: true });
+    await write('Update', { _QEL_ID: '0_1', TITLE: 'Mine', BODY: 'Mine' });
+    await new Promise((done) => setTimeout(done, 1100));
+    await world.control({ offline: false });
+    await change({ _QEL_ID: '0_1', BODY: 'Theirs', APN: '1' });
+    await change({ _QEL_ID: '0_2', BODY: 'Theirs', APN: '2' });
+    await new Promise((done) => setTimeout(done, 1100));
+    await write('Update', { _QEL_ID: '0_2', TITLE: 'Mine', BODY: 'Mine' });
+    await syncAgain();
+    expect(await valuesOf('0_1')).toEqual(['Mine', 'Theirs', '1']);
+    expect(await valuesOf('0_2')).toEqual(['Mine', 'Mine', '2']);
   });
 
   test('is kept where the service refuses it, and does not hold up the others', async () => {

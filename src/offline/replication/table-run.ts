@@ -2,6 +2,7 @@ import type { RecordAction } from '../../edits/records/edited-records.ts';
 import {
   errorMessage,
   type IRemoteConnection,
+  isUnanswered,
   listOf,
   type ServerRow,
   serviceErrorOf,
@@ -17,6 +18,7 @@ import { attributesOf, type LayerMetadata } from '../../resources/metadata.ts';
 import { Resource } from '../../resources/resource.ts';
 import { type AppliedChanges, applyPage } from './apply-page.ts';
 import type { Bookmarks, DeviceTables } from './device-tables.ts';
+import { joinChanges } from './joined-changes.ts';
 import { dropMoved, fillFields, followLayer } from './layer-changes.ts';
 import { type PullProgress, type PullSettings, type PullTarget, pull, pullRecords } from './pull.ts';
 import { push } from './push.ts';
@@ -148,8 +150,10 @@ export class TableRun {
     const { table, shared } = this;
     const direction = directionOf(table);
     // A version goes out whole, and would empty the fields that it doesn't know of. But no edit waits for long for that.
-    if (direction !== 'pull' && (await shared.tables.countOutbox(table)).total > 0)
+    if (direction !== 'pull' && (await shared.tables.countOutbox(table)).total > 0) {
       await within(DOUBT_LIMIT, this.followLayer().catch(logError));
+      if (direction !== 'push') await this.joinChanges();
+    }
     if (direction !== 'pull' && (await push(table, shared)) === 0) {
       shared.log('Debug', `${table.tableName}: No records to push`);
     }
@@ -168,6 +172,17 @@ export class TableRun {
 
   private get target() {
     return { ...this.shared, database: this.shared.tables.database };
+  }
+
+  /** What the data service refuses to tell holds up no edit. */
+  private async joinChanges(): Promise<void> {
+    try {
+      const { changes, rows } = await joinChanges(this.table, this.pullTarget);
+      this.announce(changes, rows);
+    } catch (failure) {
+      if (isUnanswered(failure)) throw failure;
+      logError(failure);
+    }
   }
 
   private get pullTarget(): PullTarget {

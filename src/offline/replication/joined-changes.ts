@@ -1,0 +1,102 @@
+import { listOf, type ServerRow } from '../../foundation/connection/types.ts';
+import type { Row, Transaction } from '../../platform/database/database.ts';
+import { quoted } from '../../platform/database/quoted.ts';
+import { type AppliedChanges, applyPage, columnsIn, timeOf } from './apply-page.ts';
+import { inTransaction, NOT_REFUSED } from './device-tables.ts';
+import { isSameVersion } from './known-media.ts';
+import { type PullTarget, pullRecords, pullVersions } from './pull.ts';
+import type { ReplicatedTable } from './replicated-table.ts';
+
+/** They tell versions apart, and say nothing of the record. */
+const MARKS = /^_(QEL_ID|SESSIONID|RECSEQ|SEQ_ID|STATUS|(CREATED|RETIRED)(BY|DATE))$/;
+
+/** A shape, its bounds and its looks belong together. */
+const SHAPE = /^(GEOMETRY|DRAW_TYPE|_(?!DESCRIPTOR$)\w+)$/;
+
+const isSame = (one: Row, other: Row) => one._QEL_ID === other._QEL_ID && isSameVersion(one, other);
+
+/** What differs between two versions of a record. */
+function changedFields(former: Row, version: Row): Set<string> {
+  const fields = Object.keys(version).filter((name) => !MARKS.test(name));
+  const changed = fields.filter((name) => String(former[name] ?? '') !== String(version[name] ?? ''));
+  const hasOtherShape = changed.some((name) => SHAPE.test(name));
+  return new Set(hasOtherShape ? [...changed, ...fields.filter((name) => SHAPE.test(name))] : changed);
+}
+
+/**
+ * Versions go out whole, and the latest one holds. What somebody else has changed in other fields of the same record would be lost by
+ * that, or what was entered here. So before they go out, the versions of this device take in what the data service has got since; of a
+ * field that both have changed, the later value stays. Gives what has changed here.
+ */
+export async function joinChanges(
+  table: ReplicatedTable,
+  target: PullTarget,
+): Promise<{ changes: AppliedChanges; rows: ServerRow[] }> {
+  const { database } = target;
+  const { lastRowId = 0 } = table;
+  const name = quoted(table.tableName);
+  const rows: ServerRow[] = [];
+  const changes: AppliedChanges = { Insert: [], Update: [], Delete: [] };
+
+  const here = await database.read(
+    `SELECT _QEL_ID, _CREATEDBY, _CREATEDDATE FROM ${name}
+     WHERE _QEL_ID IN (SELECT _QEL_ID FROM ${name} WHERE _SEQ_ID > ? AND _STATUS = 'Active')
+       AND _QEL_ID IN (SELECT _QEL_ID FROM ${name} WHERE _SEQ_ID <= ? AND ${NOT_REFUSED})`,
+    [lastRowId, lastRowId, table.tableName],
+  );
+  const ids = [...new Set(here.map(({ _QEL_ID }) => _QEL_ID as string))];
+  if (ids.length === 0) return { changes, rows };
+  const current = listOf((await pullRecords(table, ids, target)).Data?.Row);
+  const others = current.filter(
+    (row) => row._STATUS === 'Active' && !here.some((version) => isSame(version, row)),
+  );
+  if (others.length === 0) return { changes, rows };
+  const idsOfOthers = others.map(({ _QEL_ID }) => _QEL_ID);
+  const versionsThere = await pullVersions(table, idsOfOthers, target);
+
+  await inTransaction(database, (transaction) => {
+    for (const other of others) {
+      const sql = `SELECT * FROM ${name} WHERE _QEL_ID = ? AND ${NOT_REFUSED} ORDER BY _SEQ_ID DESC`;
+      transaction.execute(sql, [other._QEL_ID, table.tableName], ({ rows: versions }) => {
+        const own = versions.find(({ _SEQ_ID, _STATUS }) => _SEQ_ID > lastRowId && _STATUS === 'Active');
+        const former = versions.find(({ _SEQ_ID }) => _SEQ_ID <= lastRowId);
+        if (!own || !former) return;
+        // Here and there, the same value may have another form.
+        const formerThere = versionsThere.find((version) => isSame(version, former)) ?? former;
+        const changedHere = changedFields(former, own);
+        const changedThere = changedFields(formerThere, other);
+        const isLater = timeOf(other) > timeOf(own);
+        const taken = columnsIn(other, table.metadata).filter(
+          (column) => changedThere.has(column.name) && (isLater || !changedHere.has(column.name)),
+        );
+        const isTaken = (name: string) => taken.some((column) => column.name === name);
+        const holdsAsItIs = isLater ? [...changedHere].every(isTaken) : taken.length === 0;
+        if (holdsAsItIs) return;
+        const { _SEQ_ID: number, ...joined } = own;
+        for (const column of taken) joined[column.name] = column.write(other[column.name]);
+        const time = new Date(Math.max(timeOf(own), timeOf(other)) + 1000);
+        joined._CREATEDDATE = `${time.toISOString().slice(0, 19)}Z`;
+        addVersion(transaction, name, number, joined);
+        changes.Update.push(other._QEL_ID);
+        rows.push(joined as ServerRow);
+      });
+    }
+  });
+  await applyPage(database, table, { rows: others, recordTo: 0, isFirstLoad: false });
+  return { changes, rows };
+}
+
+/** Puts a version in the place of another one, which goes out too: what was entered is there to be read again. */
+function addVersion(transaction: Transaction, name: string, former: number, row: Row): void {
+  transaction.execute(
+    `UPDATE ${name} SET _STATUS = 'Deleted', _RETIREDBY = ?, _RETIREDDATE = ? WHERE _SEQ_ID = ?`,
+    [row._CREATEDBY, row._CREATEDDATE, former],
+  );
+  transaction.execute(
+    `INSERT INTO ${name} (${Object.keys(row).map(quoted).join()})
+     VALUES (${Object.keys(row)
+       .map(() => '?')
+       .join()})`,
+    Object.values(row),
+  );
+}
