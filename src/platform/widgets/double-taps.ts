@@ -55,10 +55,11 @@ function touchedBy(element: Element): Element {
  */
 export function ignoreStrayTaps(): void {
   let first: (Tap & { touched: Element }) | undefined;
-  let isStray = false;
+  let isSecond = false;
   let isMouse = false;
   const drop = (event: Event) => {
-    if (!isStray || !event.isTrusted) return;
+    // Where taps follow each other fast, what the first one brings comes below the finger as late as between press and click.
+    if (!isSecond || first!.touched.contains(event.target as Element) || !event.isTrusted) return;
     const { detail: clicks } = event as UIEvent;
     // Neither programs nor keys press before they click. A mouse tells by itself which clicks belong together.
     if (isMouse ? clicks < 2 : event.type === 'click' && clicks === 0) return;
@@ -70,15 +71,13 @@ export function ignoreStrayTaps(): void {
     // A second finger belongs to the first one.
     if (!event.isPrimary) return;
     const tap = tapOf(event);
-    const target = event.target as Element;
-    const isSecond = belongTogether(first, tap);
+    isSecond = belongTogether(first, tap);
     isMouse = event.pointerType === 'mouse';
-    isStray = isSecond && !first!.touched.contains(target);
-    if (!isSecond) first = { ...tap, touched: touchedBy(target) };
+    if (!isSecond) first = { ...tap, touched: touchedBy(event.target as Element) };
     drop(event);
   };
   const awaitAnswer = () => {
-    if (!first || isStray) return;
+    if (!first) return;
     const tap = first;
     tap.answered = Number.POSITIVE_INFINITY;
     requestAnimationFrame(() => {
