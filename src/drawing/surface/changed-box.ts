@@ -13,6 +13,16 @@ export const grown = ({ left, top, right, bottom }: SurfaceBox, by: number): Sur
   bottom: bottom + by,
 });
 
+export const joined = (part: SurfaceBox | null | undefined, other: SurfaceBox): SurfaceBox =>
+  part
+    ? {
+        left: Math.min(part.left, other.left),
+        top: Math.min(part.top, other.top),
+        right: Math.max(part.right, other.right),
+        bottom: Math.max(part.bottom, other.bottom),
+      }
+    : other;
+
 /**
  * The box around the stretches that differ between two outlines with as many points; null when none does. Outlines are pixels,
  * across and down by turns. `starts` are the places at which a further line or ring begins.

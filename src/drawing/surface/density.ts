@@ -1,8 +1,10 @@
 /** A canvas beyond this many pixels a side costs more memory than phones have, or shows nothing at all. */
 const LONGEST_SIDE = 4096;
+/** Pixels of the page after which it meets those of the screen, also at densities such as 2.625. Between them a part is blurred. */
+export const RASTER = 8;
 
 /** Pixels of the screen for each of the page, on a canvas of that size. */
-function densityOf(width: number, height: number): number {
+export function densityOf(width: number, height: number): number {
   return Math.min(window.devicePixelRatio || 1, LONGEST_SIDE / Math.max(width, height, 1));
 }
 

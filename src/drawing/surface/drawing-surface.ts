@@ -1,8 +1,8 @@
 import { repaintWhenLost } from '../../map/facade/lost-canvases.ts';
 import type { ControlMap } from '../../platform/map-control/types.ts';
 import { CanvasLayer } from './canvas-layer.ts';
-import { grown, type SurfaceBox } from './changed-box.ts';
-import { sizeCanvas } from './density.ts';
+import { grown, joined, type SurfaceBox } from './changed-box.ts';
+import { RASTER, sizeCanvas } from './density.ts';
 
 /** An outline as it was painted on an empty surface. */
 export interface PaintedOutline {
@@ -36,8 +36,6 @@ export interface DrawingSurface {
 
 /** Pixels around a change that are taken along, since what has moved will move on. */
 const MARGIN = 64;
-/** Pixels of the page after which it meets those of the screen, also at densities such as 2.625. Between them a part is blurred. */
-const RASTER = 8;
 /** Share of the surface beyond which a part isn't worth a canvas of its own. */
 const LARGEST_PART = 0.4;
 
@@ -46,16 +44,6 @@ const contains = (outer: SurfaceBox, inner: SurfaceBox): boolean =>
   outer.top <= inner.top &&
   outer.right >= inner.right &&
   outer.bottom >= inner.bottom;
-
-const joined = (part: SurfaceBox | null, other: SurfaceBox): SurfaceBox =>
-  part
-    ? {
-        left: Math.min(part.left, other.left),
-        top: Math.min(part.top, other.top),
-        right: Math.max(part.right, other.right),
-        bottom: Math.max(part.bottom, other.bottom),
-      }
-    : other;
 
 export function getDrawingSurface(
   map: ControlMap,

@@ -1,4 +1,4 @@
-import { sizeCanvas } from '../../drawing/surface/density.ts';
+import { densityOf, RASTER } from '../../drawing/surface/density.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { latLongToPix } from '../../geometry/earth/quadkeys.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
@@ -9,7 +9,7 @@ import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { HandlerId, Location } from '../../platform/map-control/types.ts';
 import { PixelReference, pixelToLatLng } from '../../resources/pixels.ts';
 import type { Area } from '../renderer/canvas-place.ts';
-import type { RecordCanvas } from '../renderer/canvas-renderer.ts';
+import { EVERYWHERE, type RecordCanvas } from '../renderer/canvas-renderer.ts';
 
 /** Pixels that are drawn beyond each edge of the map, so that a short pan meets no empty ground. */
 export const MARGIN = 128;
@@ -40,7 +40,12 @@ interface Ground {
 }
 
 export interface DrawingOrder {
+  /** Has no size until it is opened. */
   canvas: RecordCanvas;
+  /** All of it. */
+  whole: Area;
+  /** Makes the canvas ready for whoever is about to paint on it. */
+  open: () => void;
   /** The world pixel of the canvas's upper left corner at the zoom level. */
   corner: PlanePoint;
   zoom: number;
@@ -60,7 +65,8 @@ interface Finished {
 /**
  * Floats what a layer has drawn over the map. A view is drawn on a canvas beside the page, which then gets a picture of it.
  * Until there is a new one, the picture stays on its ground while the view moves: the browser has nothing to do but to shift
- * it, where a canvas that can still be drawn on may be copied for every frame.
+ * it, where a canvas that can still be drawn on may be copied for every frame. Phones have little memory for canvases, so the
+ * one beside the page is given back as soon as the picture is whole.
  */
 export class CanvasOverlay implements LayerOverlay {
   readonly element = document.createElement('div');
@@ -69,9 +75,11 @@ export class CanvasOverlay implements LayerOverlay {
   private readonly frame = this.canvas.getContext('bitmaprenderer')!;
   private shownGround: Ground | null = null;
   private drawing = makeCanvas();
-  /** The canvas of the view before. Its picture may still be on show, so drawing on it would copy all of it first. */
+  /** Takes turns with it: a view that ended early is still needed when the next one begins. */
   private former = makeCanvas();
   private drawnGround: Ground | null = null;
+  /** Where the picture lies on the canvas that it was taken of. */
+  private shownArea: Area | null = null;
   private finished: Finished | null = null;
   /** The picture that is being made; a later one takes its place. */
   private awaited: object | null = null;
@@ -138,11 +146,26 @@ export class CanvasOverlay implements LayerOverlay {
     const corner = { x: pixel.x - 0.5, y: pixel.y - 0.5 };
 
     [this.drawing, this.former] = [this.former, this.drawing];
-    const { drawing } = this;
-    empty(drawing, width, height);
+    const { drawing, former } = this;
+    const density = densityOf(width, height);
+    const size = { width: Math.round(width * density), height: Math.round(height * density) };
+    const whole = { left: 0, top: 0, ...size };
+    Object.assign(drawing, { whole, density, ...UNTOUCHED });
     this.finished = keeps ? this.moved(corner, zoom) : null;
-    const view = left === -MARGIN && top === -MARGIN ? innerArea(drawing) : null;
-    return { canvas: drawing, corner, zoom, kept: null, view, ...this.finished };
+    giveBack(former);
+    const view = left === -MARGIN && top === -MARGIN ? innerArea(whole, density) : null;
+    const open = () => this.open(drawing);
+    return { canvas: drawing, whole, open, corner, zoom, kept: null, view, ...this.finished };
+  }
+
+  private open(drawing: DrawingCanvas): void {
+    if (drawing.isOpen) return;
+    const { whole, context } = drawing;
+    drawing.width = whole.width;
+    drawing.height = whole.height;
+    drawing.isOpen = true;
+    const { shownArea: area } = this;
+    if (drawing.painted && area) context.drawImage(this.canvas, area.left, area.top);
   }
 
   /**
@@ -151,8 +174,10 @@ export class CanvasOverlay implements LayerOverlay {
    */
   private moved(corner: PlanePoint, zoom: number): Finished | null {
     const { drawing, former, finished } = this;
-    const { width, height, density = 1 } = drawing;
-    const isAlike = former.width === width && former.height === height && former.density === density;
+    const { density, whole } = drawing;
+    const { width, height } = whole;
+    const isAlike =
+      former.whole.width === width && former.whole.height === height && former.density === density;
     if (finished?.zoom !== zoom || former.hasSymbols || !isAlike) return null;
     const { kept: area, corner: from } = finished;
     // By whole pixels, or it would be blurred.
@@ -167,15 +192,28 @@ export class CanvasOverlay implements LayerOverlay {
       height: Math.min(area.top + area.height - down, height) - top,
     };
     if (kept.width <= 0 || kept.height <= 0) return null;
-    const size = [kept.width, kept.height] as const;
-    drawing.context.drawImage(former, left + across, top + down, ...size, left, top, ...size);
-    drawing.isPainted = former.isPainted;
+    // What was given back is still on the page.
+    const [source, place] = former.isOpen ? [former, former.whole] : [this.canvas, this.shownArea];
+    if (former.painted && place) {
+      this.open(drawing);
+      const from = [left + across - place.left, top + down - place.top] as const;
+      const size = [kept.width, kept.height] as const;
+      drawing.context.drawImage(source, ...from, ...size, left, top, ...size);
+      drawing.painted = EVERYWHERE;
+    }
     return { kept, corner: { x: from.x + across / density, y: from.y + down / density }, zoom };
   }
 
   /** A part of the canvas is drawn to its end. */
   finish({ corner, zoom }: DrawingOrder, kept: Area): void {
     this.finished = { kept, corner, zoom };
+    this.rest();
+  }
+
+  /** Once all is drawn and on show, the picture on the page is enough. */
+  private rest(): void {
+    const { drawing, finished, awaited } = this;
+    if (finished?.kept === drawing.whole && drawing.isShown && !awaited) giveBack(drawing);
   }
 
   /** From now on something is drawn where all was finished before. */
@@ -185,12 +223,15 @@ export class CanvasOverlay implements LayerOverlay {
 
   /** Shows what is drawn by now. */
   async show(): Promise<void> {
-    const { drawing, drawnGround: ground, canvas } = this;
+    const { drawing, drawnGround: ground } = this;
     if (!ground || drawing.isShown) return;
     drawing.isShown = true;
     const awaited = {};
     this.awaited = awaited;
-    const picture = drawing.isPainted ? await createImageBitmap(drawing).catch(logError) : null;
+    const area = paintedArea(drawing);
+    const picture =
+      area &&
+      (await createImageBitmap(drawing, area.left, area.top, area.width, area.height).catch(logError));
     if (this.awaited !== awaited) {
       picture?.close();
       return;
@@ -203,24 +244,35 @@ export class CanvasOverlay implements LayerOverlay {
       }, PICTURE_PAUSE);
       return;
     }
-    if (picture) {
-      if (canvas.width !== picture.width) canvas.width = picture.width;
-      if (canvas.height !== picture.height) canvas.height = picture.height;
-      Object.assign(canvas.style, { width: drawing.style.width, height: drawing.style.height });
-    }
-    this.frame.transferFromImageBitmap(picture);
+    this.awaited = null;
+    this.put(picture, area, drawing.density);
     this.shownGround = picture && ground;
     this.place();
+    this.rest();
+  }
+
+  /** A picture on the page takes the memory of its size, also an empty one. */
+  private put(picture: ImageBitmap | null, area: Area | null, density = 1): void {
+    const { canvas, frame } = this;
+    const { left, top, width, height } = area ?? { left: 0, top: 0, width: 0, height: 0 };
+    if (canvas.width !== width) canvas.width = width;
+    if (canvas.height !== height) canvas.height = height;
+    frame.transferFromImageBitmap(picture);
+    const { style } = canvas;
+    style.margin = `${top / density}px 0 0 ${left / density}px`;
+    Object.assign(style, { width: `${width / density}px`, height: `${height / density}px` });
+    this.shownArea = area;
   }
 
   /** Nothing is on show until something is drawn again. */
   clear(): void {
     const { drawing } = this;
-    if (drawing.cssWidth && drawing.cssHeight) empty(drawing, drawing.cssWidth, drawing.cssHeight);
+    giveBack(drawing);
+    Object.assign(drawing, UNTOUCHED);
     this.finished = null;
     this.awaited = null;
     this.shownGround = null;
-    this.frame.transferFromImageBitmap(null);
+    this.put(null, null);
     this.place();
   }
 
@@ -244,33 +296,46 @@ export class CanvasOverlay implements LayerOverlay {
 }
 
 /** A canvas without the margin around the map. */
-function innerArea({ width, height, density = 1 }: RecordCanvas): Area {
+function innerArea({ width, height }: Area, density: number): Area {
   const margin = Math.floor(MARGIN * density);
   return { left: margin, top: margin, width: width - 2 * margin, height: height - 2 * margin };
 }
 
 interface DrawingCanvas extends RecordCanvas {
-  /** The size and density that it was made for. */
-  cssWidth?: number;
-  cssHeight?: number;
-  ratio?: number;
+  whole: Area;
+  density: number;
+  /** It has its size, and so the memory for it. */
+  isOpen: boolean;
 }
+
+/** A canvas on which nothing has been drawn yet. */
+const UNTOUCHED = { painted: null, isShown: false, hasSymbols: false } satisfies Partial<RecordCanvas>;
 
 function makeCanvas(): DrawingCanvas {
   const canvas = document.createElement('canvas');
   canvas.width = canvas.height = 0;
-  return Object.assign(canvas, { context: canvas.getContext('2d')! });
+  const context = canvas.getContext('2d')!;
+  const whole = { left: 0, top: 0, width: 0, height: 0 };
+  return Object.assign(canvas, { context, whole, density: 1, isOpen: false, ...UNTOUCHED });
 }
 
-/** Makes room for a new drawing of a size in pixels of the page. */
-function empty(canvas: DrawingCanvas, cssWidth: number, cssHeight: number): void {
-  const { context } = canvas;
-  const ratio = window.devicePixelRatio;
-  const isSame = canvas.cssWidth === cssWidth && canvas.cssHeight === cssHeight && canvas.ratio === ratio;
-  if (!isSame) canvas.density = sizeCanvas(canvas, cssWidth, cssHeight);
-  context.resetTransform();
-  if (isSame && canvas.isPainted) context.clearRect(0, 0, canvas.width, canvas.height);
-  context.beginPath();
-  const untouched = { cachedRenderingProperty: null, isPainted: false, isShown: false, hasSymbols: false };
-  Object.assign(canvas, { cssWidth, cssHeight, ratio, ...untouched });
+/** One painted pixel stays: a canvas without any isn't told that the phone has taken away what the page shows. */
+function giveBack(canvas: DrawingCanvas): void {
+  if (!canvas.isOpen) return;
+  canvas.width = canvas.height = 1;
+  canvas.context.fillRect(0, 0, 1, 1);
+  Object.assign(canvas, { isOpen: false, cachedRenderingProperty: null });
+}
+
+/** The part of a canvas that has something on it, up to the next raster lines; null where that is nothing. */
+function paintedArea({ painted, whole, density }: DrawingCanvas): Area | null {
+  if (!painted) return null;
+  const raster = RASTER * density;
+  const onCanvas = (pixel: number, length: number) => Math.floor(Math.min(Math.max(pixel, 0), length));
+  const before = (pixel: number, length: number) => onCanvas(Math.floor(pixel / raster) * raster, length);
+  const behind = (pixel: number, length: number) => onCanvas(Math.ceil(pixel / raster) * raster, length);
+  const [left, top] = [before(painted.left, whole.width), before(painted.top, whole.height)];
+  const width = behind(painted.right, whole.width) - left;
+  const height = behind(painted.bottom, whole.height) - top;
+  return width > 0 && height > 0 ? { left, top, width, height } : null;
 }

@@ -81,8 +81,8 @@ export class HeatSurface {
   constructor(private readonly order: DrawingOrder) {
     // A soft surface needs no more pixels than the page has.
     const density = order.canvas.density ?? 1;
-    this.canvas.width = Math.round(order.canvas.width / density);
-    this.canvas.height = Math.round(order.canvas.height / density);
+    this.canvas.width = Math.round(order.whole.width / density);
+    this.canvas.height = Math.round(order.whole.height / density);
     this.context = this.canvas.getContext('2d', { willReadFrequently: true })!;
   }
 
@@ -114,10 +114,12 @@ export class HeatSurface {
     const image = this.context.getImageData(0, 0, width, height);
     colourHeat(image.data, colours);
     this.context.putImageData(image, 0, 0);
-    const { canvas } = this.order;
+    const { canvas, open } = this.order;
+    open();
     notePaint(canvas, true);
     canvas.context.globalAlpha = this.settings!.opacity;
     canvas.context.drawImage(this.canvas, 0, 0, canvas.width, canvas.height);
     canvas.context.globalAlpha = 1;
+    this.canvas.width = 0;
   }
 }

@@ -260,7 +260,9 @@ export class StreamingFeatureLayer extends WmsLayer {
     this._printCanvas = Object.assign(canvas, { context, density });
     const pixel = latLongToPix(xMin, yMax, this._drawnZoom);
     const corner = { x: pixel.x - 0.5, y: pixel.y - 0.5 };
-    return { canvas: this._printCanvas, corner, zoom: this._drawnZoom, kept: null, view: null };
+    const whole = { left: 0, top: 0, width: canvas.width, height: canvas.height };
+    const order = { canvas: this._printCanvas, whole, open: () => {} };
+    return { ...order, corner, zoom: this._drawnZoom, kept: null, view: null };
   }
 
   // Edited records.
@@ -633,7 +635,7 @@ export class StreamingFeatureLayer extends WmsLayer {
 
   /** The work of drawing one bucket. */
   _drawingOf(round: Round, reference: SFLResourceReference, bucket: Bucket, cftid: string): Piece {
-    const { canvas, corner, zoom, kept } = round.order;
+    const { canvas, whole, open, corner, zoom, kept } = round.order;
     const rows = bucket.Response.Results.Data;
     const isKept = kept !== null && this._drawn?.rows.get(cftid) === rows;
     round.drawn.rows.set(cftid, rows);
@@ -661,6 +663,7 @@ export class StreamingFeatureLayer extends WmsLayer {
       return () => {
         if (!draw) {
           begin?.();
+          if (rowsOf(bucket).length) open();
           draw = this._renderer.inParts(
             bucket,
             reference,
@@ -677,10 +680,10 @@ export class StreamingFeatureLayer extends WmsLayer {
       };
     };
     const reopen = isKept ? undefined : () => this.overlay?.reopen();
-    const missing = isKept ? without(wholeOf(canvas), kept) : null;
+    const missing = isKept ? without(whole, kept) : null;
     if (!round.isViewFirst) return drawIn(missing, reopen);
     const view = round.order.view!;
-    round.margins.push(drawIn((missing ?? [wholeOf(canvas)]).flatMap((area) => without(area, view))));
+    round.margins.push(drawIn((missing ?? [whole]).flatMap((area) => without(area, view))));
     return drawIn(isKept ? without(view, kept) : [view], reopen);
   }
 
@@ -724,7 +727,7 @@ export class StreamingFeatureLayer extends WmsLayer {
       return;
     }
     const shown = this.overlay?.show();
-    this.overlay?.finish(order, margins.length ? order.view! : wholeOf(order.canvas));
+    this.overlay?.finish(order, margins.length ? order.view! : order.whole);
     this._drawn = round.drawn;
     if (!round.error) this._retry.succeeded();
     this._complete(!round.error, round.error);
@@ -787,8 +790,6 @@ export class StreamingFeatureLayer extends WmsLayer {
     return this.intensity;
   }
 }
-
-const wholeOf = ({ width, height }: HTMLCanvasElement): Area => ({ left: 0, top: 0, width, height });
 
 /** Layers that only mark what others show, and keep their records when they leave the map. */
 function isMarkLayer({ id }: StreamingFeatureLayer): boolean {

@@ -1,3 +1,4 @@
+import { joined, type SurfaceBox } from '../../drawing/surface/changed-box.ts';
 import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
 import { LabelSymbolizer } from '../../drawing/symbolizers/label-symbolizer.ts';
 import type { ServerRow } from '../../foundation/connection/types.ts';
@@ -36,8 +37,8 @@ export interface RecordCanvas extends HTMLCanvasElement {
   /** The properties of the records whose path is being made. */
   cachedRenderingProperty?: RenderingProperties | null;
   run?: Run;
-  /** Something is drawn on it. */
-  isPainted?: boolean;
+  /** What is drawn on it lies in there, in its pixels. */
+  painted?: SurfaceBox | null;
   /** The page shows all that is drawn on it. */
   isShown?: boolean;
   /** Symbols or labels are drawn on it, which reach beyond the ground of their records. */
@@ -488,7 +489,11 @@ export class CanvasRenderer {
     const pixel = toCanvas(place, anchor.x, anchor.y);
     const ground = groundSize(shape, place);
     const size = imageSize(symbolizer.renderingProperty, image, ground);
-    notePaint(canvas, true);
+    const hasGlow = Boolean((symbolizer as ImageSymbolizer).overrides?.HILITE);
+    const half = (Math.max(size.width, size.height) / 2) * place.density + 1;
+    const { x, y } = pixel;
+    const box = { left: x - half, top: y - half, right: x + half, bottom: y + half };
+    notePaint(canvas, true, isTurned || hasGlow ? EVERYWHERE : box);
     const { context } = canvas;
     if (size === ground) {
       groundPictures.add(row);
@@ -535,9 +540,17 @@ function paintPath(
   context.beginPath();
 }
 
+/** Lines, areas and texts aren't measured. */
+export const EVERYWHERE: SurfaceBox = {
+  left: -Infinity,
+  top: -Infinity,
+  right: Infinity,
+  bottom: Infinity,
+};
+
 /** Whoever draws on a layer's canvas says so: only then the page gets a new picture of it. */
-export function notePaint(canvas: RecordCanvas, isSymbol = false): void {
-  canvas.isPainted = true;
+export function notePaint(canvas: RecordCanvas, isSymbol = false, box = EVERYWHERE): void {
+  canvas.painted = box === EVERYWHERE ? box : joined(canvas.painted, box);
   canvas.isShown = false;
   canvas.hasSymbols ||= isSymbol;
 }
