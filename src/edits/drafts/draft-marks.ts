@@ -14,25 +14,24 @@ export interface DraftMark {
   total: number;
   /** Which of them this is, from 0 on: an edit may be found in several places, and a record may have several edits. */
   part: number;
+  /** The record. A draft may hold copies of it that were made before it was marked. */
+  record: string;
 }
 
 /** The property of a record that holds its mark. Copies of the record have it too. */
 const MARK = 'draftMark';
 
-/** The records with their marks, by the ids that new ones have. */
-export type MarkedRecords = [id: string, mark: DraftMark][];
-
-const idOf = (record: Record): string =>
-  `${record.getResourceName()} ${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`.toUpperCase();
+/** What names a new record. */
+const nameOf = (record: Record): string =>
+  `${record.getResourceName()} ${record.getByName('_SESSIONID')}_${record.getByName('_RECSEQ')}`.toUpperCase();
 
 /** The records are about to be stored. */
-export function markRecords(records: readonly Record[], draft: string): MarkedRecords {
+export function markRecords(records: readonly Record[], draft: string): void {
   const each = [...new Set(records)];
-  return each.map((record, part) => {
-    const mark: DraftMark = { draft, total: each.length, part };
+  for (const [part, record] of each.entries()) {
+    const mark: DraftMark = { draft, total: each.length, part, record: nameOf(record) };
     record.getProperties()[MARK] = mark;
-    return [idOf(record), mark];
-  });
+  }
 }
 
 export function markOf(record: Partial<Pick<Record, 'getProperty'>>): DraftMark | undefined {
@@ -45,31 +44,19 @@ export function passMark(record: Record, row: Record): void {
   if (mark) row.getProperties()[MARK] = mark;
 }
 
-/** Parts of drafts that a store has had before this page began. */
-const storedParts = new Set<string>();
-
-const nameOf = ({ draft, part }: DraftMark) => `${draft} ${part}`;
+/** Records out of drafts that a store has had before this page began. */
+const storedRecords = new Set<string>();
 
 export function noteStoredParts(marks: readonly DraftMark[]): void {
-  for (const mark of marks) storedParts.add(nameOf(mark));
+  for (const { record } of marks) storedRecords.add(record);
 }
 
 /** The property of a new record that has been stored before, as it was then. It stays with the draft. */
 const STORED = 'wasStored';
 
-/** The ids of new records that came back out of drafts, and that a store has. */
-const storedRecords = new Set<string>();
-
-/** A draft is gone on with. Of its records it holds copies that were made before they were marked: it names the marks itself. */
-export function noteMarked(records: MarkedRecords): void {
-  for (const [id, mark] of records) if (storedParts.has(nameOf(mark))) storedRecords.add(id);
-}
-
 /** A record comes back out of a draft: the app may have ended when only a part of that was stored. */
 export function noteReturn(record: Record): void {
-  const mark = markOf(record);
-  const isStored = (mark && storedParts.has(nameOf(mark))) || storedRecords.has(idOf(record));
-  if (isStored) record.getProperties()[STORED] = true;
+  if (storedRecords.has(nameOf(record))) record.getProperties()[STORED] = true;
 }
 
 /** Whether the stores may refuse the new record only because they have it: then it is one that changes. */

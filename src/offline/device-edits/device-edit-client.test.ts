@@ -124,23 +124,21 @@ test('the mark of a draft is there if its edit is', async () => {
   client.beginTransaction();
   for (const edit of edits) client.insert(edit, NOTES);
   await commit();
-  expect(await client.readDraftMarks()).toEqual([
-    { draft: 'draft 0', total: 1, part: 0 },
-    { draft: 'draft 2', total: 1, part: 0 },
-  ]);
+  const marked = async () => (await client.readDraftMarks()).map(({ draft }) => draft);
+  expect(await marked()).toEqual(['draft 0', 'draft 2']);
   await client.forgetDraftMarks((draft) => draft === 'draft 2');
-  expect(await client.readDraftMarks()).toEqual([{ draft: 'draft 2', total: 1, part: 0 }]);
+  expect(await marked()).toEqual(['draft 2']);
 });
 
 test('a new record that comes out of a draft once more is corrected; another one of its name stays', async () => {
-  const [former, stranger] = [note(1, { TITLE: 'Gate' }), note(2, { TITLE: 'Wall' })];
+  const [former, stranger] = [note(1, { TITLE: 'Gate' }), note(9, { TITLE: 'Wall' })];
   markRecords([former], 'visit');
   client.beginTransaction();
   client.insert(former, NOTES);
   client.insert(stranger, NOTES);
   await commit();
   noteStoredParts(await client.readDraftMarks());
-  const resumed = [note(2, { TITLE: 'Hedge' }), note(1, { TITLE: 'Fence' })];
+  const resumed = [note(9, { TITLE: 'Hedge' }), note(1, { TITLE: 'Fence' })];
   markRecords([resumed[1], resumed[0]], 'visit');
   client.beginTransaction();
   for (const record of resumed) {

@@ -1,4 +1,4 @@
-import { type MarkedRecords, markRecords, noteMarked } from '../../edits/drafts/draft-marks.ts';
+import { markRecords } from '../../edits/drafts/draft-marks.ts';
 import {
   findStoredDrafts,
   forgetStoredDrafts,
@@ -47,11 +47,12 @@ interface KeptDraft extends Entered {
   savedAt: number;
   /** Goes with the edits that it becomes: where they are, the draft is over. */
   mark: string;
-  /** Those of its records that may be stored, though it goes on. */
-  marked?: MarkedRecords;
   /** The data service has refused them. Once they are sent or discarded among the edits that are not saved, the draft is over. */
   isRefused?: boolean;
 }
+
+/** Behind the mark of a draft that goes on, with those of its records that are stored. */
+const PART = ' part';
 
 const DRAFT = 'draft ';
 const MEDIA = 'media ';
@@ -135,7 +136,6 @@ export class Draft {
   private latest: KeptDraft | undefined;
   /** Another one after each time that its records were stored. */
   mark = getGuid();
-  private readonly marked: MarkedRecords;
   /** The mark under which its records are being stored. */
   private pending: string | undefined;
   /** Its records could not be stored. */
@@ -154,7 +154,6 @@ export class Draft {
   ) {
     this.id = former?.id ?? getGuid();
     this.isStored = former !== undefined;
-    this.marked = former?.marked.slice() ?? [];
     if (former) {
       offered.delete(former);
       open.add(this);
@@ -179,10 +178,9 @@ export class Draft {
     const { user } = this;
     if (this.isOver || !user) return;
     try {
-      const { kind, mark, marked } = this;
+      const { kind, mark } = this;
       const entered = this.read({ idOf: (text) => this.idOf(text) });
-      if (entered)
-        this.write({ ...entered, version: VERSION, user, kind, savedAt: Date.now(), mark, marked });
+      if (entered) this.write({ ...entered, version: VERSION, user, kind, savedAt: Date.now(), mark });
       else if (entered === null && this.isStored) this.remove();
     } catch (failure) {
       logError(failure);
@@ -193,9 +191,8 @@ export class Draft {
    * Its records are about to be stored, all at once. It is kept as it is now until `stored` or `notStored` tells how that has
    * ended, whatever becomes of what it was read from.
    */
-  storing(mark: string, marked: MarkedRecords): void {
+  storing(mark: string): void {
     this.mark = mark;
-    this.marked.push(...marked);
     this.keep();
     // What it was read from may be gone already.
     if (this.latest && this.latest.mark !== mark) this.write({ ...this.latest, mark });
@@ -207,8 +204,7 @@ export class Draft {
 
   /** Some of its records are about to be stored, and it goes on. Should the app end now, it comes back as it was before. */
   storingPart(records: readonly DataRecord[]): void {
-    this.marked.push(...markRecords(records, getGuid()));
-    this.keep();
+    markRecords(records, this.mark + PART);
   }
 
   /** The stores have all that it held. It goes once that outlives the app. */
@@ -343,9 +339,9 @@ storingBegun.addCallback(({ records, ended }) => {
   const drafts = [...open].filter((draft) => records.some(draft.holds));
   if (drafts.length === 0) return;
   const [{ mark }] = drafts;
-  const marked = markRecords(records, mark);
+  markRecords(records, mark);
   for (const draft of drafts) {
-    draft.storing(mark, marked);
+    draft.storing(mark);
     ended.addCallback((failure) => (failure === undefined ? draft.stored() : draft.notStored()));
   }
 });
@@ -383,10 +379,6 @@ export class FoundDraft {
     return this.draft.title;
   }
 
-  get marked(): MarkedRecords {
-    return this.draft.marked ?? [];
-  }
-
   /** The title, on a card with what was entered first: two new contacts can be told apart by it. */
   get heading(): string {
     const { kind, title, answers } = this.draft;
@@ -405,7 +397,6 @@ export class FoundDraft {
   async open(): Promise<{ content: any; textOf: TextOf }> {
     const { version, content } = this.draft;
     if (version !== VERSION) throw new Error(`The draft is of version ${version}.`);
-    noteMarked(this.marked);
     return { content, textOf: await this.readMedia() };
   }
 
@@ -463,7 +454,10 @@ export async function findDrafts(): Promise<FoundDraft[]> {
     } else found.push(new FoundDraft(id, draft));
   }
   // Drafts that were stored in part, or belong to somebody else, still need theirs.
-  if (stored.size > 0) await forgetStoredDrafts((mark) => left.some((text) => text.includes(mark)));
+  if (stored.size > 0) {
+    const isLeft = (mark: string) => left.some((text) => text.includes(mark.replace(PART, '')));
+    await forgetStoredDrafts(isLeft);
+  }
   for (const draft of found) offered.add(draft);
   return found.sort((one, other) => other.savedAt - one.savedAt);
 }
