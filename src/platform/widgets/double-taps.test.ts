@@ -4,7 +4,8 @@ import { ignoreStrayTaps } from './double-taps.ts';
 
 beforeAll(ignoreStrayTaps);
 
-async function tap(element: HTMLElement): Promise<void> {
+/** `time` in milliseconds, as the finger has it: on a busy machine its taps arrive late. */
+async function tap(element: HTMLElement, time: number): Promise<void> {
   const session = cdp() as { send(method: string, params: object): Promise<unknown> };
   const frame = window.frameElement!.getBoundingClientRect();
   const scale = frame.width / innerWidth;
@@ -13,13 +14,16 @@ async function tap(element: HTMLElement): Promise<void> {
     x: frame.left + (left + width / 2) * scale,
     y: frame.top + (top + height / 2) * scale,
   };
-  await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [point] });
-  await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  const touch = (type: string, touchPoints: object[]) =>
+    session.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp: time / 1000 });
+  await touch('touchStart', [point]);
+  await touch('touchEnd', []);
 }
 
 const tapTwice = async (element: HTMLElement) => {
-  await tap(element);
-  await tap(element);
+  const time = Date.now();
+  await tap(element, time);
+  await tap(element, time + 200);
 };
 
 const clickTwice = async (element: HTMLElement) => {
