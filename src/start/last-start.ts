@@ -1,7 +1,6 @@
 import { warn } from '../foundation/util/log.ts';
 import { pageStorage } from '../foundation/util/page-storage.ts';
-import { within } from '../foundation/util/within.ts';
-import { deviceCache } from '../offline/kept-files/device-cache.ts';
+import { startFiles } from './start-files.ts';
 import { questionsOfLastStart, type Said, type SaidBefore } from './start-reads.ts';
 
 /**
@@ -10,26 +9,15 @@ import { questionsOfLastStart, type Said, type SaidBefore } from './start-reads.
  */
 const fileOf = (userId: string) => `LastStart/${userId}.json`;
 
-const FORM = { outputformat: 'json' };
-
-/** Milliseconds for which a start waits for the device's databases: another window may have them. */
-const DATABASE_WAIT = 1000;
-
 /** Nothing for somebody who has never started here, so that nobody waits for that. */
 export async function readLastStart(userId: string | null): Promise<SaidBefore> {
   if (!userId || questionsOfLastStart(userId).length === 0) return new Map();
-  const entries = await within(
-    DATABASE_WAIT,
-    new Promise<[string, Said][] | undefined>((resolve) =>
-      deviceCache.get('getfile', fileOf(userId), FORM, resolve),
-    ),
-  );
-  return new Map(Array.isArray(entries) ? entries : []);
+  const entries = await startFiles.read(fileOf(userId));
+  return new Map<string, Said>(Array.isArray(entries) ? entries : []);
 }
 
 export function keepLastStart(userId: string, said: SaidBefore): void {
-  const entry = { service: 'getfile', key: fileOf(userId), contents: [...said], context: FORM };
-  deviceCache.setBulk([entry], (failure) => {
+  startFiles.write(fileOf(userId), [...said], (failure) => {
     // On a full device the former one is still there.
     if (failure) forgetLastStart(userId);
     else countStarts(0);
@@ -41,7 +29,7 @@ export function forgetLastStart(userId: string | null): void {
   if (!userId) return;
   // That holds at once, and also where the database can't be written.
   countStarts(MOST_STARTS);
-  deviceCache.clear('getfile', fileOf(userId));
+  startFiles.clear(fileOf(userId));
 }
 
 /** How many starts in a row go by what the service has said before. It may be the very thing that ends them too early to ask again. */

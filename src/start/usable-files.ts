@@ -5,18 +5,12 @@ import type {
   SuccessCallback,
 } from '../foundation/connection/types.ts';
 import { tellSlip } from '../foundation/util/author-slip.ts';
-import { within } from '../foundation/util/within.ts';
 import { compositionFault } from '../map/composition/composition-text.ts';
-import { deviceCache } from '../offline/kept-files/device-cache.ts';
 import { showToast } from '../platform/widgets/toast.ts';
+import { startFiles } from './start-files.ts';
 
 /** The files that no start can do without, and what they are to the user. */
 const NEEDED = { MapComposition: 'map', AppConfig: 'app’s set-up' };
-
-const FORM = { outputformat: 'json' };
-
-/** Milliseconds for which a start waits for the device's databases: another window may have them. */
-const DATABASE_WAIT = 1000;
 
 /**
  * In place of a map composition or an app configuration that somebody has broken comes the last one that could be read, so that nobody
@@ -57,7 +51,7 @@ export class UsableFiles implements FileSource {
       this.usable.set(name, content);
       return content;
     }
-    const former = this.usable.get(name) ?? (await within(DATABASE_WAIT, this.kept(name)));
+    const former = this.usable.get(name) ?? (await startFiles.read(this.placeOf(name)));
     if (former !== undefined) this.replaced.add(name);
     return former as Content | undefined;
   }
@@ -67,18 +61,14 @@ export class UsableFiles implements FileSource {
     return `LastUsable/${this.userId}/${name}`;
   }
 
-  private kept(name: string): Promise<unknown> {
-    return new Promise((resolve) => deviceCache.get('getfile', this.placeOf(name), FORM, resolve));
-  }
-
   /** Keeps them for later starts, and tells the user what has not come. */
   async keep(): Promise<void> {
     for (const name of this.replaced)
       showToast(`Your ${NEEDED[name]} can not be read now. You have it as it was before.`);
     this.replaced.clear();
     for (const [name, content] of this.usable) {
-      if (JSON.stringify(await this.kept(name)) !== JSON.stringify(content))
-        deviceCache.set('getfile', this.placeOf(name), content, FORM);
+      if (JSON.stringify(await startFiles.read(this.placeOf(name))) !== JSON.stringify(content))
+        startFiles.write(this.placeOf(name), content);
     }
   }
 }
