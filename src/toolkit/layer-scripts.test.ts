@@ -18,6 +18,8 @@ import {
   UpdateSymbolizers,
 } from './layer-scripts.ts';
 
+const FORMER = 'BasicSymbolizer=SIZE:4';
+
 /** The registry of a map without layers. */
 function registryOfMap(): ObjectRegistry {
   ApplicationObjects.addMap('map');
@@ -90,6 +92,7 @@ test('records take the symbols of another layer’s style, as one edit of the ve
   const query = { datasource: name, fields: '_QEL_ID,_SESSIONID,_RECSEQ', maxRecords: 2 };
   const results = (await world.ask('GetQuery.aspx', query)).Response.Results;
   expect(results.Data.Row).toHaveLength(2);
+  results.Data.Row[0]._SYMBOLOGY = FORMER;
   const style = new SldBodyStyle(
     '<StyledLayerDescriptor><NamedLayer><UserStyle><FeatureTypeStyle><DefaultSymbology><CssParameter name="Symbol">Symbols/Note.svg</CssParameter><CssParameter name="Size">20</CssParameter></DefaultSymbology></FeatureTypeStyle></UserStyle></NamedLayer></StyledLayerDescriptor>',
   );
@@ -108,4 +111,7 @@ test('records take the symbols of another layer’s style, as one edit of the ve
     ids.map((id: string) => ['Update', id, 'success']),
   );
   expect(state.xml).toContain('ImageSymbolizer=IMAGE:Symbols/Note.svg');
+  OperationManager.undo(true);
+  const latest = async () => (await world.ask('test/state')).transactions.at(-1).xml;
+  await expect.poll(latest).toContain(FORMER);
 });

@@ -161,8 +161,10 @@ export function UpdateSymbolizers(
         for (const field of record.getCompositeKeyField()) {
           record.val(field, row[field] ?? `${row._SESSIONID}_${row._RECSEQ}`);
         }
+        const former = record.clone();
+        for (const field of ['DRAW_TYPE', '_SYMBOLOGY']) if (field in row) former.val(field, row[field]);
         record.val('DRAW_TYPE', DrawType.Image);
-        reference.updateRecord(record, record, [symbolizers[i]]);
+        reference.updateRecord(record, former, [symbolizers[i]]);
       });
     };
     if (!OperationManager.getCurrentGroup()) inOperationGroup('insertUpdateSymbolizer', write);
