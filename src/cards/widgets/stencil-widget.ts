@@ -1,4 +1,5 @@
 import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
+import { faultsOfNames } from '../../edits/layer-fields.ts';
 import {
   errorMessage,
   isOwnRefusal,
@@ -325,16 +326,18 @@ export class StencilClassWidget extends IWidget {
     const { Template: file, CalculatedField, isForAllLayers } = this.binding;
     const data = this.templateData();
     const layer = this.recordSet?.getByIndex(0)?.getResourceName() ?? '';
-    let fields: object | undefined;
+    const resource = Resource.getResource(layer, this.connectionId ?? '');
     const miss = (container: unknown, name: string, path: string) => {
-      fields ??= Resource.getResource(layer, this.connectionId ?? '')?.getFields(true, true) ?? {};
-      if (!file || Object.keys(fields).length === 0) return;
-      const field = path.split('.').at(-1)!;
+      if (!file) return;
       if (container === data.record) {
-        const isKnown = name in fields || listOf(CalculatedField).some(({ Name }) => Name === name);
-        if (!isKnown && !isForAllLayers && !name.startsWith('_'))
-          tellSlip(file, `"${layer}" has no field "${name}".`, 'Its place on the card stays empty.', warn);
-      } else if (field in fields && (container === data || listOf(data.commands).includes(container)))
+        if (isForAllLayers || listOf(CalculatedField).some(({ Name }) => Name === name)) return;
+        for (const wrong of faultsOfNames([name], layer, resource?.getMetadata()))
+          tellSlip(file, wrong, 'Its place on the card stays empty.', warn);
+        return;
+      }
+      if (container !== data && !listOf(data.commands).includes(container)) return;
+      const field = path.split('.').at(-1)!;
+      if (resource?.getFields(true).some((known) => known.name === field))
         tellSlip(file, `"${path}" leads to nothing.`, `There it is called "@root.record.${field}".`);
     };
     return template(data, { miss });
