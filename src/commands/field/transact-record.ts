@@ -1,7 +1,7 @@
 import { noteUnchanged } from '../../edits/drafts/draft-marks.ts';
 import { foreignFields } from '../../edits/layer-fields.ts';
 import { beginStoring } from '../../edits/operation-groups.ts';
-import { isRefused, sendFromOutbox } from '../../edits/queue/waiting-edits.ts';
+import { needsNewEdit } from '../../edits/queue/waiting-edits.ts';
 import { copyWithoutLinks, LINK_PROPERTIES } from '../../edits/records/shared-links.ts';
 import { fieldsToStore, storeFor } from '../../edits/records/stored-copies.ts';
 import { TransactionClient } from '../../edits/transaction-client.ts';
@@ -183,9 +183,7 @@ export class TransactRecord {
         resource.removeRecord(copy, true);
         break;
       case 'Update':
-        // What was refused is tried once more.
-        if (resource.isChanged(copy) || (!sendFromOutbox(record) && isRefused(record)))
-          resource.updateRecord(copy, asItWas(copy));
+        if (resource.isChanged(copy) || needsNewEdit(record)) resource.updateRecord(copy, asItWas(copy));
         else noteUnchanged(copy);
         break;
       case 'Insert':

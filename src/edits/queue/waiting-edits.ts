@@ -215,13 +215,14 @@ export function unacceptedEditsOf(record: DataRecord): string[] {
 export const isRefused = (record: DataRecord): boolean => unacceptedEditsOf(record).length > 0;
 
 /**
- * Who saves a refused record once more, as it is, wants it sent again. Tells whether somebody else than the queue has it: there, a save
- * that changes nothing would not even be written.
+ * Who saves a refused record once more, as it is, wants it sent again. An outbox that has it does so. Tells whether it takes a new edit
+ * instead, which the queue joins with the one that it has set aside.
  */
-export function sendFromOutbox(record: DataRecord): boolean {
-  const ids = unacceptedEditsOf(record).filter(outboxWith);
-  for (const id of ids) retryUnacceptedEdit(id).catch(logError);
-  return ids.length > 0;
+export function needsNewEdit(record: DataRecord): boolean {
+  const ids = unacceptedEditsOf(record);
+  const inOutboxes = ids.filter(outboxWith);
+  for (const id of inOutboxes) retryUnacceptedEdit(id).catch(logError);
+  return ids.length > 0 && inOutboxes.length === 0;
 }
 
 export async function retryUnacceptedEdit(id: string): Promise<SendReport> {
