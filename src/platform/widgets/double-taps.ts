@@ -32,7 +32,7 @@ let counted: Tap | undefined;
  * Whether a click is the second half of a double tap, for buttons to which that would mean something else: it would take back what the
  * first half has done, or answer the next question unread. Ask once for each click.
  */
-export function isSecondTap(click: MouseEvent): boolean {
+export function isSecondHalf(click: MouseEvent): boolean {
   // Neither keys nor programs tap.
   if (click.detail === 0) return false;
   const tap = tapOf(click);

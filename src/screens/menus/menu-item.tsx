@@ -1,7 +1,7 @@
 import '../icons.ts';
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
 import { error } from '../../foundation/util/log.ts';
-import { isSecondTap } from '../../platform/widgets/double-taps.ts';
+import { isSecondHalf } from '../../platform/widgets/double-taps.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { MenuEntry, MenuItem, MenuSection } from '../../state/branches/menu.ts';
 
@@ -22,7 +22,7 @@ export const idOf = (item: MenuItem): string => item.Id ?? item.id ?? '';
 
 /** Runs the command that was made for the item when its menu was loaded; once at a double tap, or it would close what it has opened. */
 export function runItem(menuType: string, item: MenuItem, click: MouseEvent): void {
-  if (isSecondTap(click)) return;
+  if (isSecondHalf(click)) return;
   const commands = appRegistry()?.getObjectByName(ApplicationObjectNames.MENU_COMMANDS);
   const run = commands?.[menuType]?.[idOf(item)] ?? item.callback;
   if (typeof run !== 'function') return;

@@ -1,7 +1,7 @@
 import { getClassFromString } from '../../foundation/names/names.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
-import { isSecondTap } from '../../platform/widgets/double-taps.ts';
+import { isSecondHalf } from '../../platform/widgets/double-taps.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { SurfaceButton } from '../../surfaces/container.ts';
 import { endsBehind, flowsFrom, needsNobody } from '../process/way.ts';
@@ -82,7 +82,7 @@ export function handleButton(
     for (const element of document.querySelectorAll<HTMLElement>(`.${CSS.escape(button.id)}`)) {
       element.addEventListener('click', (event) => {
         // The next step has its buttons in the same place.
-        if (element.getAttribute('aria-disabled') === 'true' || isSecondTap(event)) return;
+        if (element.getAttribute('aria-disabled') === 'true' || isSecondHalf(event)) return;
         const Action = getClassFromString(button.className);
         if (!Action) return;
         const command = new Action(button, context);
