@@ -283,6 +283,7 @@ test('what a full device has no room for goes to the data service, but not befor
   await change('DROP TRIGGER full');
   await save('update', note(1, { BODY: 'High' }));
   expect(service.written.slice(2)).toEqual(['Update 70_1', 'Update 70_1']);
+  await titles();
   await change("UPDATE notes SET _SEQ_ID = 2, TITLE = 'Hedge' WHERE _SEQ_ID = 1");
   await save('update', note(1, { BODY: 'Low' }));
   expect(await database.read("SELECT TITLE, BODY FROM notes WHERE _STATUS = 'Active'")).toEqual([

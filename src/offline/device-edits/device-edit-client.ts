@@ -5,6 +5,7 @@ import { highestQueuedNumber } from '../../edits/queue/waiting-edits.ts';
 import { NUMBER_LIMIT, needsNumbers, reserveNumbers } from '../../edits/records/record-numbers.ts';
 import { type ErrorCallback, errorMessage, type IConnection } from '../../foundation/connection/types.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
+import { resolveName } from '../../foundation/names/names.ts';
 import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
 import { getConnectionId } from '../../foundation/util/basics.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
@@ -16,6 +17,7 @@ import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import { openDatabase } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
+import { DOUBT_LIMIT } from '../../platform/line/limits.ts';
 import { protectedStorage } from '../../platform/shell/protected-storage.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import { KEY_DELIMITER } from '../../records/key-fields.ts';
@@ -48,6 +50,9 @@ interface Action {
 /** Hears the words of the refusals, the number of changes written, and how each ended. */
 export type DeviceCommitCallback = (messages: string, written: number, outcomes: RowOutcome[]) => void;
 
+const EARLIER_FIRST =
+  'An earlier change of this record has yet to be sent. Please make sure you are connected to the internet, and save again.';
+
 const NO_VERSION =
   'This device has no edit version yet. Please make sure you are connected to the internet, and try again.';
 
@@ -77,8 +82,8 @@ export class TransactionClientLocal implements EditClient {
     [Event in TransactionEvent]: (actions: ActionEntry[]) => void;
   }>();
   private readonly leftToService: LeftToService;
-  /** Records whose changes were left to the data service, by their ids, with the last row that their tables had then. */
-  private readonly left = new Map<string, number>();
+  /** Records that the data service has got past their tables, by resource and key, with the last row that these had then. */
+  private readonly arrived = new Map<string, Promise<number>>();
 
   constructor(
     /** Answers the questions for edit versions. */
@@ -87,6 +92,8 @@ export class TransactionClientLocal implements EditClient {
   ) {
     this.params = { resolveLocalFileURIs: false, ...params, name: params?.name ?? 'appDBs' };
     this.leftToService = new LeftToService(() => this.connectionId);
+    const remote = connection.getTransactionClient?.();
+    remote?.addCallback('transactionComplete', (actions) => this.noteArrivals(actions));
   }
 
   private get connectionId(): string {
@@ -425,9 +432,10 @@ export class TransactionClientLocal implements EditClient {
       return 'The new record has no number.';
     const tableName = await this.tableOf(resource);
     if (!tableName) return this.leftToService.send(action);
-    const hasLookUps = record.val(IRowAction.QEL_ROW_ACTION_FIELD)?.length > 0;
-    if (hasLookUps || this.leftToService.waits(action) || (await this.isBehind(tableName, record)))
-      return this.leave(action, tableName);
+    if (record.val(IRowAction.QEL_ROW_ACTION_FIELD)?.length > 0)
+      return this.leave(action, tableName, EARLIER_FIRST);
+    if (this.leftToService.waits(action) || (await this.isBehind(tableName, action)))
+      return this.leftToService.send(action);
     placeOnGround(record);
     const writer = this.writerOf(tableName);
     const values = valuesOf(record);
@@ -440,31 +448,48 @@ export class TransactionClientLocal implements EditClient {
       copyMedia(writer, values);
       return null;
     }
-    const isLeft =
-      failure instanceof RefusedChange
-        ? !isNew && !(await this.hasRow(tableName, record, 0))
-        : !(await this.hasRow(tableName, record, await this.findNumber(LAST_EXCHANGED, [tableName])));
-    return isLeft ? this.leave(action, tableName) : failure.message;
+    if (!(failure instanceof RefusedChange)) return this.leave(action, tableName, failure.message);
+    // One that never was there the data service may have got a moment ago.
+    const isElsewhere = !isNew && !(await this.hasRow(tableName, record, 0));
+    return isElsewhere ? this.leftToService.send(action) : failure.message;
   }
 
-  private async leave(action: Action, tableName: string): Promise<RowOutcome> {
-    this.left.set(
-      idOf(action.record),
-      await this.findNumber(`(SELECT max(_SEQ_ID) FROM ${quoted(tableName)})`),
-    );
+  /** Leaves a change to the data service, once that has the earlier ones of the record: they would come after it, and undo it. */
+  private async leave(action: Action, tableName: string, otherwise: string): Promise<RowOutcome> {
+    const isUnsent = async () =>
+      this.hasRow(tableName, action.record, await this.findNumber(LAST_EXCHANGED, [tableName]));
+    if (await isUnsent()) {
+      const tables = resolveName('Qel.Core.LocalCache');
+      if (tables) await within(DOUBT_LIMIT, new Promise((done) => tables.syncNow(done)));
+      if (await isUnsent()) return otherwise;
+    }
     return this.leftToService.send(action);
   }
 
-  /** Whether its table has yet to hear of a change that was left to the data service: another one made there would undo it. */
-  private async isBehind(tableName: string, record: Record): Promise<boolean> {
-    const before = this.left.get(idOf(record));
-    return before !== undefined && !(await this.hasRow(tableName, record, before));
+  /** Notes which records the data service has got past their tables. */
+  private noteArrivals(actions: ActionEntry[]): void {
+    for (const { action, resource, recordKeys = [] } of actions) {
+      if (action === 'Replicate') continue;
+      const last = this.findLastRow(resource);
+      for (const key of recordKeys) this.arrived.set(`${resource} ${key}`.toUpperCase(), last);
+    }
   }
 
-  /**
-   * Whether a version of the record stands behind that row of its table. A record that never was there the data service may have got
-   * a moment ago; what is written to it while a row is unsent would come before that.
-   */
+  private async findLastRow(resource: string): Promise<number> {
+    const sql = 'SELECT tableName FROM LastSyncIdTable WHERE resourceName = ?';
+    const tables = openDatabase(this.params.name).read(sql, [resource.toLowerCase()]);
+    const [table] = await tables.catch(() => []);
+    return table ? this.findNumber(`(SELECT max(_SEQ_ID) FROM ${quoted(table.tableName)})`) : 0;
+  }
+
+  /** Whether its table has yet to hear of such a change: another one made there would undo it. */
+  private async isBehind(tableName: string, action: Action): Promise<boolean> {
+    const { resource, recordKeys } = this.describe(action);
+    const last = await this.arrived.get(`${resource} ${recordKeys?.[0]}`.toUpperCase());
+    return last !== undefined && !(await this.hasRow(tableName, action.record, last));
+  }
+
+  /** Whether a version of the record stands behind that row of its table. */
   private async hasRow(tableName: string, record: Record, last: number): Promise<boolean> {
     const sql = `(SELECT max(_SEQ_ID) FROM ${quoted(tableName)} WHERE _QEL_ID = ?)`;
     return (await this.findNumber(sql, [idOf(record)])) > last;

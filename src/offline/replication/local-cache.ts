@@ -292,7 +292,8 @@ export class LocalCacheEngine {
   }
 
   private async runTable(run: TableRun): Promise<void> {
-    await sendQueuedOf(run.table, this.connectionObj!);
+    // A first load sends nothing, and has time for them until the table takes over.
+    if (run.isLoaded) await sendQueuedOf(run.table, this.connectionObj!);
     await run.run();
   }
 

@@ -1,7 +1,11 @@
 import { editQueue } from '../../edits/persistence.ts';
 import { requestRoot, rowsOf } from '../../edits/request-rows.ts';
 import { type IRemoteConnection, OFFLINE_MESSAGE } from '../../foundation/connection/types.ts';
+import { within } from '../../foundation/util/within.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
+
+/** Milliseconds until somebody looks again whether the edits of a resource have left the queue. */
+const LOOK_AGAIN = 500;
 
 /** Sends what waits in the queue of edits, as far as that is possible now. */
 export function sendQueue(): Promise<void> {
@@ -44,7 +48,10 @@ export async function sendQueuedOf(
   { resource }: ReplicatedTable,
   { userId }: Pick<IRemoteConnection, 'userId'>,
 ): Promise<void> {
-  if (isQueued(resource, userId)) await sendQueue();
+  if (!isQueued(resource, userId)) return;
+  // While the user works, the queue may never be empty.
+  const ended = sendQueue().then(() => true);
+  while (isQueued(resource, userId)) if (await within(LOOK_AGAIN, ended)) break;
   if (isQueued(resource, userId)) throw new Error(OFFLINE_MESSAGE);
 }
 

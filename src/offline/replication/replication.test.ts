@@ -516,6 +516,27 @@ test('a table that is loaded while the user works takes over with all his edits 
   expect(await titlesHere()).toMatchObject({ '0_1': 'Meanwhile' });
 });
 
+test('a table also comes to the device while the user goes on saving', async () => {
+  await new Promise((done) => Resource.getResource(NOTES, 'MX')!.loadResourceMetadata(done));
+  const connection: any = Connections.MX;
+  const ask = connection.getJson;
+  let last = 0;
+  const save = () =>
+    new Promise((done) => {
+      const xml = `<Request><Update resource="${NOTES}"><Row _QEL_ID="0_1" TITLE="${++last}"/></Update></Request>`;
+      editQueue.add({ connectionId: 'MX', xml, temporaryResourceName: '' }, done, done);
+    });
+  connection.getJson = async (page: string, ...rest: unknown[]) => {
+    if (page === 'sync.aspx') await save();
+    ask.call(connection, page, ...rest);
+  };
+  await sync(notes());
+  expect(engine.missingTables()).toEqual([]);
+  connection.getJson = ask;
+  await syncAgain();
+  expect(await titlesHere()).toMatchObject({ '0_1': String(last) });
+});
+
 test('an edit that reaches the data service past a table, as an undo may, is fetched at once', async () => {
   await new Promise((done) => Resource.getResource(NOTES, 'MX')!.loadResourceMetadata(done));
   await sync(notes());

@@ -237,9 +237,10 @@ export class TableRun {
     const rowsBefore = this.isMade ? await shared.tables.countRows(table) : 0;
     const edits = watchEdits(table, shared.connection);
     try {
-      // The user may work meanwhile. What he has changed must be in the table before it takes the place of the data service. That is
-      // little, and waits for no pause of his: he might make none.
-      for (let isFirst = true; isFirst || edits.haveArrived(); isFirst = false) {
+      // The user may work meanwhile. What he has changed must be in the table before it takes the place of the data service. He may
+      // make no pause: the last of it comes right behind that.
+      for (const isFirst of [true, false]) {
+        if (!isFirst && !edits.haveArrived()) break;
         await pull(table, isFirst, {
           ...this.pullTarget,
           prepare: () => this.makeTable(),
