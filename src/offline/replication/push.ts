@@ -18,7 +18,6 @@ import { attributesOf } from '../../resources/metadata.ts';
 import { columnTypesOf } from '../tables/columns.ts';
 import { type DeviceTables, inTransaction, raiseRows, writeBookmarks } from './device-tables.ts';
 import { withKnownMedia } from './known-media.ts';
-import { fillUnsent } from './layer-changes.ts';
 import type { PullSettings } from './pull.ts';
 import type { RefusedRows } from './refused-rows.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
@@ -76,7 +75,6 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
   let open = 0;
   let trouble: string | null = null;
   try {
-    await fillUnsent(table, { ...target, database: tables.database });
     // Rows that are written meanwhile, and refused ones, stand above the last one.
     for (let rows = await nextPortion(); rows.length > 0; rows = await nextPortion()) {
       const sent = await sendPortion(table, rows, target);

@@ -19,7 +19,7 @@ import { Resource } from '../../resources/resource.ts';
 import { type AppliedChanges, applyPage } from './apply-page.ts';
 import type { Bookmarks, DeviceTables } from './device-tables.ts';
 import { joinChanges } from './joined-changes.ts';
-import { dropMoved, fillFields, followLayer } from './layer-changes.ts';
+import { dropMoved, fillFields, fillUnsent, followLayer } from './layer-changes.ts';
 import { type PullProgress, type PullSettings, type PullTarget, pull, pullRecords } from './pull.ts';
 import { push } from './push.ts';
 import { sendQueuedOf, watchEdits } from './queued-edits.ts';
@@ -152,6 +152,7 @@ export class TableRun {
     // A version goes out whole, and would empty the fields that it doesn't know of. But no edit waits for long for that.
     if (direction !== 'pull' && (await shared.tables.countOutbox(table)).total > 0) {
       await within(DOUBT_LIMIT, this.followLayer().catch(logError));
+      await fillUnsent(table, this.target);
       if (direction !== 'push') await this.joinChanges();
     }
     if (direction !== 'pull' && (await push(table, shared)) === 0) {
@@ -177,7 +178,7 @@ export class TableRun {
   /** What the data service refuses to tell holds up no edit. */
   private async joinChanges(): Promise<void> {
     try {
-      const { changes, rows } = await joinChanges(this.table, this.pullTarget);
+      const { changes, rows } = await joinChanges(this.table, this.target);
       this.announce(changes, rows);
     } catch (failure) {
       if (isUnanswered(failure)) throw failure;
