@@ -1,7 +1,7 @@
 import { listOf, type ServerRow } from '../../foundation/connection/types.ts';
 import type { Row, Transaction } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
-import { type AppliedChanges, applyPage, columnsIn, timeOf } from './apply-page.ts';
+import { type AppliedChanges, applyPage, type Column, columnsIn, timeOf } from './apply-page.ts';
 import { inTransaction, NOT_REFUSED } from './device-tables.ts';
 import { isSameVersion } from './known-media.ts';
 import { type PullTarget, pullRecords, pullVersions } from './pull.ts';
@@ -21,6 +21,28 @@ function changedFields(former: Row, version: Row): Set<string> {
   const changed = fields.filter((name) => String(former[name] ?? '') !== String(version[name] ?? ''));
   const hasOtherShape = changed.some((name) => SHAPE.test(name));
   return new Set(hasOtherShape ? [...changed, ...fields.filter((name) => SHAPE.test(name))] : changed);
+}
+
+/** The columns in which a version of this device follows another one. Nothing where the later of the two says all that both say. */
+function findTaken(
+  [own, changedHere]: [Row, Set<string>],
+  [other, changedThere]: [ServerRow, Set<string>],
+  columns: Column[],
+): Column[] | undefined {
+  const isLater = timeOf(other) > timeOf(own);
+  const taken = columns.filter(({ name }) => changedThere.has(name) && (isLater || !changedHere.has(name)));
+  const isTaken = (name: string) => taken.some((column) => column.name === name);
+  const isSaid = isLater ? [...changedHere].every(isTaken) : taken.length === 0;
+  return isSaid ? undefined : taken;
+}
+
+/** What both say, as a version that is later than either. */
+function join(own: Row, other: ServerRow, taken: Column[]): Row {
+  const { _SEQ_ID: _number, ...joined } = own;
+  for (const { name, write } of taken) joined[name] = write(other[name]);
+  const time = new Date(Math.max(timeOf(own), timeOf(other)) + 1000);
+  joined._CREATEDDATE = `${time.toISOString().slice(0, 19)}Z`;
+  return joined;
 }
 
 /**
@@ -63,20 +85,14 @@ export async function joinChanges(
         if (!own || !former) return;
         // Here and there, the same value may have another form.
         const formerThere = versionsThere.find((version) => isSame(version, former)) ?? former;
-        const changedHere = changedFields(former, own);
-        const changedThere = changedFields(formerThere, other);
-        const isLater = timeOf(other) > timeOf(own);
-        const taken = columnsIn(other, table.metadata).filter(
-          (column) => changedThere.has(column.name) && (isLater || !changedHere.has(column.name)),
+        const taken = findTaken(
+          [own, changedFields(former, own)],
+          [other, changedFields(formerThere, other)],
+          columnsIn(other, table.metadata),
         );
-        const isTaken = (name: string) => taken.some((column) => column.name === name);
-        const holdsAsItIs = isLater ? [...changedHere].every(isTaken) : taken.length === 0;
-        if (holdsAsItIs) return;
-        const { _SEQ_ID: number, ...joined } = own;
-        for (const column of taken) joined[column.name] = column.write(other[column.name]);
-        const time = new Date(Math.max(timeOf(own), timeOf(other)) + 1000);
-        joined._CREATEDDATE = `${time.toISOString().slice(0, 19)}Z`;
-        addVersion(transaction, name, number, joined);
+        if (!taken) return;
+        const joined = join(own, other, taken);
+        addVersion(transaction, name, own._SEQ_ID, joined);
         changes.Update.push(other._QEL_ID);
         rows.push(joined as ServerRow);
       });
@@ -92,11 +108,10 @@ function addVersion(transaction: Transaction, name: string, former: number, row:
     `UPDATE ${name} SET _STATUS = 'Deleted', _RETIREDBY = ?, _RETIREDDATE = ? WHERE _SEQ_ID = ?`,
     [row._CREATEDBY, row._CREATEDDATE, former],
   );
+  const values = Object.values(row);
+  const places = values.map(() => '?');
   transaction.execute(
-    `INSERT INTO ${name} (${Object.keys(row).map(quoted).join()})
-     VALUES (${Object.keys(row)
-       .map(() => '?')
-       .join()})`,
-    Object.values(row),
+    `INSERT INTO ${name} (${Object.keys(row).map(quoted).join()}) VALUES (${places.join()})`,
+    values,
   );
 }
