@@ -1,4 +1,4 @@
-import { listOf, type ServerRow } from '../../foundation/connection/types.ts';
+import type { ServerRow } from '../../foundation/connection/types.ts';
 import type { Row, Transaction } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { type AppliedChanges, applyPage, type Column, columnsIn, timeOf } from './apply-page.ts';
@@ -68,7 +68,7 @@ export async function joinChanges(
   );
   const ids = [...new Set(here.map(({ _QEL_ID }) => _QEL_ID as string))];
   if (ids.length === 0) return { changes, rows };
-  const current = listOf((await pullRecords(table, ids, target)).Data?.Row);
+  const current = await pullRecords(table, ids, target);
   const others = current.filter(
     (row) => row._STATUS === 'Active' && !here.some((version) => isSame(version, row)),
   );

@@ -52,7 +52,7 @@ async function isHalf(names: string[], table: ReplicatedTable, target: Target): 
   if (lost.length === 0) return false;
   const sql = `SELECT _QEL_ID FROM ${quoted(table.tableName)} WHERE _SEQ_ID <= ? AND _STATUS = 'Active' LIMIT 1`;
   const ids = (await target.database.read(sql, [table.lastRowId])).map(({ _QEL_ID }) => _QEL_ID);
-  const rows = ids.length > 0 ? listOf((await pullRecords(table, ids, target)).Data?.Row) : [];
+  const rows = ids.length > 0 ? await pullRecords(table, ids, target) : [];
   return rows.some((row) => lost.some(({ name }) => Object.hasOwn(row, name)));
 }
 
@@ -107,7 +107,7 @@ export async function fillUnsent(table: ReplicatedTable, target: Target): Promis
     [lastRowId, lastRowId],
   );
   for (const ids of portionsOf(known.map(({ _QEL_ID }) => _QEL_ID)))
-    await takeValues(table, listOf((await pullRecords(table, ids, target)).Data?.Row), lastRowId, target);
+    await takeValues(table, await pullRecords(table, ids, target), lastRowId, target);
 }
 
 /** Fetches the values of open fields for all records. Nobody waits for that: what breaks off goes on with the next run. */
@@ -151,8 +151,8 @@ export async function dropMoved(table: ReplicatedTable, target: Target): Promise
   for (const ids of portionsOf(here.map(({ _QEL_ID }) => _QEL_ID).filter((id) => !fitting.has(id)))) {
     // One that it doesn't tell of at all has not moved: the list wasn't whole.
     const wanted = { ...table, fields: '_QEL_ID' };
-    const { Data } = await inSpareTime(() => pullRecords(wanted, ids, target));
-    moved.push(...listOf(Data?.Row).map(({ _QEL_ID }) => _QEL_ID));
+    const rows = await inSpareTime(() => pullRecords(wanted, ids, target));
+    moved.push(...rows.map(({ _QEL_ID }) => _QEL_ID));
   }
   await inTransaction(target.database, (transaction) =>
     transaction.executeMany(

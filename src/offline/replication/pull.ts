@@ -170,15 +170,16 @@ async function getPage(
 
 const isOneOf = (ids: string[]) => `_QEL_ID IN (${ids.map(textLiteral).join()})`;
 
+const rowsIn = ({ Response }: ServerJSON): ServerRow[] => listOf(Response.Results!.Data?.Row);
+
 /** What the data service says of single records, whenever they have changed. */
 export async function pullRecords(
   table: ReplicatedTable,
   ids: string[],
   target: PullTarget,
-): Promise<ServerResult> {
+): Promise<ServerRow[]> {
   const wanted = { ...table, query: isOneOf(ids), maxRecords: ids.length };
-  const answer = await requestPage(wanted, 1, 0, false, target);
-  return answer.Response.Results!;
+  return rowsIn(await requestPage(wanted, 1, 0, false, target));
 }
 
 /** The versions that the data service has of single records, also those that are over. */
@@ -188,8 +189,7 @@ export async function pullVersions(
   target: PullTarget,
 ): Promise<ServerRow[]> {
   const wanted = { ...table, maxRecords: PAGE_SIZE };
-  const answer = await requestPage(wanted, 1, 0, false, target, isOneOf(ids));
-  return listOf(answer.Response.Results!.Data?.Row);
+  return rowsIn(await requestPage(wanted, 1, 0, false, target, isOneOf(ids)));
 }
 
 /**

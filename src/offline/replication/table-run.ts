@@ -201,7 +201,7 @@ export class TableRun {
     const { table, shared, pullTarget } = this;
     const ids = await shared.refusedRows.discarded(table);
     if (ids.length === 0) return;
-    const rows = listOf((await pullRecords(table, ids, pullTarget)).Data?.Row);
+    const rows = await pullRecords(table, ids, pullTarget);
     const page = { rows, recordTo: 0, isFirstLoad: false, renewed: ids };
     const changes = await applyPage(pullTarget.database, table, page);
     await shared.refusedRows.forget(table, ids);
