@@ -24,10 +24,10 @@ import { KEY_DELIMITER } from '../../records/key-fields.ts';
 import type { Record } from '../../records/record.ts';
 import { standardResourceName } from '../../records/resource-names.ts';
 import { IRowAction } from '../../records/row-actions.ts';
-import { LAST_EXCHANGED } from '../replication/device-tables.ts';
 import { forgetMarks, readMarks } from '../tables/draft-marks.ts';
 import { type RecordValues, RefusedChange, TeTransaction } from '../tables/versioned-rows.ts';
-import { idOf, LeftToService } from './left-to-service.ts';
+import { EditOrder } from './edit-order.ts';
+import { LeftToService } from './left-to-service.ts';
 import { copyMedia } from './media-in-rows.ts';
 
 export interface DeviceClientParameters {
@@ -82,8 +82,7 @@ export class TransactionClientLocal implements EditClient {
     [Event in TransactionEvent]: (actions: ActionEntry[]) => void;
   }>();
   private readonly leftToService: LeftToService;
-  /** Records that the data service has got past their tables, by resource and key, with the last row that these had then. */
-  private readonly arrived = new Map<string, Promise<number>>();
+  private readonly order: EditOrder;
 
   constructor(
     /** Answers the questions for edit versions. */
@@ -92,8 +91,9 @@ export class TransactionClientLocal implements EditClient {
   ) {
     this.params = { resolveLocalFileURIs: false, ...params, name: params?.name ?? 'appDBs' };
     this.leftToService = new LeftToService(() => this.connectionId);
+    this.order = new EditOrder(this.params.name);
     const remote = connection.getTransactionClient?.();
-    remote?.addCallback('transactionComplete', (actions) => this.noteArrivals(actions));
+    remote?.addCallback('transactionComplete', (actions) => this.order.noteArrivals(actions));
   }
 
   private get connectionId(): string {
@@ -434,7 +434,10 @@ export class TransactionClientLocal implements EditClient {
     if (!tableName) return this.leftToService.send(action);
     if (record.val(IRowAction.QEL_ROW_ACTION_FIELD)?.length > 0)
       return this.leave(action, tableName, EARLIER_FIRST);
-    if (this.leftToService.waits(action) || (await this.isBehind(tableName, action)))
+    if (
+      this.leftToService.waits(action) ||
+      (await this.order.isBehind(tableName, record, this.describe(action)))
+    )
       return this.leftToService.send(action);
     placeOnGround(record);
     const writer = this.writerOf(tableName);
@@ -450,56 +453,19 @@ export class TransactionClientLocal implements EditClient {
     }
     if (!(failure instanceof RefusedChange)) return this.leave(action, tableName, failure.message);
     // One that never was there the data service may have got a moment ago.
-    const isElsewhere = !isNew && !(await this.hasRow(tableName, record, 0));
+    const isElsewhere = !isNew && !(await this.order.isKnown(tableName, record));
     return isElsewhere ? this.leftToService.send(action) : failure.message;
   }
 
   /** Leaves a change to the data service, once that has the earlier ones of the record: they would come after it, and undo it. */
   private async leave(action: Action, tableName: string, otherwise: string): Promise<RowOutcome> {
-    const isUnsent = async () =>
-      this.hasRow(tableName, action.record, await this.findNumber(LAST_EXCHANGED, [tableName]));
+    const isUnsent = () => this.order.isUnsent(tableName, action.record);
     if (await isUnsent()) {
       const tables = resolveName('Qel.Core.LocalCache');
       if (tables) await within(DOUBT_LIMIT, new Promise((done) => tables.syncNow(done)));
       if (await isUnsent()) return otherwise;
     }
     return this.leftToService.send(action);
-  }
-
-  /** Notes which records the data service has got past their tables. */
-  private noteArrivals(actions: ActionEntry[]): void {
-    for (const { action, resource, recordKeys = [] } of actions) {
-      if (action === 'Replicate') continue;
-      const last = this.findLastRow(resource);
-      for (const key of recordKeys) this.arrived.set(`${resource} ${key}`.toUpperCase(), last);
-    }
-  }
-
-  private async findLastRow(resource: string): Promise<number> {
-    const sql = 'SELECT tableName FROM LastSyncIdTable WHERE resourceName = ?';
-    const tables = openDatabase(this.params.name).read(sql, [resource.toLowerCase()]);
-    const [table] = await tables.catch(() => []);
-    return table ? this.findNumber(`(SELECT max(_SEQ_ID) FROM ${quoted(table.tableName)})`) : 0;
-  }
-
-  /** Whether its table has yet to hear of such a change: another one made there would undo it. */
-  private async isBehind(tableName: string, action: Action): Promise<boolean> {
-    const { resource, recordKeys } = this.describe(action);
-    const last = await this.arrived.get(`${resource} ${recordKeys?.[0]}`.toUpperCase());
-    return last !== undefined && !(await this.hasRow(tableName, action.record, last));
-  }
-
-  /** Whether a version of the record stands behind that row of its table. */
-  private async hasRow(tableName: string, record: Record, last: number): Promise<boolean> {
-    const sql = `(SELECT max(_SEQ_ID) FROM ${quoted(tableName)} WHERE _QEL_ID = ?)`;
-    return (await this.findNumber(sql, [idOf(record)])) > last;
-  }
-
-  private async findNumber(sql: string, values: string[] = []): Promise<number> {
-    const rows = await openDatabase(this.params.name)
-      .read(`SELECT ${sql} AS number`, values)
-      .catch(() => []);
-    return rows[0]?.number ?? 0;
   }
 
   readDraftMarks(): Promise<DraftMark[]> {
