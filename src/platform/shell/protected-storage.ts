@@ -42,6 +42,30 @@ async function openDeviceStorage(SecureStorage: any): Promise<ProtectedStorage> 
   };
 }
 
+const findKey = (keys: IDBObjectStore): Promise<CryptoKey | undefined> => answerOf(keys.get('secret'));
+
+async function openKey(database: IDBDatabase): Promise<CryptoKey> {
+  const kept = await findKey(database.transaction('keys').objectStore('keys'));
+  if (kept) return kept;
+  const uses: KeyUsage[] = ['encrypt', 'decrypt'];
+  const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, uses);
+  // Read and write in one transaction, so that two tabs agree on one key.
+  const agreeing = database.transaction('keys', 'readwrite');
+  const agreed = whenWritten(agreeing);
+  const keys = agreeing.objectStore('keys');
+  const known = await findKey(keys);
+  if (!known) keys.put(made, 'secret');
+  await agreed;
+  return known ?? made;
+}
+
+/** Binds an encrypted text to its name: under another name it can't be read. */
+const parametersFor = (name: string, iv: Uint8Array<ArrayBuffer>) => ({
+  name: 'AES-GCM',
+  iv,
+  additionalData: new TextEncoder().encode(name),
+});
+
 /** Encrypts with a key that the browser keeps and never hands out, not even to the page. */
 async function openEncryptedStorage(): Promise<ProtectedStorage> {
   const opening = indexedDB.open(STORAGE_NAME, 1);
@@ -55,27 +79,10 @@ async function openEncryptedStorage(): Promise<ProtectedStorage> {
     opened = undefined;
   };
 
-  const findKey = (keys: IDBObjectStore): Promise<CryptoKey | undefined> => answerOf(keys.get('secret'));
-  const openKey = async (): Promise<CryptoKey> => {
-    const kept = await findKey(database.transaction('keys').objectStore('keys'));
-    if (kept) return kept;
-    const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, [
-      'encrypt',
-      'decrypt',
-    ]);
-    // Read and write in one transaction, so that two tabs agree on one key.
-    const agreeing = database.transaction('keys', 'readwrite');
-    const agreed = whenWritten(agreeing);
-    const keys = agreeing.objectStore('keys');
-    const known = await findKey(keys);
-    if (!known) keys.put(made, 'secret');
-    await agreed;
-    return known ?? made;
-  };
   let secret: Promise<CryptoKey> | undefined;
   /** Whoever finds no text needs none: the first login doesn't wait until a key is on the disk. */
   const key = (): Promise<CryptoKey> => {
-    secret ??= openKey().catch((failure) => {
+    secret ??= openKey(database).catch((failure) => {
       secret = undefined;
       throw failure;
     });
@@ -87,22 +94,15 @@ async function openEncryptedStorage(): Promise<ProtectedStorage> {
     make(transaction.objectStore('texts'));
     return whenWritten(transaction);
   };
-  /** Binds the encrypted text to its name: under another name it can't be read. */
-  const parameters = (name: string, iv: Uint8Array<ArrayBuffer>) => ({
-    name: 'AES-GCM',
-    iv,
-    additionalData: new TextEncoder().encode(name),
-  });
 
   return {
     async get(name) {
       const entry = await answerOf(database.transaction('texts').objectStore('texts').get(name));
       if (!entry) return null;
-      const opened = await key();
+      const secretKey = await key();
       try {
-        return new TextDecoder().decode(
-          await crypto.subtle.decrypt(parameters(name, entry.iv), opened, entry.data),
-        );
+        const text = await crypto.subtle.decrypt(parametersFor(name, entry.iv), secretKey, entry.data);
+        return new TextDecoder().decode(text);
       } catch {
         console.warn(`Protected storage: the text "${name}" can not be read any more and counts as missing.`);
         return null;
@@ -110,11 +110,8 @@ async function openEncryptedStorage(): Promise<ProtectedStorage> {
     },
     async set(name, text) {
       const iv = crypto.getRandomValues(new Uint8Array(12));
-      const data = await crypto.subtle.encrypt(
-        parameters(name, iv),
-        await key(),
-        new TextEncoder().encode(text),
-      );
+      const content = new TextEncoder().encode(text);
+      const data = await crypto.subtle.encrypt(parametersFor(name, iv), await key(), content);
       await change((texts) => texts.put({ iv, data }, name));
     },
     remove: (name) => change((texts) => texts.delete(name)),
