@@ -66,6 +66,44 @@ const typesOf = (metadata: LayerMetadata | null | undefined) =>
     ]),
   );
 
+/**
+ * What the table is to know of its layer. Of new, changed and returned fields nobody knows here what the data service has in them: they
+ * are noted as open.
+ */
+function withOpenFields(given: LayerMetadata, table: ReplicatedTable): TableMetadata {
+  const { metadata: former } = table;
+  const types = typesOf(former);
+  const changed = [...typesOf(given)].filter(([name, type]) => types.get(name) !== type);
+  const open = new Set([...changed.map(([name]) => name), ...(former?.openFields ?? []).map(inCapitals)]);
+  const openFields = columnsOf(given).flatMap(({ name }) => (open.has(inCapitals(name)) ? name : []));
+  const openFrom = changed.length === 0 ? former?.openFrom : undefined;
+  const isOpen = openFields.length > 0 && directionOf(table) !== 'push';
+  return { ...given, ...(isOpen && { openFields, openFrom }), part: former?.part };
+}
+
+/** Gives a field its column, with what `old` held. That stays under a spare name where its type is another one. */
+function fitColumn(
+  transaction: Transaction,
+  table: string,
+  { name, type }: { name: string; type: string },
+  old: Row | undefined,
+  spareName: string,
+): void {
+  const [column, spare] = [quoted(name), quoted(spareName)];
+  const add = () => transaction.execute(`ALTER TABLE ${table} ADD COLUMN ${column} ${type}`);
+  const rename = (to: string) =>
+    transaction.execute(`ALTER TABLE ${table} RENAME COLUMN ${quoted(old!.name)} TO ${to}`);
+  if (!old) add();
+  // The index of versions needs those of the system as they are.
+  else if (name.startsWith('_')) return;
+  else if (old.type !== type) {
+    rename(spare);
+    add();
+    const text = `CASE typeof(${spare}) WHEN 'real' THEN printf('%.15g', ${spare}) ELSE CAST(${spare} AS TEXT) END`;
+    transaction.execute(`UPDATE ${table} SET ${column} = ${text}, ${spare} = NULL`);
+  } else if (old.name !== name) rename(column);
+}
+
 /** The table's bookmarks, which a page's rows need to be written with. */
 export function writeBookmarks(transaction: Transaction, table: ReplicatedTable): void {
   transaction.execute(`UPDATE ${BOOKMARKS} SET lastRowId = ?, nextSyncId = ? WHERE tableName = ?`, [
@@ -207,39 +245,17 @@ export class DeviceTables {
     table.metadata = metadata;
   }
 
-  /**
-   * Gives the table the columns of a layer whose fields have changed. All keep what they hold, also those that the layer has no longer:
-   * it may wait to be sent. What the data service has in new, changed and returned ones, nobody knows here: they are noted as open.
-   */
+  /** Gives the table the columns of a layer whose fields have changed. Those that the layer has no longer keep what waits to be sent. */
   async reshape(table: ReplicatedTable, given: LayerMetadata): Promise<void> {
-    const { tableName, metadata: former } = table;
-    const types = typesOf(former);
-    const changed = [...typesOf(given)].filter(([name, type]) => types.get(name) !== type);
-    const open = new Set([...changed.map(([name]) => name), ...(former?.openFields ?? []).map(inCapitals)]);
-    const openFields = columnsOf(given).flatMap(({ name }) => (open.has(inCapitals(name)) ? name : []));
-    const openFrom = changed.length === 0 ? former?.openFrom : undefined;
-    const isOpen = openFields.length > 0 && directionOf(table) !== 'push';
-    const metadata: TableMetadata = { ...given, ...(isOpen && { openFields, openFrom }), part: former?.part };
-    if (JSON.stringify(metadata) === JSON.stringify(former)) return;
+    const { tableName } = table;
+    const metadata = withOpenFields(given, table);
+    if (JSON.stringify(metadata) === JSON.stringify(table.metadata)) return;
     const present = await this.database.read('SELECT name, type FROM pragma_table_info(?)', [tableName]);
     const columns = new Map(present.map((column) => [inCapitals(column.name), column]));
     await inTransaction(this.database, (transaction) => {
-      const alter = `ALTER TABLE ${quoted(tableName)}`;
-      for (const { name, type } of columnsOf(given)) {
-        const old = columns.get(inCapitals(name));
-        const isOther = old?.type !== type;
-        // The index of versions needs those of the system as they are.
-        if (old && (name.startsWith('_') || (old.name === name && !isOther))) continue;
-        const aside = quoted(`${name} ${present.length}`);
-        if (old)
-          transaction.execute(
-            `${alter} RENAME COLUMN ${quoted(old.name)} TO ${isOther ? aside : quoted(name)}`,
-          );
-        if (isOther) transaction.execute(`${alter} ADD COLUMN ${quoted(name)} ${type}`);
-        if (old && isOther) {
-          const text = `CASE typeof(${aside}) WHEN 'real' THEN printf('%.15g', ${aside}) ELSE CAST(${aside} AS TEXT) END`;
-          transaction.execute(`UPDATE ${quoted(tableName)} SET ${quoted(name)} = ${text}, ${aside} = NULL`);
-        }
+      for (const field of columnsOf(given)) {
+        const spareName = `${field.name} ${present.length}`;
+        fitColumn(transaction, quoted(tableName), field, columns.get(inCapitals(field.name)), spareName);
       }
       writeDescription(transaction, table, metadata);
     });
