@@ -370,7 +370,8 @@ export class Resource implements IStateful {
     );
   }
 
-  private describeBy(metadata: LayerMetadata): void {
+  /** Takes the layer's description, also in the place of a former one: what is entered in fields that it lacks is left out. */
+  describeBy(metadata: LayerMetadata): void {
     addLayerClasses(metadata);
     this.metadata = metadata;
     this.keyFields = keyFieldsOf(metadata) ?? this.keyFields;

@@ -337,6 +337,8 @@ test('a layer that gets other fields while edits wait is followed, and what was 
     return rows.map(({ URGENCY }) => URGENCY);
   };
   await expect.poll(urgencies).toEqual(['high']);
+  // Forms store what the layer has fields for.
+  expect(Resource.getResource(NOTES, 'MX')!.getFields(false, true)).toHaveProperty('URGENCY');
   // While the app runs, a page tells of the next one.
   await world.control({
     alter: { resource: NOTES, add: [{ name: 'COLOUR', type: 'string', value: 'red' }] },

@@ -57,6 +57,8 @@ export class TableRun {
   private isTidy = false;
   /** The table has the fields of its layer. */
   private isFollowed = false;
+  /** The rest of the app has yet to hear of them. */
+  private hasNewFields = false;
   /** What the table should hold has been compared with what it holds: once in each start. */
   private isCompared = false;
   private readonly knownFields = new Set<string>();
@@ -116,11 +118,23 @@ export class TableRun {
   /** Asks for other fields of the layer once in each start of the app, and when a page has brought one. */
   private async followLayer(): Promise<void> {
     if (this.isFollowed) return;
-    this.following ??= followLayer(this.table, this.target).finally(() => {
+    const { table } = this;
+    const { metadata } = table;
+    this.following ??= followLayer(table, this.target).finally(() => {
       this.following = null;
     });
     await this.following;
     this.isFollowed = true;
+    this.hasNewFields ||= table.metadata !== metadata;
+  }
+
+  /** Forms store what the layer has fields for. Before the edits have gone out, it still names those that are lost. */
+  private tellFields(): void {
+    const { table, resource } = this;
+    if (!this.hasNewFields || !table.metadata) return;
+    this.hasNewFields = false;
+    table.metadata.Permissions ??= resource.getMetadata()?.Permissions;
+    resource.describeBy(table.metadata);
   }
 
   /** A page may bring a field that the layer has got since. What its description never names is asked about once. */
@@ -136,6 +150,7 @@ export class TableRun {
     const { table, shared, target } = this;
     try {
       if (!this.isFollowed) await inSpareTime(() => this.followLayer());
+      this.tellFields();
       await fillFields(table, target);
       if (this.isCompared) return;
       const moved = await dropMoved(table, target);
