@@ -4,6 +4,7 @@ import { errorMessage, isUnanswered, listOf } from '../foundation/connection/typ
 import { QelEvent } from '../foundation/events/event.ts';
 import type { EventValues } from '../foundation/events/event-table.ts';
 import { IndexedCallbacks } from '../foundation/events/indexed-callbacks.ts';
+import { tellRefusedRecords } from '../foundation/registries/composition-slip.ts';
 import { Connections, getConnectionObject } from '../foundation/registries/connections.ts';
 import { Resources, resourceKey } from '../foundation/registries/resources.ts';
 import type { IStateful, RecordMemento, RecordSetModifiedMemento } from '../foundation/undo/mementos.ts';
@@ -484,7 +485,10 @@ export class Resource implements IStateful {
         `${connection.getDomainUrl(this.resourceName)}Identify.aspx`,
         locateRequest(this, position, map, fields ?? [], params ?? {}),
         (answer) => callback?.(answer),
-        () => callback?.(null),
+        (failure) => {
+          tellRefusedRecords(this.resourceName, failure);
+          callback?.(null);
+        },
       );
     });
   }

@@ -1,5 +1,6 @@
 import type { IConnection, IRemoteConnection, ServerJSON } from '../foundation/connection/types.ts';
 import { isSessionExpired } from '../foundation/connection/types.ts';
+import { tellRefusedRecords } from '../foundation/registries/composition-slip.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { takeLine } from '../platform/line/line.ts';
 import { bucketParameters, directoryParameters, queryOfKeys, quotedKey } from './bucket-requests.ts';
@@ -58,14 +59,19 @@ export class BucketSource {
   }
 
   private ask(
+    layer: string,
     address: string,
     parameters: object,
     success: (answer: any) => void,
     failure: () => void,
   ): void {
+    const fail = (reason: unknown) => {
+      tellRefusedRecords(layer, reason);
+      failure();
+    };
     const { signal } = this.requests;
     const limits = this.readsDevice ? {} : { signal, lineRank: 'records' };
-    if (this.connection) this.connection.getJson(address, { ...parameters, ...limits }, success, failure);
+    if (this.connection) this.connection.getJson(address, { ...parameters, ...limits }, success, fail);
     else failure();
   }
 
@@ -79,6 +85,7 @@ export class BucketSource {
   ): void {
     this.connection ??= Connections.getConnectionObject(this.connectionId) ?? null;
     this.ask(
+      params.resourceName,
       `${this.connection?.getBaseUrl(params.resourceName) ?? ''}GetDD.ashx`,
       directoryParameters(params, cells, minBucketSize, maxLevel),
       (answer) => take(typeof answer === 'object' ? answer : null),
@@ -114,6 +121,7 @@ export class BucketSource {
       } else take({ answer, shapes: null, isPart: false });
     };
     this.ask(
+      resourceName,
       `${this.connection?.getDomainUrl(resourceName) ?? ''}GetQuery.aspx`,
       bucketParameters(params, query, bucket?.cftid ?? null, this.readsDevice),
       read,

@@ -136,7 +136,7 @@ interface Held {
   params: any;
   answer(rows: BucketRow[], datasource?: string): void;
   send(answer: unknown): void;
-  fail(): void;
+  fail(reason?: unknown): void;
 }
 
 function holdService(id = 'MX'): Held[] {
@@ -160,7 +160,7 @@ function holdService(id = 'MX'): Held[] {
       params: sent,
       answer,
       send: success,
-      fail: () => failure(new Error('offline')),
+      fail: (reason = new Error('offline')) => failure(reason),
     });
   };
   Connections.MX = { getJson, getBaseUrl: address, getDomainUrl: address } as any;
@@ -275,11 +275,13 @@ test.each([
   },
 );
 
-test('a failed bucket keeps the rest, and is asked for again at the next view', () => {
+test('a refused bucket keeps the rest, tells the author why, and is asked for again at the next view', () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const held = holdService();
   const news = lookAt(BOX, SETTINGS);
   held.shift()!.answer([bucket(), bucket('023102')]);
-  held.shift()!.fail();
+  held.shift()!.fail({ Response: { Error: { message: 'There is no field "ACRE"', code: 'ERROR' } } });
+  expect(log).toHaveBeenCalledWith(expect.stringContaining('records of "Parcels": There is no field "ACRE"'));
   held.shift()!.answer([parcel('1')]);
   expect(news.slice(1)).toMatchObject([
     { error: 'Retry search.', override: false, end: false },

@@ -75,7 +75,9 @@ export class ShowInSurfaceCommand extends Base {
       return;
     }
     SurfaceTransformerV2.transform(recordSet, resource, SurfaceName, this._params, (records, widget) => {
-      if (!widget) {
+      // A card that serves all layers knows no message, whose place it would take.
+      const isMessage = Boolean(recordSet.getByIndex(0)?.val('ERROR_MESSAGE'));
+      if (!widget || (isMessage && widget.binding.isForAllLayers)) {
         callback(false);
         return;
       }
