@@ -1,5 +1,6 @@
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
+import { originOf } from '../../records/key-fields.ts';
 import type { Record } from '../../records/record.ts';
 import { BrowserTextStore } from '../text-store.ts';
 
@@ -22,8 +23,7 @@ export interface DraftMark {
 const MARK = 'draftMark';
 
 /** What names a new record. */
-const nameOf = (record: Record): string =>
-  `${record.getResourceName()} ${record.getByName('_SESSIONID')}_${record.getByName('_RECSEQ')}`.toUpperCase();
+const nameOf = (record: Record): string => `${record.getResourceName()} ${originOf(record)}`.toUpperCase();
 
 /** The records are about to be stored. */
 export function markRecords(records: readonly Record[], draft: string): void {

@@ -4,6 +4,7 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { within } from '../../foundation/util/within.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
+import { originOf } from '../../records/key-fields.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { SEQUENCE_KEY } from '../edit-versions.ts';
 import { keptIdsIn } from '../media/media.ts';
@@ -204,7 +205,7 @@ export function listUnacceptedEdits(user?: string | null): UnacceptedEdit[] {
 export function unacceptedEditsOf(record: DataRecord): string[] {
   const key = String(record.getKey());
   const field = record.getKeyField() ?? '_QEL_ID';
-  const origin = `${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`;
+  const origin = originOf(record);
   const isOwn = ({ [field]: value, _SESSIONID, _RECSEQ }: Record<string, string>) =>
     value === key || (Boolean(_SESSIONID && _RECSEQ) && `${_SESSIONID}_${_RECSEQ}` === origin);
   return listUnacceptedEdits()

@@ -5,7 +5,7 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { type IStateful, RecordMemento, RecordSetModifiedMemento } from '../../foundation/undo/mementos.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { changedFields, isSameContent } from '../../records/as-read.ts';
-import { DEFAULT_KEYFIELD, ORIGIN_FIELDS } from '../../records/key-fields.ts';
+import { DEFAULT_KEYFIELD, ORIGIN_FIELDS, originOf } from '../../records/key-fields.ts';
 import { Record } from '../../records/record.ts';
 import type { ResourceMetadata } from '../../records/record-output.ts';
 import { IRowAction } from '../../records/row-actions.ts';
@@ -88,7 +88,7 @@ export class EditedRecords implements IStateful {
     record.val('_CREATEDBY', client?.getVersionId());
     for (const { name, script } of this.attributes) if (script) record.val(name, null, script);
     const keys = record.getCompositeKeyField();
-    const id = newRecordKey(record);
+    const id = originOf(record);
     if (keys.length === 1 && isDefaultKey(keys[0])) record.val(keys[0], id);
     noteMade(record, id);
     return record;
@@ -143,7 +143,7 @@ export class EditedRecords implements IStateful {
   /** Whether no store has the record yet. */
   private isNew(record: Record): boolean {
     const isStored = wasStored(record) || this.findSaved(record) !== undefined;
-    return !isStored && isMadeHere(record, newRecordKey(record));
+    return !isStored && isMadeHere(record, originOf(record));
   }
 
   /** Whether there is anything to store of a record: of others, an update would leave an empty step to undo. */
@@ -307,16 +307,11 @@ function isDefaultKey(name: string | undefined): boolean {
   return name?.toUpperCase() === DEFAULT_KEYFIELD;
 }
 
-/** The key that a row made on this device gets. */
-function newRecordKey(record: Record): string {
-  return `${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`;
-}
-
 /** The key of a record among the edited ones. A new one whose key the user has yet to enter is told by its origin. */
 function keyOf(record: Record): string {
   const values = Object.values(record.getCompositeKey());
   const hasKey = values.length > 0 && values.every((value) => value != null && value !== '');
-  return hasKey ? String(record.getKey()) : newRecordKey(record);
+  return hasKey ? String(record.getKey()) : originOf(record);
 }
 
 const isDeleted = (record: Record) => record.getByName('_STATUS') === 'Deleted';

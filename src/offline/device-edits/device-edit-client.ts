@@ -20,7 +20,7 @@ import { quoted } from '../../platform/database/quoted.ts';
 import { DOUBT_LIMIT } from '../../platform/line/limits.ts';
 import { protectedStorage } from '../../platform/shell/protected-storage.ts';
 import { ValueMap } from '../../records/field-table.ts';
-import { KEY_DELIMITER } from '../../records/key-fields.ts';
+import { KEY_DELIMITER, originOf } from '../../records/key-fields.ts';
 import type { Record } from '../../records/record.ts';
 import { standardResourceName } from '../../records/resource-names.ts';
 import { IRowAction } from '../../records/row-actions.ts';
@@ -413,9 +413,7 @@ export class TransactionClientLocal implements EditClient {
   private describe({ action, record, resource }: Action): ActionEntry {
     const keyFields = Resources[resourceKey(resource, this.connectionId)]?.keyFields ?? [];
     const key = keyFields.map((name) =>
-      name.toUpperCase() === '_QEL_ID'
-        ? `${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`
-        : String(record.val(name)),
+      name.toUpperCase() === '_QEL_ID' ? originOf(record) : String(record.val(name)),
     );
     return { action, resource, recordKeys: key.length > 0 ? [key.join(KEY_DELIMITER)] : [] };
   }

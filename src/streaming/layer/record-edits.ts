@@ -22,6 +22,7 @@ import { Retry } from '../../platform/line/retry.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { FieldTypes } from '../../records/answers/field-types.ts';
 import { parserOf } from '../../records/answers/value-parsers.ts';
+import { originOf } from '../../records/key-fields.ts';
 import type { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { IRowAction } from '../../records/row-actions.ts';
@@ -445,8 +446,9 @@ export class RecordEdits implements KnownEdits {
     const keys = committed.flatMap(({ recordKeys }) => recordKeys ?? []);
     for (const edit of this.edits.values()) {
       const { record } = edit;
-      const origin = `${record.val('_SESSIONID')}_${record.val('_RECSEQ')}`;
-      edit.isQueued ||= [origin, String(record.getKey()), NAMELESS].some((name) => keys.includes(name));
+      edit.isQueued ||= [originOf(record), String(record.getKey()), NAMELESS].some((name) =>
+        keys.includes(name),
+      );
     }
     this.askForUnsure();
     const isAwaiting = this.incomplete.size > 0;
