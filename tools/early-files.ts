@@ -24,22 +24,19 @@ export function earlyFiles(): Plugin {
           }
           return [...files].filter((name) => !html.includes(name));
         };
-        const link = (attrs: HtmlTagDescriptor['attrs'], name: string): HtmlTagDescriptor => ({
-          tag: 'link',
-          attrs: { ...attrs, crossorigin: true, href: `./${name}` },
-          injectTo: 'head',
-        });
-        const style = { rel: 'preload', as: 'style' };
+        const linkTo = (name: string, more?: HtmlTagDescriptor['attrs']): HtmlTagDescriptor => {
+          const kind = name.endsWith('.css') ? { rel: 'preload', as: 'style' } : { rel: 'modulepreload' };
+          return {
+            tag: 'link',
+            attrs: { ...kind, ...more, crossorigin: true, href: `./${name}` },
+            injectTo: 'head',
+          };
+        };
         const first = filesOf((id) => FIRST_SCREEN.some((end) => id.endsWith(end)));
         const next = filesOf((id) => id.endsWith(NEXT)).filter((name) => !first.includes(name));
         return [
-          ...first.map((name) => link(name.endsWith('.css') ? style : { rel: 'modulepreload' }, name)),
-          ...next.map((name) =>
-            link(
-              { ...(name.endsWith('.css') ? style : { rel: 'modulepreload' }), fetchpriority: 'low' },
-              name,
-            ),
-          ),
+          ...first.map((name) => linkTo(name)),
+          ...next.map((name) => linkTo(name, { fetchpriority: 'low' })),
         ];
       },
     },
