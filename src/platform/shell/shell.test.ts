@@ -170,15 +170,19 @@ test('links and windows open pages that can not lead this one elsewhere', () => 
   open.mockRestore();
 });
 
-test('a double tap opens a screen of the phone once, and one that never answers can be opened again', () => {
+test('a screen of the phone opens once for a double tap and until its answer is there, which may never come', () => {
   const now = vi.spyOn(performance, 'now');
   const open = vi.fn(() => new Promise<void>(() => {}));
-  const button = {};
-  for (const time of [0, 300, 5000]) {
+  const owner = {};
+  const tapAt = (time: number) => {
     now.mockReturnValue(time);
-    openOnce(button, open);
-  }
-  expect(open).toHaveBeenCalledTimes(2);
+    openOnce(owner, open);
+    return open.mock.calls.length;
+  };
+  expect([tapAt(0), tapAt(300)]).toEqual([1, 1]);
+  now.mockReturnValue(60_000);
+  document.dispatchEvent(new Event('visibilitychange'));
+  expect([tapAt(62_000), tapAt(75_000)]).toEqual([1, 2]);
 });
 
 test('an element is no plugin, whatever its id', () => {
