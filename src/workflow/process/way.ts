@@ -1,4 +1,5 @@
 import { errorMessage, listOf } from '../../foundation/connection/types.ts';
+import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { error } from '../../foundation/util/log.ts';
 import { evaluate } from '../../platform/scripts/script-host.ts';
 import { testStore } from '../state/test-store.ts';
@@ -14,7 +15,11 @@ export type Way = Pick<Process, 'sequenceFlows' | 'exclusiveGateways' | 'tasks' 
 
 function holds(condition: string | undefined, flowId: string, record: unknown): boolean {
   if (testStore()?.isBackend) return true;
-  if (!condition) return false;
+  if (!condition) {
+    const wrong = 'Its condition is empty, or has no type ("xsi:type").';
+    tellSlip(`Workflow, sequence flow "${flowId}"`, wrong, 'It never holds.');
+    return false;
+  }
   try {
     return evaluate(condition, { record }) === true;
   } catch (failure) {
