@@ -57,8 +57,7 @@ export async function joinChanges(
   const { database } = target;
   const { lastRowId = 0 } = table;
   const name = quoted(table.tableName);
-  const rows: ServerRow[] = [];
-  const changes: AppliedChanges = { Insert: [], Update: [], Delete: [] };
+  const nothing = { changes: { Insert: [], Update: [], Delete: [] }, rows: [] };
 
   const here = await database.read(
     `SELECT _QEL_ID, _CREATEDBY, _CREATEDDATE FROM ${name}
@@ -67,15 +66,16 @@ export async function joinChanges(
     [lastRowId, lastRowId, table.tableName],
   );
   const ids = [...new Set(here.map(({ _QEL_ID }) => _QEL_ID as string))];
-  if (ids.length === 0) return { changes, rows };
+  if (ids.length === 0) return nothing;
   const current = await pullRecords(table, ids, target);
   const others = current.filter(
     (row) => row._STATUS === 'Active' && !here.some((version) => isSame(version, row)),
   );
-  if (others.length === 0) return { changes, rows };
+  if (others.length === 0) return nothing;
   const idsOfOthers = others.map(({ _QEL_ID }) => _QEL_ID);
   const versionsThere = await pullVersions(table, idsOfOthers, target);
 
+  const joinedRows: ServerRow[] = [];
   await inTransaction(database, (transaction) => {
     for (const other of others) {
       const sql = `SELECT * FROM ${name} WHERE _QEL_ID = ? AND ${NOT_REFUSED} ORDER BY _SEQ_ID DESC`;
@@ -93,13 +93,17 @@ export async function joinChanges(
         if (!taken) return;
         const joined = join(own, other, taken);
         addVersion(transaction, name, own._SEQ_ID, joined);
-        changes.Update.push(other._QEL_ID);
-        rows.push(joined as ServerRow);
+        joinedRows.push(joined as ServerRow);
       });
     }
   });
-  await applyPage(database, table, { rows: others, recordTo: 0, isFirstLoad: false });
-  return { changes, rows };
+  const changes = await applyPage(database, table, { rows: others, recordTo: 0, isFirstLoad: false });
+  const joinedIds = joinedRows.map(({ _QEL_ID }) => _QEL_ID);
+  changes.Update.push(...joinedIds);
+  return {
+    changes,
+    rows: [...joinedRows, ...others.filter(({ _QEL_ID }) => !joinedIds.includes(_QEL_ID))],
+  };
 }
 
 /** Puts a version in the place of another one, which goes out too: what was entered is there to be read again. */

@@ -779,17 +779,24 @@ describe('a change', () => {
       expect(here).toEqual({ TITLE, BODY, APN });
       return [TITLE, BODY, APN];
     };
+    const heard: string[] = [];
+    Resource.getResource(NOTES, 'MX')!.addCallback('recordChanged', (records: any[], action: string) =>
+      heard.push(...records.map((record) => `${action} ${record.val('TITLE')} ${record.val('BODY')}`)),
+    );
     await world.control({ offline: true });
     await write('Update', { _QEL_ID: '0_1', TITLE: 'Mine', BODY: 'Mine' });
+    await write('Update', { _QEL_ID: '0_4', TITLE: 'Mine' });
     await new Promise((done) => setTimeout(done, 1100));
     await world.control({ offline: false });
     await change({ _QEL_ID: '0_1', BODY: 'Theirs', APN: '1' });
     await change({ _QEL_ID: '0_2', BODY: 'Theirs', APN: '2' });
+    await change({ _QEL_ID: '0_4', TITLE: 'Theirs', BODY: 'Theirs' });
     await new Promise((done) => setTimeout(done, 1100));
     await write('Update', { _QEL_ID: '0_2', TITLE: 'Mine', BODY: 'Mine' });
     await syncAgain();
     expect(await valuesOf('0_1')).toEqual(['Mine', 'Theirs', '1']);
     expect(await valuesOf('0_2')).toEqual(['Mine', 'Mine', '2']);
+    expect(heard.sort()).toEqual(['Update Mine Mine', 'Update Mine Theirs', 'Update Theirs Theirs']);
   });
 
   test('is kept where the service refuses it, and does not hold up the others', async () => {
