@@ -13,7 +13,7 @@ export const grown = ({ left, top, right, bottom }: SurfaceBox, by: number): Sur
   bottom: bottom + by,
 });
 
-export const joined = (part: SurfaceBox | null | undefined, other: SurfaceBox): SurfaceBox =>
+export const joined = (part: SurfaceBox | null, other: SurfaceBox): SurfaceBox =>
   part
     ? {
         left: Math.min(part.left, other.left),

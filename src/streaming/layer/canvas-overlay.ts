@@ -1,3 +1,4 @@
+import { joined, type SurfaceBox } from '../../drawing/surface/changed-box.ts';
 import { densityOf, RASTER } from '../../drawing/surface/density.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { latLongToPix } from '../../geometry/earth/quadkeys.ts';
@@ -70,16 +71,15 @@ interface Finished {
  */
 export class CanvasOverlay implements LayerOverlay {
   readonly element = document.createElement('div');
-  /** What is on show. */
-  readonly canvas = document.createElement('canvas');
-  private readonly frame = this.canvas.getContext('bitmaprenderer')!;
+  /** What is on show: one picture of all, or small ones of the symbols that lie scattered over the map. */
+  private readonly pictures = [makePicture()];
   private shownGround: Ground | null = null;
   private drawing = makeCanvas();
   /** Takes turns with it: a view that ended early is still needed when the next one begins. */
   private former = makeCanvas();
   private drawnGround: Ground | null = null;
-  /** Where the picture lies on the canvas that it was taken of. */
-  private shownArea: Area | null = null;
+  /** Where the pictures lie on the canvas that they were taken of. */
+  private shownAreas: Area[] = [];
   private finished: Finished | null = null;
   /** The picture that is being made; a later one takes its place. */
   private awaited: object | null = null;
@@ -97,9 +97,12 @@ export class CanvasOverlay implements LayerOverlay {
     this.element.style.cssText =
       'position: absolute; left: 0; top: 0; transform-origin: 0 0; will-change: transform; pointer-events: none';
     if (zIndex != null) this.element.style.zIndex = String(zIndex);
-    this.canvas.style.display = 'block';
     this.element.append(this.canvas);
     for (const canvas of [this.drawing, this.former]) repaintWhenLost(map, canvas, () => this.reopen());
+  }
+
+  get canvas(): HTMLCanvasElement {
+    return this.pictures[0].canvas;
   }
 
   onLoad(): void {
@@ -119,7 +122,8 @@ export class CanvasOverlay implements LayerOverlay {
     for (const handler of this.handlers.splice(0)) removeCallback(handler);
     this.element.remove();
     // Some phones keep the memory of a canvas for long after it is gone.
-    for (const canvas of [this.canvas, this.drawing, this.former]) canvas.width = canvas.height = 0;
+    this.put([]);
+    for (const canvas of [this.drawing, this.former]) canvas.width = canvas.height = 0;
   }
 
   /**
@@ -160,12 +164,18 @@ export class CanvasOverlay implements LayerOverlay {
 
   private open(drawing: DrawingCanvas): void {
     if (drawing.isOpen) return;
-    const { whole, context } = drawing;
+    const { whole } = drawing;
     drawing.width = whole.width;
     drawing.height = whole.height;
     drawing.isOpen = true;
-    const { shownArea: area } = this;
-    if (drawing.painted && area) context.drawImage(this.canvas, area.left, area.top);
+    if (drawing.painted.length) this.copyShown(drawing);
+  }
+
+  /** Draws what is on the page, moved by so many pixels. */
+  private copyShown({ context }: DrawingCanvas, across = 0, down = 0): void {
+    for (const [i, { left, top }] of this.shownAreas.entries()) {
+      context.drawImage(this.pictures[i].canvas, left - across, top - down);
+    }
   }
 
   /**
@@ -192,13 +202,13 @@ export class CanvasOverlay implements LayerOverlay {
       height: Math.min(area.top + area.height - down, height) - top,
     };
     if (kept.width <= 0 || kept.height <= 0) return null;
-    // What was given back is still on the page.
-    const [source, place] = former.isOpen ? [former, former.whole] : [this.canvas, this.shownArea];
-    if (former.painted && place) {
+    if (former.painted.length) {
       this.open(drawing);
-      const from = [left + across - place.left, top + down - place.top] as const;
       const size = [kept.width, kept.height] as const;
-      drawing.context.drawImage(source, ...from, ...size, left, top, ...size);
+      if (former.isOpen)
+        drawing.context.drawImage(former, left + across, top + down, ...size, left, top, ...size);
+      // What was given back was finished everywhere, and is still on the page.
+      else this.copyShown(drawing, across, down);
       drawing.painted = EVERYWHERE;
     }
     return { kept, corner: { x: from.x + across / density, y: from.y + down / density }, zoom };
@@ -228,15 +238,13 @@ export class CanvasOverlay implements LayerOverlay {
     drawing.isShown = true;
     const awaited = {};
     this.awaited = awaited;
-    const area = paintedArea(drawing);
-    const picture =
-      area &&
-      (await createImageBitmap(drawing, area.left, area.top, area.width, area.height).catch(logError));
+    const areas = paintedAreas(drawing);
+    const pictures = areas.length ? await picturesOf(drawing, areas).catch(logError) : [];
     if (this.awaited !== awaited) {
-      picture?.close();
+      for (const picture of pictures ?? []) picture.close();
       return;
     }
-    if (picture === undefined) {
+    if (!pictures) {
       // A phone may lack the memory for a moment. What is on show stays until then.
       drawing.isShown = false;
       setTimeout(() => {
@@ -245,23 +253,28 @@ export class CanvasOverlay implements LayerOverlay {
       return;
     }
     this.awaited = null;
-    this.put(picture, area, drawing.density);
-    this.shownGround = picture && ground;
+    this.put(pictures, areas, drawing.density);
+    this.shownGround = pictures.length ? ground : null;
     this.place();
     this.rest();
   }
 
-  /** A picture on the page takes the memory of its size, also an empty one. */
-  private put(picture: ImageBitmap | null, area: Area | null, density = 1): void {
-    const { canvas, frame } = this;
-    const { left, top, width, height } = area ?? { left: 0, top: 0, width: 0, height: 0 };
-    if (canvas.width !== width) canvas.width = width;
-    if (canvas.height !== height) canvas.height = height;
-    frame.transferFromImageBitmap(picture);
-    const { style } = canvas;
-    style.margin = `${top / density}px 0 0 ${left / density}px`;
-    Object.assign(style, { width: `${width / density}px`, height: `${height / density}px` });
-    this.shownArea = area;
+  private put(bitmaps: ImageBitmap[], areas: Area[] = [], density = 1): void {
+    const { pictures, element } = this;
+    while (pictures.length < areas.length) {
+      pictures.push(makePicture());
+      element.append(pictures.at(-1)!.canvas);
+    }
+    for (const [i, { canvas, context }] of pictures.entries()) {
+      // Also an empty one would take the memory of its size.
+      const { left, top, width, height } = areas[i] ?? NOWHERE;
+      if (canvas.width !== width) canvas.width = width;
+      if (canvas.height !== height) canvas.height = height;
+      context.transferFromImageBitmap(bitmaps[i] ?? null);
+      const sides = Object.entries({ left, top, width, height });
+      for (const [side, pixels] of sides) canvas.style.setProperty(side, `${pixels / density}px`);
+    }
+    this.shownAreas = areas;
   }
 
   /** Nothing is on show until something is drawn again. */
@@ -272,7 +285,7 @@ export class CanvasOverlay implements LayerOverlay {
     this.finished = null;
     this.awaited = null;
     this.shownGround = null;
-    this.put(null, null);
+    this.put([]);
     this.place();
   }
 
@@ -301,7 +314,16 @@ function innerArea({ width, height }: Area, density: number): Area {
   return { left: margin, top: margin, width: width - 2 * margin, height: height - 2 * margin };
 }
 
+const NOWHERE: Area = { left: 0, top: 0, width: 0, height: 0 };
+
+function makePicture(): { canvas: HTMLCanvasElement; context: ImageBitmapRenderingContext } {
+  const canvas = document.createElement('canvas');
+  canvas.style.position = 'absolute';
+  return { canvas, context: canvas.getContext('bitmaprenderer')! };
+}
+
 interface DrawingCanvas extends RecordCanvas {
+  painted: readonly SurfaceBox[];
   whole: Area;
   density: number;
   /** It has its size, and so the memory for it. */
@@ -309,14 +331,13 @@ interface DrawingCanvas extends RecordCanvas {
 }
 
 /** A canvas on which nothing has been drawn yet. */
-const UNTOUCHED = { painted: null, isShown: false, hasSymbols: false } satisfies Partial<RecordCanvas>;
+const UNTOUCHED = { painted: [], isShown: false, hasSymbols: false } satisfies Partial<RecordCanvas>;
 
 function makeCanvas(): DrawingCanvas {
   const canvas = document.createElement('canvas');
   canvas.width = canvas.height = 0;
   const context = canvas.getContext('2d')!;
-  const whole = { left: 0, top: 0, width: 0, height: 0 };
-  return Object.assign(canvas, { context, whole, density: 1, isOpen: false, ...UNTOUCHED });
+  return Object.assign(canvas, { context, whole: NOWHERE, density: 1, isOpen: false, ...UNTOUCHED });
 }
 
 /** One painted pixel stays: a canvas without any isn't told that the phone has taken away what the page shows. */
@@ -327,15 +348,42 @@ function giveBack(canvas: DrawingCanvas): void {
   Object.assign(canvas, { isOpen: false, cachedRenderingProperty: null });
 }
 
-/** The part of a canvas that has something on it, up to the next raster lines; null where that is nothing. */
-function paintedArea({ painted, whole, density }: DrawingCanvas): Area | null {
-  if (!painted) return null;
+/** The parts of a canvas that have something on them, up to the next raster lines. */
+function paintedAreas({ painted, whole, density }: DrawingCanvas): Area[] {
   const raster = RASTER * density;
-  const onCanvas = (pixel: number, length: number) => Math.floor(Math.min(Math.max(pixel, 0), length));
-  const before = (pixel: number, length: number) => onCanvas(Math.floor(pixel / raster) * raster, length);
-  const behind = (pixel: number, length: number) => onCanvas(Math.ceil(pixel / raster) * raster, length);
-  const [left, top] = [before(painted.left, whole.width), before(painted.top, whole.height)];
-  const width = behind(painted.right, whole.width) - left;
-  const height = behind(painted.bottom, whole.height) - top;
-  return width > 0 && height > 0 ? { left, top, width, height } : null;
+  const before = (pixel: number, length: number) =>
+    Math.floor(Math.min(Math.max(Math.floor(pixel / raster) * raster, 0), length));
+  const behind = (pixel: number, length: number) => before(pixel + raster, length);
+  const parts: SurfaceBox[] = [];
+  for (const { left, top, right, bottom } of painted) {
+    let part: SurfaceBox = {
+      left: before(left, whole.width),
+      top: before(top, whole.height),
+      right: behind(right, whole.width),
+      bottom: behind(bottom, whole.height),
+    };
+    if (part.left >= part.right || part.top >= part.bottom) continue;
+    // Where two pictures overlap, what shines through would be there twice.
+    for (let i = 0; i < parts.length; i++) {
+      if (!meets(parts[i], part)) continue;
+      part = joined(part, parts[i]);
+      parts.splice(i, 1);
+      i = -1;
+    }
+    parts.push(part);
+  }
+  return parts.map(({ left, top, right, bottom }) => ({
+    left,
+    top,
+    width: right - left,
+    height: bottom - top,
+  }));
 }
+
+const meets = (one: SurfaceBox, other: SurfaceBox): boolean =>
+  one.left < other.right && other.left < one.right && one.top < other.bottom && other.top < one.bottom;
+
+const picturesOf = (canvas: HTMLCanvasElement, areas: Area[]): Promise<ImageBitmap[]> =>
+  Promise.all(
+    areas.map(({ left, top, width, height }) => createImageBitmap(canvas, left, top, width, height)),
+  );

@@ -1,4 +1,4 @@
-import { joined, type SurfaceBox } from '../../drawing/surface/changed-box.ts';
+import type { SurfaceBox } from '../../drawing/surface/changed-box.ts';
 import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
 import { LabelSymbolizer } from '../../drawing/symbolizers/label-symbolizer.ts';
 import type { ServerRow } from '../../foundation/connection/types.ts';
@@ -37,8 +37,8 @@ export interface RecordCanvas extends HTMLCanvasElement {
   /** The properties of the records whose path is being made. */
   cachedRenderingProperty?: RenderingProperties | null;
   run?: Run;
-  /** What is drawn on it lies in there, in its pixels. */
-  painted?: SurfaceBox | null;
+  /** What is drawn on it lies in these boxes, in its pixels. */
+  painted?: readonly SurfaceBox[];
   /** The page shows all that is drawn on it. */
   isShown?: boolean;
   /** Symbols or labels are drawn on it, which reach beyond the ground of their records. */
@@ -493,7 +493,7 @@ export class CanvasRenderer {
     const half = (Math.max(size.width, size.height) / 2) * place.density + 1;
     const { x, y } = pixel;
     const box = { left: x - half, top: y - half, right: x + half, bottom: y + half };
-    notePaint(canvas, true, isTurned || hasGlow ? EVERYWHERE : box);
+    notePaint(canvas, true, isTurned || hasGlow ? undefined : box);
     const { context } = canvas;
     if (size === ground) {
       groundPictures.add(row);
@@ -540,17 +540,17 @@ function paintPath(
   context.beginPath();
 }
 
-/** Lines, areas and texts aren't measured. */
-export const EVERYWHERE: SurfaceBox = {
-  left: -Infinity,
-  top: -Infinity,
-  right: Infinity,
-  bottom: Infinity,
-};
+/** Where lines, areas and texts lie isn't measured, nor where many symbols do. */
+export const EVERYWHERE: readonly SurfaceBox[] = [
+  { left: -Infinity, top: -Infinity, right: Infinity, bottom: Infinity },
+];
+const MOST_BOXES = 16;
 
 /** Whoever draws on a layer's canvas says so: only then the page gets a new picture of it. */
-export function notePaint(canvas: RecordCanvas, isSymbol = false, box = EVERYWHERE): void {
-  canvas.painted = box === EVERYWHERE ? box : joined(canvas.painted, box);
+export function notePaint(canvas: RecordCanvas, isSymbol = false, box?: SurfaceBox): void {
+  const { painted = [] } = canvas;
+  const isFew = painted !== EVERYWHERE && painted.length < MOST_BOXES;
+  canvas.painted = box && isFew ? [...painted, box] : EVERYWHERE;
   canvas.isShown = false;
   canvas.hasSymbols ||= isSymbol;
 }
