@@ -23,8 +23,9 @@ function makeCanvasLayerClass() {
       if (id) this.container.id = id;
       if (zIndex) this.container.style.zIndex = String(zIndex);
       this.canvas.style.touchAction = 'none';
-      for (const { style } of [this.partCanvas, this.stillCanvas]) {
-        style.cssText = 'position: absolute; left: 0; top: 0; display: none';
+      for (const each of [this.partCanvas, this.stillCanvas]) {
+        each.width = each.height = 0;
+        each.style.cssText = 'position: absolute; left: 0; top: 0; display: none';
       }
     }
 

@@ -17,7 +17,7 @@ export interface PaintedOutline {
  * whoever paints on it repaints and resizes it.
  */
 export interface DrawingSurface {
-  /** What is painted on by now: ask for it before each paint. */
+  /** What is painted on by now: ask for it before each paint. An empty surface takes no memory until then. */
   context: CanvasRenderingContext2D;
   /** Noted by whoever has painted it, for `clearPart`. Gone once the surface is cleared. */
   painted: PaintedOutline | null;
@@ -36,6 +36,8 @@ export interface DrawingSurface {
 
 /** Pixels around a change that are taken along, since what has moved will move on. */
 const MARGIN = 64;
+/** Milliseconds after which an empty surface gives its memory back. Most are painted on again for the next frame. */
+const REST = 500;
 /** Share of the surface beyond which a part isn't worth a canvas of its own. */
 const LARGEST_PART = 0.4;
 
@@ -57,6 +59,9 @@ export function getDrawingSurface(
   const still = stillCanvas.getContext('bitmaprenderer')!;
   let size = { width: 0, height: 0 };
   let density = 1;
+  let context = whole;
+  let isOpen = false;
+  let resting: ReturnType<typeof setTimeout> | undefined;
   /** What is painted on the small canvas. The large one is empty there. */
   let part: SurfaceBox | null = null;
 
@@ -70,6 +75,11 @@ export function getDrawingSurface(
 
   const show = (shown: HTMLCanvasElement, isShown: boolean) => {
     shown.style.display = isShown ? 'block' : 'none';
+  };
+
+  const giveBack = () => {
+    isOpen = false;
+    canvas.width = canvas.height = 0;
   };
 
   const takeAsPart = (next: SurfaceBox) => {
@@ -98,23 +108,38 @@ export function getDrawingSurface(
   };
 
   const surface: DrawingSurface = {
-    context: whole,
+    get context() {
+      clearTimeout(resting);
+      if (!isOpen) density = sizeCanvas(canvas, size.width, size.height);
+      isOpen = true;
+      return context;
+    },
+    set context(given) {
+      context = given;
+    },
     painted: null,
     resize(width, height) {
       size = { width, height };
-      density = sizeCanvas(canvas, width, height);
       surface.painted = null;
+      if (isOpen) {
+        density = sizeCanvas(canvas, width, height);
+        clearTimeout(resting);
+        resting = setTimeout(giveBack, REST);
+      }
       if (!part) return;
       part = null;
       still.transferFromImageBitmap(null);
-      for (const each of [stillCanvas, partCanvas]) show(each, false);
+      for (const each of [stillCanvas, partCanvas]) {
+        each.width = each.height = 0;
+        show(each, false);
+      }
       show(canvas, true);
-      surface.context = whole;
+      context = whole;
     },
     clear: () => surface.resize(size.width, size.height),
     clearPart(box) {
       // Somebody else's context has been put in place of ours.
-      if (surface.context !== (part ? ofPart : whole)) return false;
+      if (!isOpen || context !== (part ? ofPart : whole)) return false;
       const isInside = part !== null && contains(part, onSurface(box));
       const next = isInside ? part! : joined(part, onSurface(grown(box, MARGIN)));
       const [width, height] = [next.right - next.left, next.bottom - next.top];
@@ -122,10 +147,15 @@ export function getDrawingSurface(
       if (!isInside) takeAsPart(next);
       sizeCanvas(partCanvas, width, height, density);
       ofPart.translate(-next.left, -next.top);
-      surface.context = ofPart;
+      context = ofPart;
       return true;
     },
-    dispose: () => map.layers.remove(layer),
+    dispose() {
+      map.layers.remove(layer);
+      surface.clear();
+      clearTimeout(resting);
+      giveBack();
+    },
   };
   surface.resize(map.getWidth(), map.getHeight());
   for (const each of [canvas, partCanvas]) repaintWhenLost(map, each, surface.clear);

@@ -105,7 +105,7 @@ function pictureOf(id: string): Uint8ClampedArray {
   context.fillRect(0, 0, 300, 150);
   for (const canvas of document.querySelectorAll<HTMLCanvasElement>(`#${id} canvas`)) {
     const { display, left, top } = canvas.style;
-    if (display !== 'none')
+    if (display !== 'none' && canvas.width)
       context.drawImage(canvas, Number.parseFloat(left) || 0, Number.parseFloat(top) || 0);
   }
   return context.getImageData(0, 0, 300, 150).data;
