@@ -61,7 +61,9 @@ export class StreamedPicture extends SmallMapLayer {
       print.init(0);
     });
     if (!print.imgSuccess) throw new Error(`${this.layer.id} could not be drawn.`);
-    const picture = await new Promise<Blob | null>((resolve) => print.getCanvas()!.toBlob(resolve));
+    const canvas = print.getCanvas()!;
+    const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve));
+    canvas.width = canvas.height = 0;
     if (!picture) throw new Error(`There is no room for a picture of ${this.layer.id}.`);
     return URL.createObjectURL(picture);
   }

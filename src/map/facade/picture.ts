@@ -104,6 +104,7 @@ export async function takePicture(root: HTMLElement): Promise<{ picture: Blob; m
   await draw(root, state, 1);
   writeCredits(root, state);
   const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'));
+  canvas.width = canvas.height = 0;
   if (!picture) throw new Error('The map is too large for a picture.');
   return { picture, missing: state.left };
 }

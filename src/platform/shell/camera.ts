@@ -1,5 +1,8 @@
 import { findPlugin, isShellPresent } from './runtime.ts';
 
+/** Pixels of a canvas beyond which an iPhone leaves it blank. */
+const LARGEST_PICTURE = 4096 * 4096;
+
 export interface PictureOptions {
   source: 'camera' | 'album';
   /** From 0 to 100. */
@@ -49,13 +52,32 @@ async function choosePicture(source: string, quality: number): Promise<string> {
     input.addEventListener('cancel', finish);
     input.click();
   });
+  return drawAnew(file, quality);
+}
 
-  // Drawn anew: upright, and no larger than the quality asks for.
-  const picture = await createImageBitmap(file, { imageOrientation: 'from-image' });
-  const canvas = document.createElement('canvas');
-  canvas.width = picture.width;
-  canvas.height = picture.height;
-  canvas.getContext('2d')!.drawImage(picture, 0, 0);
-  picture.close();
-  return canvas.toDataURL('image/jpeg', quality / 100);
+/** Upright, and no larger than the quality and the device's canvases allow. */
+async function drawAnew(file: File, quality: number): Promise<string> {
+  const address = URL.createObjectURL(file);
+  try {
+    const picture = new Image();
+    await new Promise((resolve, reject) => {
+      picture.onload = resolve;
+      picture.onerror = () => reject(new Error(`${file.name} can't be read as a picture.`));
+      picture.src = address;
+    });
+    const { naturalWidth, naturalHeight } = picture;
+    const scale = Math.min(1, Math.sqrt(LARGEST_PICTURE / (naturalWidth * naturalHeight)));
+    const canvas = document.createElement('canvas');
+    canvas.width = Math.floor(naturalWidth * scale);
+    canvas.height = Math.floor(naturalHeight * scale);
+    const pen = canvas.getContext('2d')!;
+    pen.imageSmoothingQuality = 'high';
+    pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
+    const drawn = canvas.toDataURL('image/jpeg', quality / 100);
+    // Some phones keep the memory of a canvas for long after it is gone.
+    canvas.width = canvas.height = 0;
+    return drawn;
+  } finally {
+    URL.revokeObjectURL(address);
+  }
 }

@@ -25,6 +25,7 @@ import '../names.ts';
 import { BucketCache } from '../bucket-cache.ts';
 import { type BucketRow, rowsOf } from '../bucket-row.ts';
 import type { SFLResourceReference } from '../reference/sfl-resource-reference.ts';
+import { MARGIN } from './canvas-overlay.ts';
 import { SFLHiLiteLayer } from './hilite-layer.ts';
 import { StreamingFeatureLayer } from './streaming-feature-layer.ts';
 
@@ -531,5 +532,38 @@ test('every streamed layer of the sample map of land use shows all its records',
       .filter((row) => !row._qel_visible);
     expect(reference.heatmap ? [] : hidden, layer.id).toEqual([]);
     map.removeEntity(layer);
+  }
+});
+
+test('a resting map with the layers of the sample takes little more canvas memory than one picture of it', async () => {
+  const make = document.createElement.bind(document);
+  const canvases: HTMLCanvasElement[] = [];
+  vi.spyOn(document, 'createElement').mockImplementation((name: string) => {
+    const element = make(name);
+    if (element instanceof HTMLCanvasElement) canvases.push(element);
+    return element;
+  });
+  const file = 'Wrenford.Public.Vantu/MapCompositions/Home.mc.v2.xml';
+  const text = await (await fetch(world.address('GetFile.aspx', { file, outputFormat: 'xml' }))).text();
+  const composition = text.replaceAll('$(ACCOUNT_NAME)', 'Wrenford').replaceAll('$(LOGIN_NAME)', 'ida');
+  const layers = [
+    ...elementOf(composition).querySelectorAll('[Class="Qel.Layer.StreamingFeatureLayer"]'),
+  ].map((element) => new StreamingFeatureLayer(element, 'MX'));
+  const picturesHeld = () => {
+    const [width, height] = [map.getWidth() + 2 * MARGIN, map.getHeight() + 2 * MARGIN];
+    const pixels = canvases.reduce((sum, canvas) => sum + canvas.width * canvas.height, 0);
+    return pixels / (width * height * devicePixelRatio ** 2);
+  };
+  const complete = new Set<StreamingFeatureLayer>();
+  for (const layer of layers) {
+    layer.addCallback('onDisplayComplete', () => complete.add(layer));
+    map.addEntity(layer);
+  }
+  for (const longitude of [-98.1202, -98.1204]) {
+    complete.clear();
+    map.setView({ center: { latitude: 38.42, longitude } as any });
+    await vi.waitFor(() => expect(complete.size).toBe(layers.length));
+    await expect.poll(picturesHeld).toBeLessThan(1.5);
+    expect(picturesHeld()).toBeGreaterThan(1);
   }
 });
