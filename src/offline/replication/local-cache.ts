@@ -110,9 +110,10 @@ export class LocalCacheEngine {
   private opened: Promise<TableRun[]> | null = null;
   private hasStarted = false;
   private isRunning = false;
-  private syncRequired = false;
-  /** Something was written here that the run under way may have passed, or that waits for the next one. */
-  private isHurried = false;
+  /** Names of the tables for which the last run has failed. */
+  private failing = new Set<string>();
+  /** Names of the tables in which something was written that the run under way may have passed, or that waits for the next one. */
+  private readonly hurried = new Set<string>();
   /** Called at the end of this run, or of the next one while there is none. */
   private callbacks: RunCallback[] = [];
   /** A run that was asked for during this one, with the callbacks for its end. */
@@ -159,7 +160,7 @@ export class LocalCacheEngine {
     this.opened = null;
     this.hasStarted = false;
     this.isRunning = false;
-    this.syncRequired = false;
+    this.failing.clear();
     this.isOnlyLoading = false;
     this.next = null;
     this.callbacks = callback ? [callback] : [];
@@ -216,8 +217,8 @@ export class LocalCacheEngine {
 
   private startRun(): void {
     this.clearSyncCycleTimeout();
-    this.syncRequired = false;
-    this.isHurried = false;
+    this.failing.clear();
+    this.hurried.clear();
     this.hasStarted = true;
     this.isRunning = true;
     const { tables } = this;
@@ -264,7 +265,7 @@ export class LocalCacheEngine {
     while (this.next && this.isOnlyLoading) {
       const callbacks = this.next;
       this.next = null;
-      this.isHurried = false;
+      this.hurried.clear();
       sendQueue();
       const failures = await this.runAll(this.runs?.filter((run) => run.isLoaded) ?? []);
       await this.outbox?.update();
@@ -331,9 +332,7 @@ export class LocalCacheEngine {
       tellTrouble: (words) => {
         if (this.outbox) this.outbox.trouble = words;
       },
-      hurry: () => {
-        this.isHurried = true;
-      },
+      hurry: ({ tableName }) => this.hurried.add(tableName),
       loading: (table, progress) => this.loading._notify({ ...progress, table }),
     };
     this.runs = this.tables.map((table) => new TableRun(table, shared, bookmarks.get(table.tableName)));
@@ -365,10 +364,8 @@ export class LocalCacheEngine {
     this.isRunning = false;
     this.log('Info', 'Sync Complete');
     for (const [index, table] of this.tables.entries()) Object.assign(table, clone(this.configured[index]));
-    if (failures.length > 0) {
-      this.syncRequired = true;
-      this.log('Info', 'SyncRequired = true');
-    }
+    this.failing = new Set(failures.map(({ table }) => table.tableName));
+    if (failures.length > 0) this.log('Info', 'SyncRequired = true');
     if (this.interval > 0 && this.tables.length > 0) {
       this.runLater();
       this.log('Info', 'Sync timeout has been set');
@@ -384,16 +381,19 @@ export class LocalCacheEngine {
     if (next && !this.isRunning) this.startRun();
   }
 
-  /** After a failed run, what was written waits with everything else. */
+  /** What was written in a table that has just failed waits for the next run that comes by itself. */
+  private get isHurried(): boolean {
+    return [...this.hurried].some((name) => !this.failing.has(name));
+  }
+
   private runLater(): void {
-    const isSoon = this.isHurried && !this.syncRequired;
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => this.runAgain(), isSoon ? SOON : this.interval * 1000);
+    this.timer = setTimeout(() => this.runAgain(), this.isHurried ? SOON : this.interval * 1000);
   }
 
   /** While the user does without a session, each run would only ask for the login again. */
   private runAgain(): void {
-    this.isHurried = false;
+    this.hurried.clear();
     if (findLogin()) this.runLater();
     else this.syncNow();
   }
@@ -402,7 +402,7 @@ export class LocalCacheEngine {
     this.log('Info', 'Device online');
     await this.outbox?.update();
     // Without a run meanwhile, nothing has failed, and what was saved waits all the same.
-    if (!(this.syncRequired || this.outbox?.countWaiting()) || findLogin()) return;
+    if (!(this.failing.size > 0 || this.outbox?.countWaiting()) || findLogin()) return;
     this.log('Info', 'Sync start after coming back online');
     this.syncNow();
   }
@@ -473,9 +473,11 @@ export class LocalCacheEngine {
   }
 
   private noteCommit(actions: ActionEntry[]): void {
+    const wasHurried = this.isHurried;
     for (const { resource, recordKeys = [] } of actions) {
       for (const table of this.tables) {
         if (table.resource.toLowerCase() !== resource.toLowerCase()) continue;
+        this.hurried.add(table.tableName);
         const count = recordKeys.length;
         this.logs.record(table.tableName, 'RECORDS IN OUTBOX', {
           debug: `${count} RECORDS IN OUTBOX`,
@@ -484,9 +486,8 @@ export class LocalCacheEngine {
       }
     }
     this.outbox?.noteCommit();
-    if (this.isHurried) return;
-    this.isHurried = true;
-    const isBetweenRuns = this.timer !== undefined && !this.syncRequired;
+    if (wasHurried || !this.isHurried) return;
+    const isBetweenRuns = this.timer !== undefined;
     if (isBetweenRuns || (this.isOnlyLoading && this.interval > 0)) this.runLater();
   }
 

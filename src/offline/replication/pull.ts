@@ -56,8 +56,8 @@ export interface PullTarget {
   settings: PullSettings;
   /** Called before the first page is applied. */
   prepare?(): Promise<void>;
-  /** Hears why a page that came could not be stored. */
-  notStored?(failure: unknown): void;
+  /** Hears that a page that came could not be stored, and gets what tries that again. */
+  notStored?(store: () => Promise<void>): void;
   /** Hears what each page has changed, with its rows. */
   applied?(changes: AppliedChanges, result: ServerResult, progress: PullProgress): void;
 }
@@ -213,17 +213,20 @@ export async function pull(table: ReplicatedTable, isFirstLoad: boolean, target:
     // Its failure is met above, once this page has been stored.
     coming?.catch(() => {});
 
-    if (isFirst) await target.prepare?.();
     const rows = listOf(result.Data?.Row);
     const recordTo = Number.parseInt(String(result.recordTo), 10);
     const page = { rows, recordTo, isFirstLoad };
-    const changes = await applyPage(target.database, table, page).catch((failure) => {
-      target.notStored?.(failure);
+    const store = async () => {
+      if (isFirst) await target.prepare?.();
+      const changes = await applyPage(target.database, table, page);
+      progress.done += rows.length;
+      // Others may have added some meanwhile.
+      progress.total = Math.max(progress.total || 0, progress.done);
+      target.applied?.(changes, result, progress);
+    };
+    await store().catch((failure) => {
+      target.notStored?.(store);
       throw failure;
     });
-    progress.done += rows.length;
-    // Others may have added some meanwhile.
-    progress.total = Math.max(progress.total || 0, progress.done);
-    target.applied?.(changes, result, progress);
   }
 }

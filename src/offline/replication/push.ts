@@ -39,8 +39,8 @@ export interface PushTarget {
   settings: PullSettings;
   /** Hears after each push why the service has not taken everything, though it was there; null when it has. */
   tellTrouble(words: string | null): void;
-  /** Asks for the next run soon. */
-  hurry(): void;
+  /** Asks for the table's next run soon. */
+  hurry(table: ReplicatedTable): void;
 }
 
 interface Refusal {
@@ -85,7 +85,7 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
       open += await settle(table, rows, sent.refused, target);
     }
     // Where several are refused and none is taken, the fault may be the service's own, and may pass.
-    if (open > 0 && judgeRefusal(0, taken > 0 ? 0 : open) !== 'let all wait') target.hurry();
+    if (open > 0 && judgeRefusal(0, taken > 0 ? 0 : open) !== 'let all wait') target.hurry(table);
   } catch (failure) {
     if (isUnanswered(failure)) room = LEAST_CHARACTERS;
     trouble = troubleOf(failure);

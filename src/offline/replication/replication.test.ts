@@ -252,7 +252,7 @@ describe('a first load', () => {
     delete Connections.LOCAL;
   });
 
-  test('that finds no room on the device does not fetch the same rows each minute', async () => {
+  test('that finds no room on the device goes on as soon as there is some, and does not fetch the same rows again', async () => {
     await sync(notes({ oneWaySync: 'push' }));
     endApp();
     await new Promise<void>((done, fail) =>
@@ -271,7 +271,10 @@ describe('a first load', () => {
     const asked = (await pulls()).length;
     expect((await sync(notes()))?.[0].error).toMatchObject({ message: expect.stringContaining('full') });
     expect((await syncAgain())?.[0].error).toMatchObject({ message: expect.stringContaining('full') });
-    expect((await pulls()).length - asked).toBe(1);
+    await read('DROP TRIGGER full');
+    expect(await syncAgain()).toBeUndefined();
+    expect(await titlesHere()).toEqual(await titlesThere());
+    expect((await pulls()).slice(asked).map(({ recordfrom }) => recordfrom)).toEqual(['1', '11']);
   });
 
   test('that the engine is set up anew in the middle of leaves nothing that looks like written here', async () => {
@@ -618,11 +621,15 @@ test('a run that is asked for during another one follows it, once', async () => 
   engine.removeCallback(handle);
 });
 
-test('what the user saves is sent soon, not with the next run that comes by itself', async () => {
+test('what the user saves is sent soon, also while another table fails, and not with the next run that comes by itself', async () => {
   const heard: ((actions: object[]) => void)[] = [];
   const client = { addCallback: (_event: string, hear: any) => heard.push(hear), removeCallback: () => {} };
   Connections.LOCAL = { getTransactionClient: () => client } as any;
-  await new Promise((resolve) => engine.init('MX', databaseName, [notes()], 600, resolve as any));
+  const broken = { tableName: 'Broken', resource: 'Wrenford.ida/Nothing', numRetries: 0 };
+  const failures = await new Promise((resolve) =>
+    engine.init('MX', databaseName, [notes(), broken], 600, resolve as any),
+  );
+  expect(failures).toMatchObject([{ table: { tableName: 'Broken' } }]);
   delete Connections.LOCAL;
   await write('Insert', newNote(1, 'New'));
   heard[0]([{ action: 'Insert', resource: NOTES, recordKeys: ['7000_1'] }]);

@@ -30,8 +30,8 @@ import type { StatusLogs } from './status-log.ts';
 /** The connection that answers from the tables on the device. */
 const LOCAL = 'LOCAL';
 
-/** Milliseconds for which nothing is fetched after a page could not be stored: a full device would pay for it each minute. */
-const REST = 600_000;
+/** Milliseconds for which a page that could not be stored is tried again as it came, before it is fetched anew. */
+const KEPT = 600_000;
 
 /** What the runs of all tables share. */
 export interface Replication {
@@ -43,7 +43,7 @@ export interface Replication {
   settings: PullSettings;
   log(level: 'Info' | 'Debug' | 'Error', text: string): void;
   tellTrouble(words: string | null): void;
-  hurry(): void;
+  hurry(table: ReplicatedTable): void;
   /** Hears how far a first load is. */
   loading(table: ReplicatedTable, progress: PullProgress): void;
 }
@@ -64,8 +64,8 @@ export class TableRun {
   private readonly knownFields = new Set<string>();
   private following: Promise<void> | null = null;
   private filling: Promise<void> | null = null;
-  /** Why the last page that came could not be stored, and until when no other one is fetched. */
-  private notStored: { failure: unknown; until: number } | null = null;
+  /** The last page that came, when the device had no room for it: fetching it again in each run would cost the line. */
+  private notStored: { store(): Promise<void>; until: number } | null = null;
 
   constructor(
     readonly table: ReplicatedTable,
@@ -174,6 +174,7 @@ export class TableRun {
       shared.log('Debug', `${table.tableName}: No records to push`);
     }
     if (direction === 'push') return;
+    await this.storeKeptPage();
     await this.renewDiscarded();
     await shared.tables.followQuery(table);
     await pull(table, false, {
@@ -202,13 +203,19 @@ export class TableRun {
   }
 
   private get pullTarget(): PullTarget {
-    if (this.notStored && performance.now() < this.notStored.until) throw this.notStored.failure;
     return {
       ...this.target,
-      notStored: (failure) => {
-        this.notStored = { failure, until: performance.now() + REST };
+      notStored: (store) => {
+        this.notStored = { store, until: performance.now() + KEPT };
       },
     };
+  }
+
+  /** Fails while there is still no room, so that nothing else is fetched. */
+  private async storeKeptPage(): Promise<void> {
+    const page = this.notStored;
+    if (page && performance.now() < page.until) await page.store();
+    this.notStored = null;
   }
 
   /** Records whose edits the user has thrown away become what the data service has. */
@@ -250,6 +257,7 @@ export class TableRun {
     }
     this.takeKeyField();
     if (this.isMade) await shared.tables.followQuery(table);
+    await this.storeKeptPage();
     const rowsBefore = this.isMade ? await shared.tables.countRows(table) : 0;
     const edits = watchEdits(table, shared.connection);
     try {
