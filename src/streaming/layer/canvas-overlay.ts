@@ -1,5 +1,5 @@
-import { joined, type SurfaceBox } from '../../drawing/surface/changed-box.ts';
-import { densityOf, RASTER } from '../../drawing/surface/density.ts';
+import type { SurfaceBox } from '../../drawing/surface/changed-box.ts';
+import { densityOf } from '../../drawing/surface/density.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { latLongToPix } from '../../geometry/earth/quadkeys.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
@@ -11,6 +11,7 @@ import type { HandlerId, Location } from '../../platform/map-control/types.ts';
 import { PixelReference, pixelToLatLng } from '../../resources/pixels.ts';
 import type { Area } from '../renderer/canvas-place.ts';
 import { EVERYWHERE, type RecordCanvas } from '../renderer/canvas-renderer.ts';
+import { paintedAreas } from './painted-areas.ts';
 
 /** Pixels that are drawn beyond each edge of the map, so that a short pan meets no empty ground. */
 export const MARGIN = 128;
@@ -238,7 +239,7 @@ export class CanvasOverlay implements LayerOverlay {
     drawing.isShown = true;
     const awaited = {};
     this.awaited = awaited;
-    const areas = paintedAreas(drawing);
+    const areas = paintedAreas(drawing.painted, drawing.whole, drawing.density);
     const pictures = areas.length ? await picturesOf(drawing, areas).catch(logError) : [];
     if (this.awaited !== awaited) {
       for (const picture of pictures ?? []) picture.close();
@@ -347,41 +348,6 @@ function giveBack(canvas: DrawingCanvas): void {
   canvas.context.fillRect(0, 0, 1, 1);
   Object.assign(canvas, { isOpen: false, cachedRenderingProperty: null });
 }
-
-/** The parts of a canvas that have something on them, up to the next raster lines. */
-function paintedAreas({ painted, whole, density }: DrawingCanvas): Area[] {
-  const raster = RASTER * density;
-  const before = (pixel: number, length: number) =>
-    Math.floor(Math.min(Math.max(Math.floor(pixel / raster) * raster, 0), length));
-  const behind = (pixel: number, length: number) => before(pixel + raster, length);
-  const parts: SurfaceBox[] = [];
-  for (const { left, top, right, bottom } of painted) {
-    let part: SurfaceBox = {
-      left: before(left, whole.width),
-      top: before(top, whole.height),
-      right: behind(right, whole.width),
-      bottom: behind(bottom, whole.height),
-    };
-    if (part.left >= part.right || part.top >= part.bottom) continue;
-    // Where two pictures overlap, what shines through would be there twice.
-    for (let i = 0; i < parts.length; i++) {
-      if (!meets(parts[i], part)) continue;
-      part = joined(part, parts[i]);
-      parts.splice(i, 1);
-      i = -1;
-    }
-    parts.push(part);
-  }
-  return parts.map(({ left, top, right, bottom }) => ({
-    left,
-    top,
-    width: right - left,
-    height: bottom - top,
-  }));
-}
-
-const meets = (one: SurfaceBox, other: SurfaceBox): boolean =>
-  one.left < other.right && other.left < one.right && one.top < other.bottom && other.top < one.bottom;
 
 const picturesOf = (canvas: HTMLCanvasElement, areas: Area[]): Promise<ImageBitmap[]> =>
   Promise.all(
