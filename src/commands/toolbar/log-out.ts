@@ -32,10 +32,13 @@ export async function forgetUser(): Promise<void> {
   loginToken.askNextTime();
 }
 
-/** Loads the page anew, also where its address ends in a "#" part. It may name the user who has left. */
+/** Loads the page anew, also where its address ends in a "#" part. The user whom it may name has left. */
 export function restart(): void {
   showSplashScreen();
-  history.replaceState(null, '', location.pathname);
+  const address = new URL(location.href);
+  address.hash = '';
+  for (const name of ['account', 'login']) address.searchParams.delete(name);
+  history.replaceState(null, '', address);
   debug(`Reload: ${location.href}`);
   location.reload();
 }
