@@ -33,6 +33,8 @@ export interface RecordChangedEvent {
   action: RecordAction;
   /** What the change is about. Without them it may be the whole first record. */
   fields?: readonly string[];
+  /** It has come from the data service. */
+  isReplicated?: boolean;
 }
 
 /** What a resource tells of itself. */
@@ -463,6 +465,18 @@ export class Resource implements IStateful {
     ...args: EventValues<ResourceEvents, Name>
   ): void {
     this.observers.notify(eventName, ...args);
+  }
+
+  /** Hears what becomes of its records, also by others: their changes come one by one. Gives the way out. */
+  watchRecords(hear: (event: RecordChangedEvent) => void): () => void {
+    const handle = this.addCallback('recordChanged', (records, action, isReplicated) => {
+      if (isReplicated) for (const record of records) hear({ records: [record], action, isReplicated });
+    });
+    this.recordChanged.addCallback(hear);
+    return () => {
+      this.removeCallback('recordChanged', handle);
+      this.recordChanged.removeCallback(hear);
+    };
   }
 
   // What lies at a place.

@@ -104,6 +104,20 @@ test('closing and showing in one turn brings the card of the next record; showin
   expect(Object.keys(activeWidgets)).toHaveLength(0);
 });
 
+test('an open card follows what comes from another device, and goes with its record', async () => {
+  const record = await world.tappedParcel('11-114-18');
+  const resource = Resource.getResource(record.getResourceName()!, 'MX')!;
+  dispatch(details.show(setOf(record)));
+  await expect.poll(() => read('.id-panel-details')).toContain('Owner');
+  const changed = record.clone();
+  changed.val('OWNER_NAME_1', 'Lovelace');
+  resource.notify('recordChanged', [changed], 'Update', true);
+  await expect.poll(() => read('.id-panel-details')).toContain('Lovelace');
+  resource.notify('recordChanged', [changed], 'Delete', true);
+  expect(read('.id-panel-details')).toBe('');
+  expect(document.querySelector('.toasts')?.textContent).toContain('Deleted on another device');
+});
+
 test('what is typed into a card is offered as soon as another card takes its place, unless it is stored', async () => {
   const template = '<h2>{{record.APN}}</h2><form><input name="OWNER_NAME_1"></form>';
   await world.putFile('Wrenford.Public/Cards/ParcelSummary.html', template);
@@ -249,6 +263,14 @@ test('an open list follows what is entered, changed and deleted elsewhere; an un
   expect(cards()[2].textContent).toContain('Newname');
   resource.recordChanged._notify({ records: [entered], action: 'Delete' });
   await expect.poll(() => cards().length).toBe(count);
+
+  // By somebody else, several at once.
+  const [first, renamed] = recordSet.toArray().map((record: Record) => record.clone());
+  renamed.val('SURNAME', 'Latername');
+  resource.notify('recordChanged', [first, renamed], 'Update', true);
+  await expect.poll(() => cards()[1].textContent).toContain('Latername');
+  resource.notify('recordChanged', [first], 'Delete', true);
+  await expect.poll(() => cards().length).toBe(count - 1);
 });
 
 test('an empty list says what would stand there; without an answer no list opens', async () => {

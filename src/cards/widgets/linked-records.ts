@@ -3,6 +3,11 @@ import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { WidgetBinding } from './binding.ts';
 
+/** The class of a link to whatever lies near by. */
+export const SPATIAL_LINK = 'Qel.Sorbel.Links.SpatialLink';
+
+const isEmpty = (value: unknown) => value === undefined || value === null || value === '';
+
 /** Whether both records say the same. */
 export const sameForm = (one: DataRecord, other: DataRecord) =>
   JSON.stringify(one.toJSON()) === JSON.stringify(other.toJSON());
@@ -42,8 +47,8 @@ export function takeLinked(
 ): boolean {
   const { LinkType, FromKey, ToKey } = link;
   const belongsTo = (record: DataRecord) => (parent: DataRecord) =>
-    LinkType === 'Qel.Sorbel.Links.SpatialLink' ||
-    Boolean(FromKey && ToKey && parent.val(FromKey) === record.val(ToKey));
+    LinkType === SPATIAL_LINK ||
+    Boolean(FromKey && ToKey && !isEmpty(parent.val(FromKey)) && parent.val(FromKey) === record.val(ToKey));
 
   let isChanged = false;
   for (const record of records) {

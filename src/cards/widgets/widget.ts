@@ -28,7 +28,7 @@ import {
   parameterBag,
   type WidgetBinding,
 } from './binding.ts';
-import { type LinkedRecords, linkedRecordSet, sameForm, takeLinked } from './linked-records.ts';
+import { type LinkedRecords, linkedRecordSet, SPATIAL_LINK, sameForm, takeLinked } from './linked-records.ts';
 
 /** What all widgets of one tree share. Callers put in what they know, and widgets write down what they find out. */
 export interface WidgetParameters {
@@ -79,6 +79,7 @@ interface ResourceChange {
   records?: DataRecord[];
   action?: string;
   fields?: readonly string[];
+  isReplicated?: boolean;
 }
 
 /**
@@ -283,21 +284,24 @@ export class IWidget {
     debug(
       `StencilClassWidget - Debug: Adding listener for 'recordChanged' events from ${resource.resourceName} for ${this.binding.SurfaceID}`,
     );
-    const hear = (event: ResourceChange) => this.onResourceChange(event);
-    resource.recordChanged.addCallback(hear);
-    this.endResourceWatch = () => resource.recordChanged.removeCallback(hear);
+    this.endResourceWatch = resource.watchRecords((event) => this.onResourceChange(event));
   }
 
   onResourceChange(event: ResourceChange | null | undefined): void {
-    const { records, action, fields } = event ?? {};
+    const { records, action, fields, isReplicated } = event ?? {};
     if (!records?.length || !action) return;
-    debug(
-      `StencilClassWidget - Debug: 'recordChanged' event recieved from ${records[0].getResourceName()} with operation '${action}' for ${this.binding.SurfaceID}`,
-    );
+    // Others may change thousands at once.
+    if (!isReplicated)
+      debug(
+        `StencilClassWidget - Debug: 'recordChanged' event recieved from ${records[0].getResourceName()} with operation '${action}' for ${this.binding.SurfaceID}`,
+      );
     const shown = this.rawRecordSet ?? this.recordSet;
     if (!shown) return;
     if (action === 'Update' && !this.takeUpdate(shown, records[0], fields)) return;
-    if (this.binding.Resource?.LinkType && takeLinked(this.linkedIn(shown), this.binding, records, action)) {
+    const { LinkType } = this.binding.Resource ?? {};
+    // Everything counts as near that is entered beside an open card; others may be anywhere.
+    if (isReplicated && action === 'Insert' && LinkType === SPATIAL_LINK) return;
+    if (LinkType && takeLinked(this.linkedIn(shown), this.binding, records, action)) {
       this.refreshCallback({ newRec: shown });
     }
   }

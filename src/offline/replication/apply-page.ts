@@ -146,7 +146,10 @@ function settleVersions(
       const [latest, ...others] = versions.length > 1 ? versions.sort(byAge) : versions;
       for (const { _SEQ_ID } of others) retired.push([latest._CREATEDBY, latest._CREATEDDATE, _SEQ_ID]);
       if (latest._SEQ_ID <= before) continue;
-      if (others.length > 0) changes[latest._STATUS === 'Deleted' ? 'Delete' : 'Update'].push(id);
+      if (latest._STATUS === 'Deleted') {
+        if (others.length > 0) changes.Delete.push(id);
+        // Whoever shows records has let go one that was deleted.
+      } else if (others.length > 0 && others[0]._STATUS !== 'Deleted') changes.Update.push(id);
       else if (latest._STATUS === 'Active') changes.Insert.push(id);
     }
     if (retired.length > 0) {

@@ -745,15 +745,20 @@ describe('a change', () => {
 
   test('made there reaches the device, and whoever shows the records', async () => {
     const heard: string[] = [];
-    Resource.getResource(NOTES, 'MX')!.addCallback('recordChanged', (records: any[], action: string) =>
-      heard.push(...records.map((record) => `${action} ${record.val('TITLE')}`)),
-    );
+    Resource.getResource(NOTES, 'MX')!.watchRecords(({ records: [record], action }) => {
+      expect(record.val('_CREATEDDATE')).toBeInstanceOf(Date);
+      heard.push(`${action} ${record.val('TITLE')}`);
+    });
     await change({ _QEL_ID: '0_1', TITLE: 'Office' });
     await change({ _SESSIONID: '9', _RECSEQ: '1', TITLE: 'Brand new' }, 'Insert');
     await change({ _QEL_ID: '0_4' }, 'Delete');
     expect(await syncAgain()).toBeUndefined();
     expect(await titlesHere()).toEqual(await titlesThere());
     expect(heard).toEqual(['Insert Brand new', 'Update Office', expect.stringMatching(/^Delete /)]);
+    heard.length = 0;
+    await change({ _QEL_ID: '0_4', _STATUS: 'Active', TITLE: 'Back again' });
+    await syncAgain();
+    expect(heard).toEqual(['Insert Back again']);
   });
 
   test('made while a page is under way is sent all the same, and of two versions the later one stays', async () => {

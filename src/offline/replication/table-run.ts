@@ -331,8 +331,7 @@ export class TableRun {
     if (actions.size === 0) return;
     const { resource, table } = this;
     const changed = rows.filter((row) => actions.has(row._QEL_ID));
-    const answer = { Response: { Results: { Data: { Row: changed } } } };
-    const [records] = JSON2RecordSet(answer, resource.keyFields, table.resource, table.metadata?.Schema);
+    const [records] = JSON2RecordSet(changed, resource.keyFields, table.resource, table.metadata?.Schema);
     for (const action of Object.keys(changes) as RecordAction[]) {
       const concerned = (records?.toArray() ?? []).filter(
         (record) => actions.get(record.val('_QEL_ID')) === action,

@@ -152,8 +152,7 @@ function followEdits(
   isOpen: () => boolean,
   display: () => void,
 ): () => void {
-  const { recordChanged } = resource;
-  const follow = recordChanged.addCallback(({ records: [record], action }) => {
+  const end = resource.watchRecords(({ records: [record], action, isReplicated }) => {
     if (!isOpen()) {
       end();
       return;
@@ -162,13 +161,13 @@ function followEdits(
     const former = recordSet.toArray();
     const others = former.filter((member) => member.val('_QEL_ID') !== id);
     const isKnown = others.length < former.length;
-    if (action === 'Delete' ? !isKnown : action !== 'Insert' || isKnown || !takesNew) return;
+    // Whether somebody else's belongs to what the list asks for, only the data service can tell.
+    if (action === 'Delete' ? !isKnown : action !== 'Insert' || isKnown || !takesNew || isReplicated) return;
     recordSet.clear();
     // A copy: what a card calculates is no part of the edit.
     recordSet.addRecordCollection(action === 'Insert' ? [record.clone(), ...others] : others);
     display();
   });
-  const end = () => recordChanged.removeCallback(follow);
   return end;
 }
 

@@ -3,8 +3,10 @@ import { Component, createRef } from 'preact';
 import { deselectFeature } from '../../cards/tapped-card.ts';
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
 import { connected } from '../../foundation/store/connected.tsx';
+import { hiliteFeature } from '../../map/selection/highlight.ts';
 import { takeBackButton } from '../../platform/shell/back-button.ts';
-import type { RecordSet } from '../../records/record-set.ts';
+import { showToast } from '../../platform/widgets/toast.ts';
+import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import { DETAILPANEL_CLOSE, type DetailPanelState } from '../../state/branches/detail-panel.ts';
 import { isLeft, unfinished, unfinishedChanged } from '../unfinished/unfinished.ts';
@@ -47,17 +49,25 @@ class OpenDetails extends Component<DetailProperties> {
     if (recordSet !== this.props.recordSet) this.watchRecord();
   }
 
-  /** A record that is deleted takes its card with it. */
+  /** A record that is deleted takes its card with it; one whose shape is changed is outlined anew. */
   private watchRecord(): void {
     this.endWatching();
     const { recordSet, connectionId, closePanel } = this.props;
     const record = recordSet?.getByIndex(0);
     const resource = Resource.getResource(record?.getResourceName() ?? '', connectionId || 'MX');
     if (!record || !resource) return;
-    const follow = resource.recordChanged.addCallback(({ records: [changed], action }) => {
-      if (action === 'Delete' && changed.getKey() === record.getKey()) closePanel();
+    this.endWatching = resource.watchRecords(({ records: [changed], action, isReplicated }) => {
+      if (changed.getKey() !== record.getKey()) return;
+      if (action === 'Update' && changed.val('GEOMETRY')) {
+        const shown = new RecordSet(recordSet!.getKeyFields());
+        shown.setRecord(changed, true);
+        hiliteFeature(shown);
+      }
+      if (action !== 'Delete') return;
+      closePanel();
+      if (isReplicated)
+        showToast('What you were looking at is no longer there.', { header: 'Deleted on another device' });
     });
-    this.endWatching = () => resource.recordChanged.removeCallback(follow);
   }
 
   override componentWillUnmount(): void {
