@@ -20,7 +20,12 @@ export function openFiles() {
 
   const write = async (location: string, content: Blob): Promise<void> => {
     const store = (await database).transaction('files', 'readwrite').objectStore('files');
-    await answerOf(store.put(content, location));
+    const kept = new Promise<void>((resolve, reject) => {
+      store.transaction.oncomplete = () => resolve();
+      store.transaction.onabort = () => reject(store.transaction.error);
+    });
+    store.put(content, location);
+    await kept;
   };
 
   /** What can be done with a file, in the shape of the shell's plugin. */

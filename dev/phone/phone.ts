@@ -22,8 +22,10 @@ const camera = {
     }
     // The album's locations say nothing of the file.
     const location = isCamera ? `${CACHE}${Date.now()}.jpg` : `content://media/images/${Date.now()}`;
-    await files.write(location, photo);
-    done(location);
+    await files.write(location, photo).then(
+      () => done(location),
+      () => fail('The photo could not be stored.'),
+    );
   },
 };
 

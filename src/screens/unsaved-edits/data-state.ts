@@ -4,6 +4,8 @@ import type { PullProgress } from '../../offline/replication/pull.ts';
 /** How far the tables are that the device has never held as a whole. Until they are there, the app needs a network. */
 export interface FirstLoad extends PullProgress {
   phase: 'under way' | 'stopped' | 'done';
+  /** It has stopped because the device has no room left. */
+  isFull?: boolean;
 }
 
 /** How the tables on the device stand to the data service. */
@@ -29,7 +31,7 @@ export function changeDataState(state: Partial<DataState>): void {
 const countOf = (count: number) => count.toLocaleString('en-US');
 
 /** What the user hears of it, on the map and in the menu. */
-export function firstLoadWords({ phase, done, total }: FirstLoad): { text: string; more: string } {
+export function firstLoadWords({ phase, done, total, isFull }: FirstLoad): { text: string; more: string } {
   const count = total > 0 ? `${countOf(done)} of ${countOf(total)} records` : '';
   switch (phase) {
     case 'under way':
@@ -37,7 +39,9 @@ export function firstLoadWords({ phase, done, total }: FirstLoad): { text: strin
     case 'stopped':
       return {
         text: 'Not ready for work offline',
-        more: [count, 'Tried again by itself'].filter(Boolean).join('. '),
+        more: isFull
+          ? 'This device is full. Free some space, and it goes on by itself'
+          : [count, 'Tried again by itself'].filter(Boolean).join('. '),
       };
     case 'done':
       return { text: 'Ready for work offline', more: 'Your data is on this device' };

@@ -1,3 +1,4 @@
+import { errorMessage } from '../../foundation/connection/types.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
 import { LocalCache } from '../../offline/replication/local-cache.ts';
 import type { PullProgress } from '../../offline/replication/pull.ts';
@@ -46,9 +47,13 @@ onSyncEnd.addCallback((result) => {
   }
   const isMissingSome = LocalCache.missingTables().length > 0;
   const hasLoaded = isMissingSome || dataState.firstLoad !== null;
+  const stopped = {
+    ...firstLoad('stopped'),
+    isFull: hasFailed && /\bfull\b/i.test(errorMessage(result.Error)),
+  };
   changeDataState({
     upToDate: hasTables ? upToDate : null,
     hasFailed: hasTables && hasFailed,
-    firstLoad: hasLoaded ? firstLoad(isMissingSome ? 'stopped' : 'done') : null,
+    firstLoad: hasLoaded ? (isMissingSome ? stopped : firstLoad('done')) : null,
   });
 });
