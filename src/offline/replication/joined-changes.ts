@@ -1,121 +1,105 @@
 import type { ServerRow } from '../../foundation/connection/types.ts';
-import type { Row, Transaction } from '../../platform/database/database.ts';
-import { quoted } from '../../platform/database/quoted.ts';
-import { type AppliedChanges, applyPage, type Column, columnsIn, timeOf } from './apply-page.ts';
-import { inTransaction, NOT_REFUSED } from './device-tables.ts';
-import { isSameVersion } from './known-media.ts';
-import { type PullTarget, pullRecords, pullVersions } from './pull.ts';
-import type { ReplicatedTable } from './replicated-table.ts';
+import type { Row, SqlValue } from '../../platform/database/database.ts';
+import { readDateText } from '../../records/answers/date-texts.ts';
+import { isSameContent } from '../../records/as-read.ts';
+import { LAST_TIME } from '../tables/columns.ts';
 
 /** They tell versions apart, and say nothing of the record. */
 const MARKS = /^_(QEL_ID|SESSIONID|RECSEQ|SEQ_ID|STATUS|(CREATED|RETIRED)(BY|DATE))$/;
 
 /** A shape, its bounds and its looks belong together. */
-const SHAPE = /^(GEOMETRY|DRAW_TYPE|_(?!DESCRIPTOR$)\w+)$/;
+const SHAPE = /^(GEOMETRY|DRAW_TYPE|SIDX|_(?!DESCRIPTOR$)\w+)$/;
 
-const isSame = (one: Row, other: Row) => one._QEL_ID === other._QEL_ID && isSameVersion(one, other);
+const partOf = (field: string) => (SHAPE.test(field) ? 'GEOMETRY' : field);
 
-/** What differs between two versions of a record. */
-function changedFields(former: Row, version: Row): Set<string> {
-  const fields = Object.keys(version).filter((name) => !MARKS.test(name));
-  const changed = fields.filter((name) => String(former[name] ?? '') !== String(version[name] ?? ''));
-  const hasOtherShape = changed.some((name) => SHAPE.test(name));
-  return new Set(hasOtherShape ? [...changed, ...fields.filter((name) => SHAPE.test(name))] : changed);
+/** A field that a table has a column for, and the form in which that keeps its values. */
+export interface Column {
+  name: string;
+  /** In small letters. */
+  type: string;
+  write(value: unknown): SqlValue;
 }
 
-/** The columns in which a version of this device follows another one. Nothing where the later of the two says all that both say. */
-function findTaken(
-  [own, changedHere]: [Row, Set<string>],
-  [other, changedThere]: [ServerRow, Set<string>],
-  columns: Column[],
-): Column[] | undefined {
-  const isLater = timeOf(other) > timeOf(own);
-  const taken = columns.filter(({ name }) => changedThere.has(name) && (isLater || !changedHere.has(name)));
-  const isTaken = (name: string) => taken.some((column) => column.name === name);
-  const isSaid = isLater ? [...changedHere].every(isTaken) : taken.length === 0;
-  return isSaid ? undefined : taken;
+/** When a version was made, in milliseconds since 1970. */
+export const timeOf = ({ _CREATEDDATE }: Row) => readDateText(String(_CREATEDDATE))?.getTime() ?? 0;
+
+/** Whether two versions of one record are the same. */
+export const isSameVersion = (row: Row, former: Row) =>
+  row._CREATEDBY === former._CREATEDBY && row._CREATEDDATE === former._CREATEDDATE;
+
+function isSameValue(type: string, one: unknown, other: unknown): boolean {
+  const read = (value: unknown) => (type.startsWith('date') && readDateText(String(value))) || value;
+  return isSameContent(read(one), read(other), type);
 }
 
-/** What both say, as a version that is later than either. */
-function join(own: Row, other: ServerRow, taken: Column[]): Row {
-  const { _SEQ_ID: _number, ...joined } = own;
-  for (const { name, write } of taken) joined[name] = write(other[name]);
-  const time = new Date(Math.max(timeOf(own), timeOf(other)) + 1000);
-  joined._CREATEDDATE = `${time.toISOString().slice(0, 19)}Z`;
-  return joined;
+/** When the parts of a record that differ between the first version and the last one have got what they hold. */
+function changesOf(versions: Row[], columns: Column[]): Map<string, number> {
+  const times = new Map<string, number>();
+  for (const { name, type } of columns) {
+    const isSame = (one: Row, other: Row) => isSameValue(type, one[name], other[name]);
+    if (MARKS.test(name) || isSame(versions[0], versions.at(-1)!)) continue;
+    const last = versions.findLast((version, index) => index > 0 && !isSame(versions[index - 1], version))!;
+    times.set(partOf(name), Math.max(times.get(partOf(name)) ?? 0, timeOf(last)));
+  }
+  return times;
+}
+
+/** The versions that have held one after another. One that came late, and was older than what held then, never did. */
+function thoseThatHeld(versions: ServerRow[]): ServerRow[] {
+  const held: ServerRow[] = [];
+  for (const version of versions) {
+    if (held.length === 0 || timeOf(version) >= timeOf(held.at(-1)!)) held.push(version);
+  }
+  return held;
 }
 
 /**
- * Versions go out whole, and the latest one holds. What somebody else has changed in other fields of the same record would be lost by
- * that, or what was entered here. So before they go out, the versions of this device take in what the data service has got since; of a
- * field that both have changed, the later value stays. Gives what has changed here.
+ * Versions are whole records, and the latest one holds. Where two people have changed different fields of one record, that would take
+ * away what one of them has entered. Gives the version that says what both have changed, and of a field that both have changed, the later
+ * value; null where one of the two says that already.
+ *
+ * @param here the versions on this device, of which the active one is its own
+ * @param other one of somebody else that this device hasn't known so far. It holds at the data service, or one of this device has taken its place there
+ * @param there all versions that the data service has, in the order in which they came; without them the last that was exchanged counts
+ * @param exchanged the last version here that the data service has or had, as far as the device knows
  */
-export async function joinChanges(
-  table: ReplicatedTable,
-  target: PullTarget,
-): Promise<{ changes: AppliedChanges; rows: ServerRow[] }> {
-  const { database } = target;
-  const { lastRowId = 0 } = table;
-  const name = quoted(table.tableName);
-  const nothing = { changes: { Insert: [], Update: [], Delete: [] }, rows: [] };
+export function joinVersions(
+  here: Row[],
+  other: ServerRow,
+  there: ServerRow[],
+  exchanged: Row | undefined,
+  columns: Column[],
+): Row | null {
+  const own = here.find(({ _STATUS }) => _STATUS === 'Active');
+  const isEnd = other._STATUS === 'Deleted' && !other._RETIREDBY;
+  if (!own || isEnd || here.some((version) => isSameVersion(version, other))) return null;
+  const place = there.findIndex((version) => isSameVersion(version, other));
+  const held = thoseThatHeld(there.slice(0, Math.max(place, 0)));
+  const isHere = (version: Row) => here.some((each) => isSameVersion(each, version));
+  // Here and there, the same value may have another form: each side is compared with its own.
+  const start = held.findLastIndex(isHere);
+  const last = other._RETIREDBY ? undefined : exchanged;
+  const common = start < 0 ? last : here.find((version) => isSameVersion(version, held[start]));
+  if (!common) return null;
+  const since = here.filter((version) => version !== own && timeOf(version) > timeOf(common));
+  since.sort((one, another) => timeOf(one) - timeOf(another));
+  const changedHere = changesOf([common, ...since, own], columns);
+  const changedThere = changesOf([...(start < 0 ? [common] : held.slice(start)), other], columns);
 
-  const here = await database.read(
-    `SELECT _QEL_ID, _CREATEDBY, _CREATEDDATE FROM ${name}
-     WHERE _QEL_ID IN (SELECT _QEL_ID FROM ${name} WHERE _SEQ_ID > ? AND _STATUS = 'Active')
-       AND _QEL_ID IN (SELECT _QEL_ID FROM ${name} WHERE _SEQ_ID <= ? AND ${NOT_REFUSED})`,
-    [lastRowId, lastRowId, table.tableName],
-  );
-  const ids = [...new Set(here.map(({ _QEL_ID }) => _QEL_ID as string))];
-  if (ids.length === 0) return nothing;
-  const current = await pullRecords(table, ids, target);
-  const others = current.filter(
-    (row) => row._STATUS === 'Active' && !here.some((version) => isSame(version, row)),
-  );
-  if (others.length === 0) return nothing;
-  const idsOfOthers = others.map(({ _QEL_ID }) => _QEL_ID);
-  const versionsThere = await pullVersions(table, idsOfOthers, target);
-
-  const joinedRows: ServerRow[] = [];
-  await inTransaction(database, (transaction) => {
-    for (const other of others) {
-      const sql = `SELECT * FROM ${name} WHERE _QEL_ID = ? AND ${NOT_REFUSED} ORDER BY _SEQ_ID DESC`;
-      transaction.execute(sql, [other._QEL_ID, table.tableName], ({ rows: versions }) => {
-        const own = versions.find(({ _SEQ_ID, _STATUS }) => _SEQ_ID > lastRowId && _STATUS === 'Active');
-        const former = versions.find(({ _SEQ_ID }) => _SEQ_ID <= lastRowId);
-        if (!own || !former) return;
-        // Here and there, the same value may have another form.
-        const formerThere = versionsThere.find((version) => isSame(version, former)) ?? former;
-        const taken = findTaken(
-          [own, changedFields(former, own)],
-          [other, changedFields(formerThere, other)],
-          columnsIn(other, table.metadata),
-        );
-        if (!taken) return;
-        const joined = join(own, other, taken);
-        addVersion(transaction, name, own._SEQ_ID, joined);
-        joinedRows.push(joined as ServerRow);
-      });
-    }
-  });
-  const changes = await applyPage(database, table, { rows: others, recordTo: 0, isFirstLoad: false });
-  const joinedIds = joinedRows.map(({ _QEL_ID }) => _QEL_ID);
-  changes.Update.push(...joinedIds);
-  return {
-    changes,
-    rows: [...joinedRows, ...others.filter(({ _QEL_ID }) => !joinedIds.includes(_QEL_ID))],
+  const isTheirs = ({ name }: Column) => {
+    const time = changedThere.get(partOf(name));
+    return time !== undefined && time > (changedHere.get(partOf(name)) ?? 0);
   };
-}
-
-/** Puts a version in the place of another one, which goes out too: what was entered is there to be read again. */
-function addVersion(transaction: Transaction, name: string, former: number, row: Row): void {
-  transaction.execute(
-    `UPDATE ${name} SET _STATUS = 'Deleted', _RETIREDBY = ?, _RETIREDDATE = ? WHERE _SEQ_ID = ?`,
-    [row._CREATEDBY, row._CREATEDDATE, former],
-  );
-  const values = Object.values(row);
-  const places = values.map(() => '?');
-  transaction.execute(
-    `INSERT INTO ${name} (${Object.keys(row).map(quoted).join()}) VALUES (${places.join()})`,
-    values,
-  );
+  const isOwn = (column: Column) => changedHere.has(partOf(column.name)) && !isTheirs(column);
+  const values = columns.filter(({ name }) => !MARKS.test(name));
+  // Of two versions of the same time, the one that is stored last holds.
+  const holdsOther = !other._RETIREDBY && timeOf(other) >= timeOf(own);
+  const isLost = (column: Column) =>
+    (holdsOther ? isOwn(column) : isTheirs(column)) &&
+    !isSameValue(column.type, own[column.name], column.write(other[column.name]));
+  if (!values.some(isLost)) return null;
+  const time = new Date(Math.max(timeOf(own), timeOf(other)) + 1000);
+  if (time.getTime() > LAST_TIME) return null;
+  const taken = values.filter(isTheirs).map(({ name, write }) => [name, write(other[name])]);
+  return { ...own, ...Object.fromEntries(taken), _CREATEDDATE: `${time.toISOString().slice(0, 19)}Z` };
 }

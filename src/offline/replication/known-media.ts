@@ -2,7 +2,8 @@ import { isContent } from '../../edits/media/media-names.ts';
 import { isUnanswered } from '../../foundation/connection/types.ts';
 import type { Database, Row } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
-import { type PullTarget, pullVersions } from './pull.ts';
+import { isSameVersion } from './joined-changes.ts';
+import { type PullTarget, pullVersions } from './page-request.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 
 /** Characters. What is shorter is sent sooner than asked for. */
@@ -28,10 +29,6 @@ async function repeatedIn(row: Row, tableName: string, database: Database): Prom
   }
   return repeated;
 }
-
-/** Whether two versions of one record are the same. */
-export const isSameVersion = (row: Row, former: Row) =>
-  row._CREATEDBY === former._CREATEDBY && row._CREATEDDATE === former._CREATEDDATE;
 
 /**
  * Sees to it that a photo goes out once, however often the other values of its record change: the data service keeps it as a

@@ -17,7 +17,7 @@ import {
   writeDescription,
 } from './device-tables.ts';
 import { askService, eachPage } from './layer-questions.ts';
-import { type PullTarget, pullRecords } from './pull.ts';
+import { type PullTarget, pullRecords } from './page-request.ts';
 import { directionOf, type ReplicatedTable, type TableMetadata } from './replicated-table.ts';
 
 /** So many records are asked for by their ids in one question. */

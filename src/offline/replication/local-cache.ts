@@ -13,7 +13,7 @@ import { watchNetwork } from '../../platform/shell/network.ts';
 import { IGNORED_FIELDS } from './apply-page.ts';
 import { DeviceOutbox } from './device-outbox.ts';
 import { type Bookmarks, DeviceTables } from './device-tables.ts';
-import type { PullProgress } from './pull.ts';
+import type { PullProgress } from './page-request.ts';
 import { sendQueue, sendQueuedOf } from './queued-edits.ts';
 import { RefusedRows } from './refused-rows.ts';
 import type { ReplicatedTable } from './replicated-table.ts';

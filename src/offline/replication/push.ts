@@ -18,7 +18,7 @@ import { attributesOf } from '../../resources/metadata.ts';
 import { columnTypesOf } from '../tables/columns.ts';
 import { type DeviceTables, inTransaction, raiseRows, writeBookmarks } from './device-tables.ts';
 import { withKnownMedia } from './known-media.ts';
-import type { PullSettings } from './pull.ts';
+import type { PullSettings } from './page-request.ts';
 import type { RefusedRows } from './refused-rows.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 import type { StatusLogs } from './status-log.ts';

@@ -38,10 +38,19 @@ beforeEach(async () => {
   await startApp();
 });
 
-afterEach(() => endApp());
+afterEach(() => {
+  endApp();
+  delete Connections.LOCAL;
+});
 
 /** Nothing of it runs or counts any more. */
 const endApp = () => engine.init('MX', databaseName, [], 0, undefined, { syncOnStartup: false });
+
+/** The client of "LOCAL", under whose edit version `write` stores. */
+function useLocalClient(addCallback: (event: string, hear: any) => void = () => {}): void {
+  const client = { addCallback, removeCallback: () => {}, getVersionId: () => '7000_1' };
+  Connections.LOCAL = { getTransactionClient: () => client } as any;
+}
 
 /** A start of the app: nothing is left but what the device keeps. */
 async function startApp(): Promise<void> {
@@ -623,8 +632,7 @@ test('a run that is asked for during another one follows it, once', async () => 
 
 test('what the user saves is sent soon, also while another table fails, and not with the next run that comes by itself', async () => {
   const heard: ((actions: object[]) => void)[] = [];
-  const client = { addCallback: (_event: string, hear: any) => heard.push(hear), removeCallback: () => {} };
-  Connections.LOCAL = { getTransactionClient: () => client } as any;
+  useLocalClient((_event, hear) => heard.push(hear));
   const broken = { tableName: 'Broken', resource: 'Wrenford.ida/Nothing', numRetries: 0 };
   const failures = await new Promise((resolve) =>
     engine.init('MX', databaseName, [notes(), broken], 600, resolve as any),
@@ -657,6 +665,7 @@ test('while a table is loaded first, what is saved in the others is sent, and no
 describe('a change', () => {
   beforeEach(async () => {
     await sync(notes());
+    useLocalClient();
   });
 
   test('made here reaches the data service, once, and comes back as the same version', async () => {
@@ -777,38 +786,99 @@ describe('a change', () => {
     expect(here).toMatchObject({ '0_1': 'Office', '7000_2': 'Meanwhile' });
   });
 
-  test('and one of somebody else in another field of the same record both hold, whichever is later', async () => {
-    const valuesOf = async (id: string) => {
-      const there = await world.ask('GetQuery.aspx', {
-        datasource: NOTES,
-        query: `_QEL_ID = '${id}'`,
-        fields: '*',
-      });
-      const { TITLE, BODY, APN } = there.Response.Results.Data.Row;
+  describe('and one of somebody else in another field of the same record both hold', () => {
+    const fieldsThere = async (id: string) => {
+      const question = { datasource: NOTES, query: `_QEL_ID = '${id}'`, fields: '*' };
+      const { TITLE, BODY, APN } = (await world.ask('GetQuery.aspx', question)).Response.Results.Data.Row;
       const [here] = await read(
         `SELECT TITLE, BODY, APN FROM Notes WHERE _STATUS = 'Active' AND _QEL_ID = '${id}'`,
       );
       expect(here).toEqual({ TITLE, BODY, APN });
       return [TITLE, BODY, APN];
     };
-    const heard: string[] = [];
-    Resource.getResource(NOTES, 'MX')!.addCallback('recordChanged', (records: any[], action: string) =>
-      heard.push(...records.map((record) => `${action} ${record.val('TITLE')} ${record.val('BODY')}`)),
+    /** Versions of one second have no order. */
+    const nextSecond = () => new Promise((done) => setTimeout(done, 1100));
+
+    test.each([
+      ['just now', false],
+      ['long ago, before its changes go out', true],
+    ])(
+      'whichever is later, when the device has heard of others %s; of one field, the later value does',
+      async (_when, isStale) => {
+        await write('Update', { _QEL_ID: '0_1', TITLE: 'Mine', BODY: 'Mine' });
+        await write('Update', { _QEL_ID: '0_3', TITLE: 'Mine' });
+        await nextSecond();
+        await change({ _QEL_ID: '0_1', BODY: 'Theirs', APN: '1' });
+        await change({ _QEL_ID: '0_2', BODY: 'Theirs', APN: '2' });
+        await change({ _QEL_ID: '0_3', TITLE: 'Theirs' });
+        await nextSecond();
+        await write('Update', { _QEL_ID: '0_2', TITLE: 'Mine', BODY: 'Mine' });
+        await write('Update', { _QEL_ID: '0_3', APN: '3' });
+        if (isStale) {
+          endApp();
+          delete Connections.LOCAL;
+          await startApp();
+          await sync(notes());
+          expect((await world.state()).transactions).toHaveLength(1);
+        } else await syncAgain();
+        expect(await fieldsThere('0_1')).toEqual(['Mine', 'Theirs', '1']);
+        expect(await fieldsThere('0_2')).toEqual(['Mine', 'Mine', '2']);
+        expect(await fieldsThere('0_3')).toMatchObject({ 0: 'Theirs', 2: '3' });
+      },
     );
-    await world.control({ offline: true });
-    await write('Update', { _QEL_ID: '0_1', TITLE: 'Mine', BODY: 'Mine' });
-    await write('Update', { _QEL_ID: '0_4', TITLE: 'Mine' });
-    await new Promise((done) => setTimeout(done, 1100));
-    await world.control({ offline: false });
-    await change({ _QEL_ID: '0_1', BODY: 'Theirs', APN: '1' });
-    await change({ _QEL_ID: '0_2', BODY: 'Theirs', APN: '2' });
-    await change({ _QEL_ID: '0_4', TITLE: 'Theirs', BODY: 'Theirs' });
-    await new Promise((done) => setTimeout(done, 1100));
-    await write('Update', { _QEL_ID: '0_2', TITLE: 'Mine', BODY: 'Mine' });
+
+    test.each([
+      ['earlier', false],
+      ['later', true],
+    ])(
+      'also when the one of somebody else is %s, and comes with a page that is under way',
+      async (_when, isLater) => {
+        if (!isLater) await change({ _QEL_ID: '0_2', BODY: 'Theirs' });
+        const pages = holdRequests(/sync\.aspx/i);
+        const run = syncAgain();
+        await expect.poll(() => pages.addresses).toHaveLength(1);
+        if (!isLater) await nextSecond();
+        await write('Update', { _QEL_ID: '0_2', TITLE: 'Mine' });
+        if (isLater) {
+          await nextSecond();
+          await change({ _QEL_ID: '0_2', BODY: 'Theirs' });
+        }
+        pages.letGo();
+        await run;
+        await syncAgain();
+        expect(await fieldsThere('0_2')).toMatchObject({ 0: 'Mine', 1: 'Theirs' });
+      },
+    );
+
+    test('while a change is on its way, and whoever shows the record hears of it', async () => {
+      const heard: string[] = [];
+      Resource.getResource(NOTES, 'MX')!.addCallback('recordChanged', (records: any[], action: string) =>
+        heard.push(...records.map((record) => `${action} ${record.val('TITLE')} ${record.val('BODY')}`)),
+      );
+      await write('Update', { _QEL_ID: '0_2', TITLE: 'Mine' });
+      await write('Update', { _QEL_ID: '0_4', TITLE: 'Mine' });
+      const edits = holdRequests(/transaction\.aspx/i);
+      const run = syncAgain();
+      await expect.poll(() => edits.addresses).toHaveLength(1);
+      await nextSecond();
+      await change({ _QEL_ID: '0_2', BODY: 'Theirs' });
+      await change({ _QEL_ID: '0_4', TITLE: 'Theirs', BODY: 'Theirs' });
+      edits.letGo();
+      await run;
+      expect(await fieldsThere('0_2')).toMatchObject({ 0: 'Mine', 1: 'Theirs' });
+      expect(heard.sort()).toEqual(['Update Mine Theirs', 'Update Theirs Theirs']);
+    });
+  });
+
+  test('goes out without a question before it where the device has just heard of the others', async () => {
+    await write('Update', { _QEL_ID: '0_2', TITLE: 'Mine' });
+    const asked = (await world.state()).requests.length;
     await syncAgain();
-    expect(await valuesOf('0_1')).toEqual(['Mine', 'Theirs', '1']);
-    expect(await valuesOf('0_2')).toEqual(['Mine', 'Mine', '2']);
-    expect(heard.sort()).toEqual(['Update Mine Mine', 'Update Mine Theirs', 'Update Theirs Theirs']);
+    const pages = (await world.state()).requests.slice(asked).map(({ page }: any) => page.toLowerCase());
+    expect(pages.filter((page: string) => /sync|transaction/.test(page))).toEqual([
+      'transaction.aspx',
+      'sync.aspx',
+    ]);
   });
 
   test('is kept where the service refuses it, and does not hold up the others', async () => {

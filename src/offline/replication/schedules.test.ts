@@ -107,7 +107,7 @@ class Device {
   private readonly cards = new Map<string, DataRecord>();
 
   /** Does one edit as the user would. Gives the title under which it must arrive, where it was taken and has one. */
-  async edit(random: Random, title: string): Promise<string | null> {
+  async edit(random: Random, title: string, day: Day): Promise<string | null> {
     const resource = this.modules.resources.Resource.getResource(NOTES, 'MX')!;
     const rows = await this.rows();
     if (this.cards.size === 0)
@@ -125,6 +125,7 @@ class Device {
     else {
       const changed = former.clone();
       changed.val('TITLE', title);
+      if (random() < 0.3) changed.val('APN', title);
       resource.updateRecord(changed, former);
       this.cards.set(id!, changed);
     }
@@ -135,6 +136,8 @@ class Device {
       ),
     );
     if (!isTaken || isDeletion) this.cards.delete(id!);
+    if (isTaken && isDeletion) day.deleted.add(id!);
+    else if (isTaken && id) day.titles.set(id, title);
     if (isTaken && former && !isDeletion) await this.expectBodyOfOthers(title);
     return isTaken && !isDeletion ? title : null;
   }
@@ -158,12 +161,27 @@ class Device {
     return this.modules.answers.JSON2RecordSet(answer, ['_QEL_ID'], NOTES)[0]?.getByIndex(0);
   }
 
-  async rows(): Promise<Record<string, string>> {
-    const rows = await this.modules.database
-      .openDatabase(this.database)
-      .read("SELECT _QEL_ID, TITLE FROM Notes WHERE _STATUS = 'Active' ORDER BY _QEL_ID");
-    return Object.fromEntries(rows.map((row) => [row._QEL_ID, row.TITLE]));
+  async rows(): Promise<ReturnType<typeof valuesOf>> {
+    return valuesOf(
+      await this.modules.database
+        .openDatabase(this.database)
+        .read("SELECT * FROM Notes WHERE _STATUS = 'Active' ORDER BY _QEL_ID"),
+    );
   }
+}
+
+/** What the notes say, by their ids. The title is changed on the device only, the body only elsewhere, and the parcel by everybody. */
+const valuesOf = (rows: any[]): Record<string, { TITLE: string; BODY: string; APN: string }> =>
+  Object.fromEntries(
+    rows.map(({ _QEL_ID, TITLE, BODY, APN }) => [_QEL_ID, { TITLE, BODY: BODY ?? '', APN: APN ?? '' }]),
+  );
+
+/** The last changes of each note's own fields, by its id. */
+class Day {
+  readonly titles = new Map<string, string>();
+  readonly bodies = new Map<string, string>();
+  /** Who changes a note after somebody has deleted it brings it back as he knows it. */
+  readonly deleted = new Set<string>();
 }
 
 async function rowsThere(): Promise<any[]> {
@@ -171,24 +189,26 @@ async function rowsThere(): Promise<any[]> {
   return [answer.Response.Results.Data?.Row ?? []].flat();
 }
 
-async function officeEdit(random: Random, title: string): Promise<void> {
+async function officeEdit(random: Random, title: string, day: Day): Promise<void> {
   const rows = await rowsThere();
   const { _QEL_ID } = random.pick(rows);
   const values = random() < 0.25 ? { _SESSIONID: 'office', _RECSEQ: title } : { _QEL_ID };
   const action = '_SESSIONID' in values ? 'Insert' : random() < 0.2 && rows.length > 5 ? 'Delete' : 'Update';
+  const changed = action === 'Insert' ? { TITLE: title } : random() < 0.3 ? { APN: title } : {};
   await world.control({
-    change: { resource: NOTES, action, values: { ...values, TITLE: title, BODY: title } },
+    change: { resource: NOTES, action, values: { ...values, ...changed, BODY: title } },
   });
+  if (action === 'Delete') day.deleted.add(_QEL_ID);
+  if (action === 'Update') day.bodies.set(_QEL_ID, title);
 }
 
 /** A version from another device, whose clock may be a day off. Like this one it makes it later than the one it knows. */
-async function editOfAnotherDevice(random: Random, title: string): Promise<void> {
+async function editOfAnotherDevice(random: Random, title: string, day: Day): Promise<void> {
   const { _SEQ_ID, ...row } = random.pick(await rowsThere());
   const clock = Date.now() + random.between(-1, 1) * 86_400_000;
   const time = new Date(Math.max(clock, Date.parse(row._CREATEDDATE) + 1000));
   const values = {
     ...row,
-    TITLE: title,
     BODY: title,
     _CREATEDBY: '555_1',
     _CREATEDDATE: `${time.toISOString().slice(0, 19)}Z`,
@@ -206,6 +226,7 @@ async function editOfAnotherDevice(random: Random, title: string): Promise<void>
   const tries = Array.from({ length: 8 });
   const answer = await tries.reduce((last: Promise<any>) => last.catch(send), send());
   expect(answer.Response.Replicate.Row.status).toBe('success');
+  day.bodies.set(row._QEL_ID, title);
 }
 
 const rest = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
@@ -217,6 +238,7 @@ async function spendDay(seed: number): Promise<void> {
   const database = `days-${world.name}`;
   const clockError = () => (random() < 0.5 ? 0 : random.between(-1, 1) * 7_200_000);
   const written: string[] = [];
+  const day = new Day();
   let device = await Device.start(database, clockError());
   await device.sync();
   let running: Promise<unknown> = Promise.resolve();
@@ -224,14 +246,21 @@ async function spendDay(seed: number): Promise<void> {
   /** Local storage as the disk has it. */
   let saved = { ...localStorage };
   const edit = async (title: string) => {
-    const taken = await device.edit(random, title);
+    const taken = await device.edit(random, title, day);
     if (taken) written.push(taken);
   };
 
   const work: [weight: number, work: (title: string) => Promise<unknown>][] = [
     [8, edit],
-    [3, (title) => officeEdit(random, title)],
-    [2, (title) => editOfAnotherDevice(random, title)],
+    [3, (title) => officeEdit(random, title, day)],
+    [
+      2,
+      async (title) => {
+        // It sends whole records too, and would not know what arrives meanwhile.
+        await running;
+        await editOfAnotherDevice(random, title, day);
+      },
+    ],
     [3, () => device.syncAgain()],
     [
       3,
@@ -277,8 +306,13 @@ async function spendDay(seed: number): Promise<void> {
   await running;
   await expect.poll(() => device.syncAgain()).toBe(true);
   await device.syncAgain();
-  const there = Object.fromEntries((await rowsThere()).map((row) => [row._QEL_ID, row.TITLE]));
+  const there = valuesOf(await rowsThere());
   expect(await device.rows()).toEqual(there);
+  for (const [id, { TITLE, BODY }] of Object.entries(there)) {
+    if (day.deleted.has(id)) continue;
+    const last = { id, TITLE: day.titles.get(id) ?? TITLE, BODY: day.bodies.get(id) ?? BODY };
+    expect({ id, TITLE, BODY }).toEqual(last);
+  }
   const versions = await world.ask('sync.aspx', { datasource: NOTES, maxRecords: -1 });
   const titles = versions.Response.Results.Data.Row.map((row: any) => row.TITLE);
   expect(titles).toEqual(expect.arrayContaining(written));

@@ -2,7 +2,6 @@ import type { RecordAction } from '../../edits/records/edited-records.ts';
 import {
   errorMessage,
   type IRemoteConnection,
-  isUnanswered,
   listOf,
   type ServerRow,
   serviceErrorOf,
@@ -18,9 +17,10 @@ import { attributesOf, type LayerMetadata } from '../../resources/metadata.ts';
 import { Resource } from '../../resources/resource.ts';
 import { type AppliedChanges, applyPage } from './apply-page.ts';
 import type { Bookmarks, DeviceTables } from './device-tables.ts';
-import { joinChanges } from './joined-changes.ts';
 import { dropMoved, fillFields, fillUnsent, followLayer } from './layer-changes.ts';
-import { type PullProgress, type PullSettings, type PullTarget, pull, pullRecords } from './pull.ts';
+import { takeInOthers } from './others-changes.ts';
+import { type PullProgress, type PullSettings, type PullTarget, pullRecords } from './page-request.ts';
+import { pull } from './pull.ts';
 import { push } from './push.ts';
 import { sendQueuedOf, watchEdits } from './queued-edits.ts';
 import type { RefusedRows } from './refused-rows.ts';
@@ -32,6 +32,11 @@ const LOCAL = 'LOCAL';
 
 /** Milliseconds for which a page that could not be stored is tried again as it came, before it is fetched anew. */
 const KEPT = 600_000;
+
+/** Milliseconds since the last exchange for which an edit goes out at once, without a question about what others have changed. */
+const FRESH = 120_000;
+
+const ACTIONS: RecordAction[] = ['Insert', 'Update', 'Delete'];
 
 /** What the runs of all tables share. */
 export interface Replication {
@@ -66,6 +71,12 @@ export class TableRun {
   private filling: Promise<void> | null = null;
   /** The last page that came, when the device had no room for it: fetching it again in each run would cost the line. */
   private notStored: { store(): Promise<void>; until: number } | null = null;
+  /** When the device last had all that others have changed. */
+  private exchangedAt = Number.NEGATIVE_INFINITY;
+  /** Versions may have gone out since that took the place of ones that this device doesn't know. */
+  private mayHaveReplaced = true;
+  /** Pages have brought what somebody else has changed in records that were changed here. */
+  private hasJoined = false;
 
   constructor(
     readonly table: ReplicatedTable,
@@ -168,7 +179,8 @@ export class TableRun {
     if (direction !== 'pull' && (await shared.tables.countOutbox(table)).total > 0) {
       await within(DOUBT_LIMIT, this.followLayer().catch(logError));
       await fillUnsent(table, this.target);
-      if (direction !== 'push') await this.joinChanges();
+      if (direction !== 'push' && performance.now() - this.exchangedAt > FRESH) await this.takeInOthers();
+      this.mayHaveReplaced = true;
     }
     if (direction !== 'pull' && (await push(table, shared)) === 0) {
       shared.log('Debug', `${table.tableName}: No records to push`);
@@ -177,29 +189,40 @@ export class TableRun {
     await this.storeKeptPage();
     await this.renewDiscarded();
     await shared.tables.followQuery(table);
+    const mayLack = this.mayHaveReplaced && table.nextSyncId! > 1;
     await pull(table, false, {
       ...this.pullTarget,
+      device: mayLack ? this.device : undefined,
       applied: (changes, result) => {
         const rows = listOf(result.Data?.Row);
         this.noteFields(Object.keys(rows[0] ?? {}));
         this.announce(changes, rows);
+        this.hasJoined ||= changes.joined.length > 0;
       },
     });
+    this.exchangedAt = performance.now();
+    this.mayHaveReplaced = this.hasJoined;
+    if (!this.hasJoined) return;
+    // Until then, the data service lacks what one of both has entered.
+    this.hasJoined = false;
+    await push(table, shared);
   }
 
   private get target() {
-    return { ...this.shared, database: this.shared.tables.database };
+    return { ...this.shared, database: this.shared.tables.database, device: this.device };
   }
 
-  /** What the data service refuses to tell holds up no edit. */
-  private async joinChanges(): Promise<void> {
-    try {
-      const { changes, rows } = await joinChanges(this.table, this.target);
-      this.announce(changes, rows);
-    } catch (failure) {
-      if (isUnanswered(failure)) throw failure;
-      logError(failure);
-    }
+  /** Begins the names of all edit versions of this device. */
+  private get device(): string | undefined {
+    const version = Connections[LOCAL]?.getTransactionClient?.()?.getVersionId();
+    return version ? `${version.split('_')[0]}_` : undefined;
+  }
+
+  /** What doesn't come holds up no edit: whatever its version replaces unseen is found by the pull behind it. */
+  private async takeInOthers(): Promise<void> {
+    const settings = { ...this.shared.settings, requestTimeout: DOUBT_LIMIT };
+    const taken = await takeInOthers(this.table, { ...this.target, settings }).catch(logError);
+    if (taken) this.announce(taken.changes, taken.rows);
   }
 
   private get pullTarget(): PullTarget {
@@ -275,6 +298,7 @@ export class TableRun {
       }
       await shared.tables.finishLoad(table);
       this.isLoaded = true;
+      this.exchangedAt = performance.now();
       this.isTidy = true;
       // Whoever asks the device from now on waits for them.
       this.createIndexes();
@@ -321,18 +345,21 @@ export class TableRun {
 
   private announceGone(ids: string[]): void {
     const rows = ids.map((id) => ({ _QEL_ID: id }));
-    this.announce({ Insert: [], Update: [], Delete: ids }, rows);
+    this.announce({ Insert: [], Update: [], Delete: ids, joined: [] }, rows);
   }
 
   /** Tells whoever shows records of this resource what others have changed. */
   private announce(changes: AppliedChanges, rows: ServerRow[]): void {
     const actions = new Map<string, string>();
-    for (const [action, ids] of Object.entries(changes)) for (const id of ids) actions.set(id, action);
+    for (const action of ACTIONS) for (const id of changes[action]) actions.set(id, action);
+    for (const { _QEL_ID } of changes.joined) actions.set(_QEL_ID, 'Update');
     if (actions.size === 0) return;
     const { resource, table } = this;
-    const changed = rows.filter((row) => actions.has(row._QEL_ID));
+    const isJoined = (row: ServerRow) => changes.joined.some(({ _QEL_ID }) => _QEL_ID === row._QEL_ID);
+    const brought = rows.filter((row) => actions.has(row._QEL_ID) && !isJoined(row));
+    const changed = [...brought, ...(changes.joined as ServerRow[])];
     const [records] = JSON2RecordSet(changed, resource.keyFields, table.resource, table.metadata?.Schema);
-    for (const action of Object.keys(changes) as RecordAction[]) {
+    for (const action of ACTIONS) {
       const concerned = (records?.toArray() ?? []).filter(
         (record) => actions.get(record.val('_QEL_ID')) === action,
       );

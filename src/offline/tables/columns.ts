@@ -12,6 +12,9 @@ export function columnTypesOf(metadata: LayerMetadata | null): ColumnTypes {
   return types;
 }
 
+/** Versions with a later date have a form that nobody reads. Milliseconds since 1970. */
+export const LAST_TIME = Date.UTC(9999, 11, 31, 23, 59, 59);
+
 /** Column types of SQLite by schema types; all other columns have none. */
 const NUMBER_COLUMNS: ReadonlyMap<string | undefined, string> = new Map([
   ['int', 'INTEGER'],

@@ -14,16 +14,13 @@ import { quoted } from '../../platform/database/quoted.ts';
 import { readDateText } from '../../records/answers/date-texts.ts';
 import { ORIGIN_FIELDS } from '../../records/key-fields.ts';
 import { keyFieldsOf, type LayerMetadata } from '../../resources/metadata.ts';
-import { type ColumnTypes, columnTypesOf, storedValue } from './columns.ts';
+import { type ColumnTypes, columnTypesOf, LAST_TIME, storedValue } from './columns.ts';
 import { writeMark } from './draft-marks.ts';
 
 /** A record's values by the names of its fields. */
 export interface RecordValues {
   [field: string]: any;
 }
-
-/** Later dates have a form that nobody reads. Milliseconds since 1970. */
-const LAST_TIME = Date.UTC(9999, 11, 31, 23, 59, 59);
 
 const NO_LATER =
   'The record can not be changed: it is dated at the end of the year 9999, and only a later change would count.';

@@ -1,5 +1,5 @@
 import { QelEvent } from '../../foundation/events/event.ts';
-import type { PullProgress } from '../../offline/replication/pull.ts';
+import type { PullProgress } from '../../offline/replication/page-request.ts';
 
 /** How far the tables are that the device has never held as a whole. Until they are there, the app needs a network. */
 export interface FirstLoad extends PullProgress {

@@ -1,7 +1,7 @@
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
 import { LocalCache } from '../../offline/replication/local-cache.ts';
-import type { PullProgress } from '../../offline/replication/pull.ts';
+import type { PullProgress } from '../../offline/replication/page-request.ts';
 import { currentUser } from '../../state/application-context.ts';
 import { changeDataState, dataState, type FirstLoad } from './data-state.ts';
 
