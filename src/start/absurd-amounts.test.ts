@@ -2,9 +2,11 @@ import { zipSync } from 'fflate';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import { compileTemplate } from '../cards/templates/engine.ts';
+import { ImageSymbolizer } from '../drawing/symbolizers/image-symbolizer.ts';
 import { editQueue } from '../edits/persistence.ts';
 import { Regex } from '../forms/validation/validators.ts';
 import { evaluate } from '../platform/scripts/script-host.ts';
+import { drawImage } from '../streaming/renderer/draw-image.ts';
 import { cachedImgPath } from '../streaming/renderer/image-outline.ts';
 import { startApp } from './entry.ts';
 // Loaded before the start: in a test it comes in a thousand files.
@@ -131,6 +133,20 @@ test.each<[string, () => unknown]>([
       evaluate(
         "const a = ['a', 'b'].map((end) => 'x'.repeat(1e6) + end); return Array.from({ length: 1e5 }, (_, i) => a[(i * 7) % 2]).sort().length",
       ),
+  ],
+  [
+    'the glow of a symbol as large as a town',
+    () => {
+      const context = Object.assign(document.createElement('canvas'), {
+        width: 2000,
+        height: 4000,
+      }).getContext('2d')!;
+      const symbolizer = new ImageSymbolizer({ IMAGE: 'town.jpg' });
+      symbolizer.overrides.HILITE = { fill: 'red', intensity: '50', blur: '100000' };
+      const size = { width: 1e6, height: 1e6 };
+      drawImage(context, 2, symbolizer, new Image(), size, { x: 1000, y: 2000 }, true);
+      context.getImageData(0, 0, 1, 1);
+    },
   ],
 ])('%s stops nobody', async (_what, use) => {
   const longestStop = watchStops();

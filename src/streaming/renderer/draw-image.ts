@@ -67,6 +67,10 @@ export function drawImage(
 
 /** How often a glow is painted at most. Records say it themselves, and more can't be told apart. */
 const MOST_PASSES = 50;
+/** Pixels of the page. Each pass of a wider glow takes a canvas longer. */
+const WIDEST_BLUR = 50;
+/** Pixels of the canvas from which on a symbol's glow is painted once: each pass takes as long as the whole screen. */
+const LARGE_SYMBOL = 500;
 
 /** A soft light around the outline of the symbol. */
 function drawGlow(
@@ -82,9 +86,11 @@ function drawGlow(
   context.strokeStyle = fill;
   context.shadowColor = fill;
   context.stroke();
-  const passes = Math.min(Number(intensity), MOST_PASSES);
+  const isLarge = outline.some(([x, y]) => Math.max(x, y) > LARGE_SYMBOL);
+  const passes = Math.min(Number(intensity), isLarge ? 1 : MOST_PASSES);
+  const widest = Math.min(Number(blur), WIDEST_BLUR);
   for (let i = 0; i < passes; i++) {
-    context.shadowBlur = (((i + 1) * blur) / passes) * density;
+    context.shadowBlur = (((i + 1) * widest) / passes) * density;
     context.stroke();
   }
   context.shadowBlur = 0;
