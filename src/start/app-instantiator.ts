@@ -19,6 +19,7 @@ import { deviceCache } from '../offline/kept-files/device-cache.ts';
 import { LocalCache, type SyncResult } from '../offline/replication/local-cache.ts';
 import { canUseDatabases } from '../platform/database/database.ts';
 import { IN_USE_ELSEWHERE } from '../platform/database/messages.ts';
+import { areDatabasesTaken } from '../platform/database/other-window.ts';
 import { needLine } from '../platform/line/spare-work.ts';
 import { loadEngine } from '../platform/scripts/engine.ts';
 import { loadScriptHost } from '../platform/scripts/script-host.ts';
@@ -139,6 +140,8 @@ function bringFiles(start: Start): Promise<boolean> {
   return start.files ?? Promise.resolve(false);
 }
 
+const UNREADABLE = 'The data on this device can’t be opened. If the device is full, free some space.';
+
 /** Opens what the device keeps, which also answers for a service that is out of reach. */
 async function openDevice(start: Start): Promise<void> {
   const { applicationObjects, context } = start;
@@ -155,7 +158,7 @@ async function openDevice(start: Start): Promise<void> {
   } else if (isSwitchedOnline()) {
     // A window beside another one works with the data service alone.
     Connections[context.localConnectionId] = remoteConnectionOf(applicationObjects);
-  } else throw new StartFault(IN_USE_ELSEWHERE);
+  } else throw new StartFault((await areDatabasesTaken()) ? IN_USE_ELSEWHERE : UNREADABLE);
 }
 
 /** What needs nothing of each other goes on side by side: on a slow line each answer takes seconds. */

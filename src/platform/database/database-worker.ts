@@ -60,6 +60,24 @@ function takeLock(): Promise<void> {
   });
 }
 
+/** How the library names the file that it makes and removes at its start, to see what the browser's files can do. */
+const TRIED_FILE = '.opfs-sahpool-sync-check-';
+
+/** A full device has no room for that file, though the databases that lie there can be read. */
+function doWithoutTriedFile(): void {
+  const folder = FileSystemDirectoryHandle.prototype;
+  const { getFileHandle, removeEntry } = folder;
+  const triedFile = {
+    createSyncAccessHandle: async () => ({ close() {} }),
+  } as unknown as FileSystemFileHandle;
+  folder.getFileHandle = async function (name, options) {
+    return name.startsWith(TRIED_FILE) ? triedFile : getFileHandle.call(this, name, options);
+  };
+  folder.removeEntry = async function (name, options) {
+    if (!name.startsWith(TRIED_FILE)) await removeEntry.call(this, name, options);
+  };
+}
+
 async function openPool(): Promise<SAHPoolUtil> {
   if (!navigator.storage?.getDirectory || !navigator.locks) {
     throw new Error('This browser offers no storage for databases.');
@@ -77,12 +95,17 @@ async function openPool(): Promise<SAHPoolUtil> {
   const init = sqlite3InitModule as (options: object) => ReturnType<typeof sqlite3InitModule>;
   sqlite3 = await init({ locateFile: () => engineAddress });
   const end = performance.now() + FILES_WAIT;
+  let hasRoom = true;
   while (true) {
     try {
       const options = { name: POOL, preserveOnInitFailure: true, forceReinitIfPreviouslyFailed: true };
       return await sqlite3.installOpfsSAHPoolVfs(options);
     } catch (error) {
       if (performance.now() > end) throw error;
+      if (hasRoom && (error as Error).name === 'QuotaExceededError') {
+        hasRoom = false;
+        doWithoutTriedFile();
+      }
       await new Promise((resolve) => setTimeout(resolve, 100));
     }
   }
@@ -93,9 +116,18 @@ async function openDatabase(name: string): Promise<Database> {
   if (open) return open;
   pool ??= openPool();
   const files = await pool;
-  // Those of other users lie there too.
-  await files.reserveMinimumCapacity(files.getFileCount() + (databases.size + 1) * FILES_PER_DATABASE);
-  const database = new files.OpfsSAHPoolDb(`/${encodeURIComponent(name)}`);
+  // Those of other users lie there too. A full device has no room for more, but what it holds can be read all the same.
+  const wanted = files.getFileCount() + (databases.size + 1) * FILES_PER_DATABASE;
+  const noRoom = await files.reserveMinimumCapacity(wanted).then(
+    () => null,
+    (failure: unknown) => failure,
+  );
+  let database: Database;
+  try {
+    database = new files.OpfsSAHPoolDb(`/${encodeURIComponent(name)}`);
+  } catch (failure) {
+    throw noRoom ?? failure;
+  }
   for (const setting of SETTINGS) database.exec(`PRAGMA ${setting}`);
   databases.set(name, database);
   return database;

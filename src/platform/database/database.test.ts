@@ -1,6 +1,7 @@
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm';
 import engineAddress from '@sqlite.org/sqlite-wasm/sqlite3.wasm?url';
 import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { cdp } from 'vitest/browser';
 import { BrowserDatabase, closeDatabases } from './browser-database.ts';
 import { type Database, openDatabase, type Transaction } from './database.ts';
 import { POOL } from './messages.ts';
@@ -304,6 +305,26 @@ describe('in the browser', () => {
     close();
     await read(openDatabase('second window'), 'SELECT 1');
     await told;
+  });
+
+  test('a full device still gives what it holds', async () => {
+    const names = Array.from({ length: 8 }, (_, number) => `full ${number}`);
+    const session = cdp() as { send(method: string, params: object): Promise<unknown> };
+    const limit = (quotaSize?: number) =>
+      session.send('Storage.overrideQuotaForOrigin', { origin: location.origin, quotaSize });
+    closeDatabases();
+    for (const name of names)
+      await transact(openDatabase(name), (transaction) => {
+        transaction.execute('CREATE TABLE notes AS SELECT 1 AS number');
+      });
+    closeDatabases();
+    await limit(1);
+    try {
+      for (const name of names)
+        expect(await read(openDatabase(name), 'SELECT * FROM notes')).toEqual([{ number: 1 }]);
+    } finally {
+      await limit();
+    }
   });
 
   /** A page of its own that keeps a note, and says what it found before. */
