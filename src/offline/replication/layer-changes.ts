@@ -23,7 +23,7 @@ import { directionOf, type ReplicatedTable, type TableMetadata } from './replica
 /** So many records are asked for by their ids in one question. */
 const PORTION = 200;
 
-interface Target extends PullTarget {
+export interface Target extends PullTarget {
   connection: IRemoteConnection;
   tables: DeviceTables;
 }

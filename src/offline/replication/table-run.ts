@@ -13,11 +13,12 @@ import { within } from '../../foundation/util/within.ts';
 import { DOUBT_LIMIT } from '../../platform/line/limits.ts';
 import { inSpareTime } from '../../platform/line/spare-work.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
-import { attributesOf, type LayerMetadata } from '../../resources/metadata.ts';
+import type { LayerMetadata } from '../../resources/metadata.ts';
 import { Resource } from '../../resources/resource.ts';
 import { type AppliedChanges, applyPage } from './apply-page.ts';
 import type { Bookmarks, DeviceTables } from './device-tables.ts';
-import { dropMoved, fillFields, fillUnsent, followLayer } from './layer-changes.ts';
+import { FollowedLayer } from './followed-layer.ts';
+import { dropMoved, fillFields, fillUnsent } from './layer-changes.ts';
 import { takeInOthers } from './others-changes.ts';
 import { type PullProgress, type PullSettings, type PullTarget, pullRecords } from './page-request.ts';
 import { pull } from './pull.ts';
@@ -60,14 +61,9 @@ export class TableRun {
   /** The table is there, in part at least. */
   private isMade = false;
   private isTidy = false;
-  /** The table has the fields of its layer. */
-  private isFollowed = false;
-  /** The rest of the app has yet to hear of them. */
-  private hasNewFields = false;
+  private readonly layer: FollowedLayer;
   /** What the table should hold has been compared with what it holds: once in each start. */
   private isCompared = false;
-  private readonly knownFields = new Set<string>();
-  private following: Promise<void> | null = null;
   private filling: Promise<void> | null = null;
   /** The last page that came, when the device had no room for it: fetching it again in each run would cost the line. */
   private notStored: { store(): Promise<void>; until: number } | null = null;
@@ -83,6 +79,7 @@ export class TableRun {
     private readonly shared: Replication,
     bookmarks: Bookmarks | undefined,
   ) {
+    this.layer = new FollowedLayer(table);
     table.lastRowId = bookmarks?.lastRowId ?? 0;
     table.nextSyncId = bookmarks?.nextSyncId ?? 1;
     if (!bookmarks) return;
@@ -126,42 +123,12 @@ export class TableRun {
     });
   }
 
-  /** Asks for other fields of the layer once in each start of the app, and when a page has brought one. */
-  private async followLayer(): Promise<void> {
-    if (this.isFollowed) return;
-    const { table } = this;
-    const { metadata } = table;
-    this.following ??= followLayer(table, this.target).finally(() => {
-      this.following = null;
-    });
-    await this.following;
-    this.isFollowed = true;
-    this.hasNewFields ||= table.metadata !== metadata;
-  }
-
-  /** Forms store what the layer has fields for. Before the edits have gone out, it still names those that are lost. */
-  private tellFields(): void {
-    const { table, resource } = this;
-    if (!this.hasNewFields || !table.metadata) return;
-    this.hasNewFields = false;
-    table.metadata.Permissions ??= resource.getMetadata()?.Permissions;
-    resource.describeBy(table.metadata);
-  }
-
-  /** A page may bring a field that the layer has got since. What its description never names is asked about once. */
-  private noteFields(names: string[]): void {
-    for (const { name } of attributesOf(this.table.metadata ?? null)) this.knownFields.add(name);
-    const isNews = names.some((name) => !name.startsWith('_') && !this.knownFields.has(name));
-    if (isNews) this.isFollowed = false;
-    for (const name of names) this.knownFields.add(name);
-  }
-
   /** Behind the run: nobody waits for it. What fails is tried again after the next one. */
   private async fill(): Promise<void> {
     const { table, shared, target } = this;
     try {
-      if (!this.isFollowed) await inSpareTime(() => this.followLayer());
-      this.tellFields();
+      await this.layer.followInSpareTime(target);
+      this.layer.tellFields(this.resource);
       await fillFields(table, target);
       if (this.isCompared) return;
       const moved = await dropMoved(table, target);
@@ -177,7 +144,7 @@ export class TableRun {
     const direction = directionOf(table);
     // A version goes out whole, and would empty the fields that it doesn't know of. But no edit waits for long for that.
     if (direction !== 'pull' && (await shared.tables.countOutbox(table)).total > 0) {
-      await within(DOUBT_LIMIT, this.followLayer().catch(logError));
+      await within(DOUBT_LIMIT, this.layer.follow(this.target).catch(logError));
       await fillUnsent(table, this.target);
       if (direction !== 'push' && performance.now() - this.exchangedAt > FRESH) await this.takeInOthers();
       this.mayHaveReplaced = true;
@@ -195,7 +162,7 @@ export class TableRun {
       device: mayLack ? this.device : undefined,
       applied: (changes, result) => {
         const rows = listOf(result.Data?.Row);
-        this.noteFields(Object.keys(rows[0] ?? {}));
+        this.layer.noteFields(Object.keys(rows[0] ?? {}));
         this.announce(changes, rows);
         this.hasJoined ||= changes.joined.length > 0;
       },
@@ -276,7 +243,7 @@ export class TableRun {
     if (!table.metadata) {
       const metadata = await inSpareTime(() => this.requestMetadata());
       table.metadata = { ...metadata, part: table.query };
-      this.isFollowed = true;
+      this.layer.noteDescribed();
     }
     this.takeKeyField();
     if (this.isMade) await shared.tables.followQuery(table);
