@@ -123,7 +123,11 @@ function joinChanges(
 }
 
 /** Puts a version in the place of the one that it was made of. That goes out too: what was entered is there to be read again. */
-function replaceVersion(transaction: Transaction, name: string, { _SEQ_ID: former, ...row }: Row): void {
+export function replaceVersion(
+  transaction: Transaction,
+  name: string,
+  { _SEQ_ID: former, ...row }: Row,
+): void {
   transaction.execute(
     `UPDATE ${name} SET _STATUS = 'Deleted', _RETIREDBY = ?, _RETIREDDATE = ? WHERE _SEQ_ID = ?`,
     [row._CREATEDBY, row._CREATEDDATE, former],

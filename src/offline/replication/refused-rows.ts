@@ -1,7 +1,10 @@
 import type { UnacceptedEdit } from '../../edits/queue/waiting-edits.ts';
+import type { ServerRow } from '../../foundation/connection/types.ts';
 import type { Database, Row, Transaction } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
-import { inTransaction, REFUSED, raiseRows } from './device-tables.ts';
+import { columnsIn, replaceVersion } from './apply-page.ts';
+import { inTransaction, NOT_REFUSED, REFUSED, raiseRows } from './device-tables.ts';
+import { joinVersions } from './joined-changes.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 
 interface Entry {
@@ -92,11 +95,28 @@ export class RefusedRows {
     const { tableName, rowNumber } = entry;
     await inTransaction(this.database, (transaction) => {
       raiseRows(transaction, tableName, '_SEQ_ID = ?', [rowNumber]);
+      this.joinCurrent(transaction, entry);
       transaction.execute(`DELETE FROM ${REFUSED} WHERE tableName = ? AND rowNumber = ?`, [
         ...[tableName, rowNumber],
       ]);
     });
     await this.load();
+  }
+
+  /** Somebody else's version may hold since: it takes in what was refused. */
+  private joinCurrent(transaction: Transaction, { tableName, row }: Entry): void {
+    const metadata = this.tables.find((table) => table.tableName === tableName)?.metadata;
+    const name = quoted(tableName);
+    const sql = `SELECT * FROM ${name} WHERE _QEL_ID = ? AND (_STATUS = 'Active' OR _SEQ_ID < ?) AND ${NOT_REFUSED} ORDER BY _SEQ_ID`;
+    transaction.execute(sql, [row._QEL_ID, row._SEQ_ID, tableName], ({ rows }) => {
+      const current = rows.find(({ _STATUS }) => _STATUS === 'Active');
+      const former = rows.findLast(({ _SEQ_ID }) => _SEQ_ID < row._SEQ_ID);
+      if (!current || !former || current._CREATEDBY === row._CREATEDBY) return;
+      const own = { ...row, _STATUS: 'Active', _RETIREDBY: null, _RETIREDDATE: null };
+      const columns = columnsIn(current as ServerRow, metadata);
+      const joined = joinVersions([former, own], current as ServerRow, [], former, columns);
+      if (joined) replaceVersion(transaction, name, { ...joined, _SEQ_ID: current._SEQ_ID });
+    });
   }
 
   /** The row stays until the data service has told what its record is like. */

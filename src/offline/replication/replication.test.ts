@@ -919,6 +919,20 @@ describe('a change', () => {
     expect(countEdits()).toEqual({ waiting: 0, setAside: 0 });
   });
 
+  test('that was refused and is sent again takes in what somebody else has changed since', async () => {
+    await write('Update', { _QEL_ID: '0_2', TITLE: 'Refused' });
+    await world.control({ refuse: { resource: 'Notes', times: 3 } });
+    for (let run = 0; run < 3; run++) await syncAgain();
+    await change({ _QEL_ID: '0_2', BODY: 'Theirs' });
+    await syncAgain();
+    const [{ id }] = listUnacceptedEdits();
+    expect(await retryUnacceptedEdit(id)).toEqual({ isEmpty: true, notAccepted: 0 });
+    expect(await titlesThere()).toMatchObject({ '0_2': 'Refused' });
+    expect(await read("SELECT TITLE, BODY FROM Notes WHERE _STATUS = 'Active' AND _QEL_ID = '0_2'")).toEqual([
+      { TITLE: 'Refused', BODY: 'Theirs' },
+    ]);
+  });
+
   test('that is thrown away leaves what the service has', async () => {
     await write('Update', { _QEL_ID: '0_2', TITLE: 'Wrong' });
     await write('Insert', newNote(1, 'Wrong too'));
