@@ -129,6 +129,19 @@ test('a drawing within a larger one that looks alike leaves no hole there, which
   expect(alpha(10, 2)).toBeGreaterThan(128);
 });
 
+test('a shape whose countless lines cross holds nobody up, and is outlined to its end', async () => {
+  const corners = Array.from({ length: 40_000 }, (_, i) => {
+    const [x, y] = [Math.cos(i * 2.4), Math.sin(i * 2.4)].map((part) => (50 + 40 * part) * PIXEL);
+    return `${x} ${-y}`;
+  });
+  const GEOMETRY = `POLYGON((${corners},${90 * PIXEL} ${-90 * PIXEL},${corners[0]}))`;
+  const symbolizer = new BasicSymbolizer({ FILL_COLOR: '#80ff0000', STROKE_COLOR: '#ff0000ff', SIZE: 4 });
+  const start = performance.now();
+  const { alpha } = await draw([{ GEOMETRY, symbolizer, _GEO_TYPE: 3 }]);
+  expect([alpha(89, 88), alpha(5, 5)]).toEqual([255, 0]);
+  expect(performance.now() - start).toBeLessThan(3000);
+});
+
 test('the thinnest outline is finer around areas that are tiny, and only there', async () => {
   const thin = new BasicSymbolizer({ STROKE_COLOR: '#ff0000ff', SIZE: 1 });
   const wide = new BasicSymbolizer({ STROKE_COLOR: '#ff0000ff', SIZE: 2 });

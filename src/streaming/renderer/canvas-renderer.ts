@@ -27,7 +27,7 @@ import { drawLabel } from './draw-label.ts';
 import { cachedImgPath, getContour, getStart } from './image-outline.ts';
 import { RowSymbolizers } from './row-symbolizers.ts';
 import { cachedImgUrl, type SymbolImage, symbolKey, WaitingSymbols } from './symbol-images.ts';
-import { meetsBox, traceShape } from './trace-shapes.ts';
+import { isEndless, isScribble, meetsBox, traceInPieces, traceShape } from './trace-shapes.ts';
 
 /** What records are drawn on. */
 export interface RecordCanvas extends HTMLCanvasElement {
@@ -401,7 +401,9 @@ export class CanvasRenderer {
     properties: RenderingProperties,
     hasParts: boolean,
   ): void {
-    if (meetsBox(shape, job.shown)) {
+    if (meetsBox(shape, job.shown) && isEndless(shape)) {
+      this.drawEndless(job, shape, properties, hasParts);
+    } else if (meetsBox(shape, job.shown)) {
       const { canvas, place } = job;
       const isFine = wholeNumber(properties.SIZE) === 1 && isTiny(shape, place);
       if (canvas.cachedRenderingProperty !== properties || canvas.run?.isFine !== isFine) {
@@ -420,6 +422,27 @@ export class CanvasRenderer {
       }
     }
     this.finish(job, row, true);
+  }
+
+  /** A shape with very many corners is filled as a whole, and outlined in pieces. */
+  private drawEndless(
+    { canvas, place, clip }: Job,
+    shape: ShapeRef,
+    properties: RenderingProperties,
+    hasParts: boolean,
+  ): void {
+    const { context } = canvas;
+    this.flush(canvas);
+    canvas.cachedRenderingProperty = properties;
+    canvas.run = beginRun(context, properties, place.density, hasParts, false, clip);
+    if (!isScribble(shape, place, canvas.height)) {
+      traceShape(context, shape, place, false);
+      paintPath(context, { ...properties, STROKE_COLOR: null }, clip);
+    }
+    const outline = { ...properties, FILL_COLOR: null };
+    traceInPieces(context, shape, place, () => paintPath(context, outline, clip));
+    notePaint(canvas);
+    this.flush(canvas);
   }
 
   /** Fills and outlines the path of the records before. */
