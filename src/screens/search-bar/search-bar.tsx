@@ -56,7 +56,7 @@ const Line = memo(({ entry, id, isActive, choose }: LineProps) => (
     onMouseDown={keepFocus}
     onClick={() => choose(entry)}
   >
-    {textOf(entry)}
+    <span>{textOf(entry)}</span>
   </li>
 ));
 
