@@ -300,6 +300,12 @@ export class DeviceTables {
     );
   }
 
+  /** Whether a version that was made here has taken the place of another one since the table was last cleared. */
+  async hasReplaced({ tableName }: ReplicatedTable, device: string): Promise<boolean> {
+    const sql = `SELECT 1 FROM ${quoted(tableName)} WHERE _STATUS = 'Deleted' AND _RETIREDBY LIKE ? LIMIT 1`;
+    return (await this.database.read(sql, [`${device}%`])).length > 0;
+  }
+
   /**
    * Takes away versions that are over, and that the data service has. Where a later one waits to be sent, or was refused and may be
    * sent again, they tell that it has the record.

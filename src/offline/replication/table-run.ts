@@ -156,10 +156,11 @@ export class TableRun {
     await this.storeKeptPage();
     await this.renewDiscarded();
     await shared.tables.followQuery(table);
-    const mayLack = this.mayHaveReplaced && table.nextSyncId! > 1;
+    const { device } = this;
+    const mayLack = device && this.mayHaveReplaced && (await shared.tables.hasReplaced(table, device));
     await pull(table, false, {
       ...this.pullTarget,
-      device: mayLack ? this.device : undefined,
+      device: mayLack ? device : undefined,
       applied: (changes, result) => {
         const rows = listOf(result.Data?.Row);
         this.layer.noteFields(Object.keys(rows[0] ?? {}));
