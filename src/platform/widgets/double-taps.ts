@@ -35,6 +35,8 @@ let counted: Tap | undefined;
 export function isSecondHalf(click: MouseEvent): boolean {
   // Neither keys nor programs tap.
   if (click.detail === 0) return false;
+  // A mouse tells by itself which clicks belong together.
+  if ((click as PointerEvent).pointerType === 'mouse') return click.detail > 1;
   const tap = tapOf(click);
   const isSecond = belongTogether(counted, tap);
   if (!isSecond) counted = tap;
