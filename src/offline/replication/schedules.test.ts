@@ -142,12 +142,15 @@ class Device {
     return isTaken && !isDeletion ? title : null;
   }
 
-  /** Others write the body of a note: what had reached the device of it stays when the title is changed here. */
+  /**
+   * Others write the body of a note: what had reached the device of it stays when the title is changed here. A run under way may have
+   * taken in more since, in a further version of the same title.
+   */
   private async expectBodyOfOthers(title: string): Promise<void> {
     const bodies = await this.modules.database.openDatabase(this.database).read(
       `SELECT own.BODY AS own, before.BODY AS before FROM Notes AS own JOIN Notes AS before
        ON before._QEL_ID = own._QEL_ID AND before._RETIREDBY = own._CREATEDBY AND before._RETIREDDATE = own._CREATEDDATE
-       WHERE own.TITLE = ?`,
+       WHERE own.TITLE = ? AND before.TITLE IS NOT own.TITLE`,
       [title],
     );
     for (const { own, before } of bodies) expect(own).toBe(before);
