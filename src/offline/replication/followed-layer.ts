@@ -1,16 +1,21 @@
 import { inSpareTime } from '../../platform/line/spare-work.ts';
 import { attributesOf } from '../../resources/metadata.ts';
 import type { Resource } from '../../resources/resource.ts';
-import { followLayer, type Target } from './layer-changes.ts';
+import { dropMoved, fillFields, followLayer, type Target } from './layer-changes.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 
-/** Sees to it that a table has the fields of its layer: once in each start of the app, and when a page has brought a new one. */
+/**
+ * Sees to it that a table has the fields of its layer, once in each start of the app and when a page has brought a new one, and no
+ * records that have left its part of the layer.
+ */
 export class FollowedLayer {
   /** The table has the fields of its layer. */
   private isFollowed = false;
   /** The rest of the app has yet to hear of them. */
   private hasNewFields = false;
   private readonly knownFields = new Set<string>();
+  /** What the table should hold has been compared with what it holds: once in each start. */
+  private isCompared = false;
   private following: Promise<void> | null = null;
 
   constructor(private readonly table: ReplicatedTable) {}
@@ -32,12 +37,20 @@ export class FollowedLayer {
     this.hasNewFields ||= table.metadata !== metadata;
   }
 
-  async followInSpareTime(target: Target): Promise<void> {
+  /** Has all records follow, while nobody needs the line. Gives the ids of those that the table has no longer. */
+  async catchUp(resource: Resource, target: Target): Promise<string[]> {
+    const { table } = this;
     if (!this.isFollowed) await inSpareTime(() => this.follow(target));
+    this.tellFields(resource);
+    await fillFields(table, target);
+    if (this.isCompared) return [];
+    const moved = await dropMoved(table, target);
+    this.isCompared = true;
+    return moved;
   }
 
   /** Forms store what the layer has fields for. Before the edits have gone out, it still names those that are lost. */
-  tellFields(resource: Resource): void {
+  private tellFields(resource: Resource): void {
     const { metadata } = this.table;
     if (!this.hasNewFields || !metadata) return;
     this.hasNewFields = false;

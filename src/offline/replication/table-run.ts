@@ -1,29 +1,27 @@
-import type { RecordAction } from '../../edits/records/edited-records.ts';
 import {
   errorMessage,
   type IRemoteConnection,
   listOf,
-  type ServerRow,
   serviceErrorOf,
 } from '../../foundation/connection/types.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { within } from '../../foundation/util/within.ts';
 import { DOUBT_LIMIT } from '../../platform/line/limits.ts';
 import { inSpareTime } from '../../platform/line/spare-work.ts';
-import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { LayerMetadata } from '../../resources/metadata.ts';
 import { Resource } from '../../resources/resource.ts';
-import { type AppliedChanges, applyPage } from './apply-page.ts';
+import { applyPage } from './apply-page.ts';
 import type { Bookmarks, DeviceTables } from './device-tables.ts';
 import { FollowedLayer } from './followed-layer.ts';
-import { dropMoved, fillFields, fillUnsent } from './layer-changes.ts';
+import { KeptPage } from './kept-page.ts';
+import { fillUnsent, type Target } from './layer-changes.ts';
 import { takeInOthers } from './others-changes.ts';
-import { type PullProgress, type PullSettings, type PullTarget, pullRecords } from './page-request.ts';
+import { type PullProgress, type PullSettings, pullRecords } from './page-request.ts';
 import { pull } from './pull.ts';
 import { push } from './push.ts';
 import { sendQueuedOf, watchEdits } from './queued-edits.ts';
+import { announceChanges, announceGone } from './record-news.ts';
 import type { RefusedRows } from './refused-rows.ts';
 import { directionOf, type ReplicatedTable } from './replicated-table.ts';
 import type { StatusLogs } from './status-log.ts';
@@ -31,13 +29,8 @@ import type { StatusLogs } from './status-log.ts';
 /** The connection that answers from the tables on the device. */
 const LOCAL = 'LOCAL';
 
-/** Milliseconds for which a page that could not be stored is tried again as it came, before it is fetched anew. */
-const KEPT = 600_000;
-
 /** Milliseconds since the last exchange for which an edit goes out at once, without a question about what others have changed. */
 const FRESH = 120_000;
-
-const ACTIONS: RecordAction[] = ['Insert', 'Update', 'Delete'];
 
 /** What the runs of all tables share. */
 export interface Replication {
@@ -54,25 +47,30 @@ export interface Replication {
   loading(table: ReplicatedTable, progress: PullProgress): void;
 }
 
+/** How much the device has of a table. */
+type Phase =
+  | { name: 'missing' }
+  /** A first load has begun, and goes on where it stopped. The data service answers for the resource. */
+  | { name: 'begun' }
+  | Whole;
+
+/** The resource is answered from the table, and edits are written there. */
+interface Whole {
+  name: 'whole';
+  /** When the device last had all that others have changed. */
+  exchangedAt: number;
+  /** Versions may have gone out since that took the place of ones that this device doesn't know. */
+  mayHaveReplaced: boolean;
+  /** What this start found in need of it has been cleared away. */
+  isTidy: boolean;
+}
+
 /** Exchanges one table with the data service, run by run. */
 export class TableRun {
-  /** The device has the whole table: its resource is answered from there. */
-  isLoaded = false;
-  /** The table is there, in part at least. */
-  private isMade = false;
-  private isTidy = false;
+  private phase: Phase;
   private readonly layer: FollowedLayer;
-  /** What the table should hold has been compared with what it holds: once in each start. */
-  private isCompared = false;
+  private readonly keptPage = new KeptPage();
   private filling: Promise<void> | null = null;
-  /** The last page that came, when the device had no room for it: fetching it again in each run would cost the line. */
-  private notStored: { store(): Promise<void>; until: number } | null = null;
-  /** When the device last had all that others have changed. */
-  private exchangedAt = Number.NEGATIVE_INFINITY;
-  /** Versions may have gone out since that took the place of ones that this device doesn't know. */
-  private mayHaveReplaced = true;
-  /** Pages have brought what somebody else has changed in records that were changed here. */
-  private hasJoined = false;
 
   constructor(
     readonly table: ReplicatedTable,
@@ -82,12 +80,36 @@ export class TableRun {
     this.layer = new FollowedLayer(table);
     table.lastRowId = bookmarks?.lastRowId ?? 0;
     table.nextSyncId = bookmarks?.nextSyncId ?? 1;
-    if (!bookmarks) return;
-    if (bookmarks.metadata) table.metadata = JSON.parse(bookmarks.metadata);
-    this.isMade = true;
-    this.isLoaded = bookmarks.isLoaded === 1;
-    if (this.isLoaded) this.useTable();
-    else table.tableCreated = true;
+    if (bookmarks?.metadata) table.metadata = JSON.parse(bookmarks.metadata);
+    if (bookmarks?.isLoaded === 1) {
+      this.phase = {
+        name: 'whole',
+        exchangedAt: Number.NEGATIVE_INFINITY,
+        mayHaveReplaced: true,
+        isTidy: false,
+      };
+      this.useTable();
+    } else {
+      this.phase = { name: bookmarks ? 'begun' : 'missing' };
+      if (bookmarks) table.tableCreated = true;
+    }
+  }
+
+  /** The device has the whole table: its resource is answered from there. */
+  get isLoaded(): boolean {
+    return this.phase.name === 'whole';
+  }
+
+  /** Sends what was written here, then brings what has changed there. A table that isn't whole yet is loaded first. */
+  async run(): Promise<void> {
+    const { phase } = this;
+    switch (phase.name) {
+      case 'missing':
+      case 'begun':
+        return this.load();
+      case 'whole':
+        return this.runWhole(phase);
+    }
   }
 
   private get resource(): Resource {
@@ -107,134 +129,20 @@ export class TableRun {
     if (keyField) this.table.id = keyField;
   }
 
-  /** Sends what was written here, then brings what has changed there. A table that isn't whole yet is loaded first. */
-  async run(): Promise<void> {
-    if (!this.isLoaded) {
-      await this.load();
-      return;
-    }
-    const failure = await this.exchange().catch((reason) => reason ?? new Error('No reason was given.'));
-    await this.tidy().catch((reason) => {
-      throw failure ?? reason;
-    });
-    if (failure) throw failure;
-    this.filling ??= this.fill().finally(() => {
-      this.filling = null;
-    });
-  }
-
-  /** Behind the run: nobody waits for it. What fails is tried again after the next one. */
-  private async fill(): Promise<void> {
-    const { table, shared, target } = this;
-    try {
-      await this.layer.followInSpareTime(target);
-      this.layer.tellFields(this.resource);
-      await fillFields(table, target);
-      if (this.isCompared) return;
-      const moved = await dropMoved(table, target);
-      this.isCompared = true;
-      this.announceGone(moved);
-    } catch (failure) {
-      shared.log('Error', `${table.tableName}: ${errorMessage(failure)}`);
-    }
-  }
-
-  private async exchange(): Promise<void> {
-    const { table, shared } = this;
-    const direction = directionOf(table);
-    // A version goes out whole, and would empty the fields that it doesn't know of. But no edit waits for long for that.
-    if (direction !== 'pull' && (await shared.tables.countOutbox(table)).total > 0) {
-      await within(DOUBT_LIMIT, this.layer.follow(this.target).catch(logError));
-      await fillUnsent(table, this.target);
-      if (direction !== 'push' && performance.now() - this.exchangedAt > FRESH) await this.takeInOthers();
-      this.mayHaveReplaced = true;
-    }
-    if (direction !== 'pull' && (await push(table, shared)) === 0) {
-      shared.log('Debug', `${table.tableName}: No records to push`);
-    }
-    if (direction === 'push') return;
-    await this.storeKeptPage();
-    await this.renewDiscarded();
-    await shared.tables.followQuery(table);
-    const { device } = this;
-    const mayLack = device && this.mayHaveReplaced && (await shared.tables.hasReplaced(table, device));
-    await pull(table, false, {
-      ...this.pullTarget,
-      device: mayLack ? device : undefined,
-      applied: (changes, result) => {
-        const rows = listOf(result.Data?.Row);
-        this.layer.noteFields(Object.keys(rows[0] ?? {}));
-        this.announce(changes, rows);
-        this.hasJoined ||= changes.joined.length > 0;
-      },
-    });
-    this.exchangedAt = performance.now();
-    this.mayHaveReplaced = this.hasJoined;
-    if (!this.hasJoined) return;
-    // Until then, the data service lacks what one of both has entered.
-    this.hasJoined = false;
-    await push(table, shared);
-  }
-
-  private get target() {
-    return { ...this.shared, database: this.shared.tables.database, device: this.device };
-  }
-
   /** Begins the names of all edit versions of this device. */
   private get device(): string | undefined {
     const version = Connections[LOCAL]?.getTransactionClient?.()?.getVersionId();
     return version ? `${version.split('_')[0]}_` : undefined;
   }
 
-  /** What doesn't come holds up no edit: whatever its version replaces unseen is found by the pull behind it. */
-  private async takeInOthers(): Promise<void> {
-    const settings = { ...this.shared.settings, requestTimeout: DOUBT_LIMIT };
-    const taken = await takeInOthers(this.table, { ...this.target, settings }).catch(logError);
-    if (taken) this.announce(taken.changes, taken.rows);
-  }
-
-  private get pullTarget(): PullTarget {
+  private get target(): Target {
+    const { shared, device } = this;
     return {
-      ...this.target,
-      notStored: (store) => {
-        this.notStored = { store, until: performance.now() + KEPT };
-      },
+      ...shared,
+      database: shared.tables.database,
+      device,
+      notStored: (store) => this.keptPage.keep(store),
     };
-  }
-
-  /** Fails while there is still no room, so that nothing else is fetched. */
-  private async storeKeptPage(): Promise<void> {
-    const page = this.notStored;
-    if (page && performance.now() < page.until) await page.store();
-    this.notStored = null;
-  }
-
-  /** Records whose edits the user has thrown away become what the data service has. */
-  private async renewDiscarded(): Promise<void> {
-    const { table, shared, pullTarget } = this;
-    const ids = await shared.refusedRows.discarded(table);
-    if (ids.length === 0) return;
-    const rows = await pullRecords(table, ids, pullTarget);
-    const page = { rows, recordTo: 0, isFirstLoad: false, renewed: ids };
-    const changes = await applyPage(pullTarget.database, table, page);
-    await shared.refusedRows.forget(table, ids);
-    this.announce(changes, rows);
-    this.announceGone(ids.filter((id) => !rows.some((row) => row._QEL_ID === id)));
-  }
-
-  /** Once in each start of the app. What fails here does no harm. */
-  private async tidy(): Promise<void> {
-    if (this.isTidy) return;
-    this.isTidy = true;
-    const { table, shared } = this;
-    await shared.tables.clearRetired(table).catch((failure) => {
-      logError(`ERROR CLEARING DELETED RECORDS FROM ${table.tableName}`);
-      shared.log('Error', `${table.tableName}: SQL error; Unable to clear deleted records`);
-      throw failure;
-    });
-    await this.createIndexes();
-    // Nobody has to wait for that.
-    shared.tables.clearEmptyTexts(table).catch(logError);
   }
 
   // The first load.
@@ -247,9 +155,9 @@ export class TableRun {
       this.layer.noteDescribed();
     }
     this.takeKeyField();
-    if (this.isMade) await shared.tables.followQuery(table);
-    await this.storeKeptPage();
-    const rowsBefore = this.isMade ? await shared.tables.countRows(table) : 0;
+    if (this.phase.name === 'begun') await shared.tables.followQuery(table);
+    await this.keptPage.store();
+    const rowsBefore = this.phase.name === 'begun' ? await shared.tables.countRows(table) : 0;
     const edits = watchEdits(table, shared.connection);
     try {
       // The user may work meanwhile. What he has changed must be in the table before it takes the place of the data service. He may
@@ -257,7 +165,7 @@ export class TableRun {
       for (const isFirst of [true, false]) {
         if (!isFirst && !edits.haveArrived()) break;
         await pull(table, isFirst, {
-          ...this.pullTarget,
+          ...this.target,
           prepare: () => this.makeTable(),
           applied: (_changes, _result, { done, total }) =>
             isFirst && shared.loading(table, { done: rowsBefore + done, total: rowsBefore + total }),
@@ -265,13 +173,17 @@ export class TableRun {
         await sendQueuedOf(table, shared.connection);
       }
       await shared.tables.finishLoad(table);
-      this.isLoaded = true;
-      this.exchangedAt = performance.now();
-      this.isTidy = true;
+      const whole: Whole = {
+        name: 'whole',
+        exchangedAt: performance.now(),
+        mayHaveReplaced: true,
+        isTidy: true,
+      };
+      this.phase = whole;
       // Whoever asks the device from now on waits for them.
       this.createIndexes();
       this.useTable();
-      if (edits.haveArrived()) await this.exchange();
+      if (edits.haveArrived()) await this.exchange(whole);
     } finally {
       edits.end();
     }
@@ -290,14 +202,14 @@ export class TableRun {
   }
 
   private async makeTable(): Promise<void> {
-    if (this.isMade) return;
+    if (this.phase.name !== 'missing') return;
     const { table, shared } = this;
     await shared.tables.create(table).catch((failure) => {
       logError(`ERROR CREATING TABLE ${table.tableName}`);
       shared.log('Error', `${table.tableName}: SQL error; Unable to create table`);
       throw failure;
     });
-    this.isMade = true;
+    this.phase = { name: 'begun' };
   }
 
   private async createIndexes(): Promise<void> {
@@ -311,27 +223,112 @@ export class TableRun {
     }
   }
 
-  private announceGone(ids: string[]): void {
-    const rows = ids.map((id) => ({ _QEL_ID: id }));
-    this.announce({ Insert: [], Update: [], Delete: ids, joined: [] }, rows);
+  // A whole table.
+
+  private async runWhole(whole: Whole): Promise<void> {
+    const failure = await this.exchange(whole).catch((reason) => reason ?? new Error('No reason was given.'));
+    await this.tidy(whole).catch((reason) => {
+      throw failure ?? reason;
+    });
+    if (failure) throw failure;
+    this.filling ??= this.fill().finally(() => {
+      this.filling = null;
+    });
   }
 
-  /** Tells whoever shows records of this resource what others have changed. */
-  private announce(changes: AppliedChanges, rows: ServerRow[]): void {
-    const actions = new Map<string, string>();
-    for (const action of ACTIONS) for (const id of changes[action]) actions.set(id, action);
-    for (const { _QEL_ID } of changes.joined) actions.set(_QEL_ID, 'Update');
-    if (actions.size === 0) return;
-    const { resource, table } = this;
-    const isJoined = (row: ServerRow) => changes.joined.some(({ _QEL_ID }) => _QEL_ID === row._QEL_ID);
-    const brought = rows.filter((row) => actions.has(row._QEL_ID) && !isJoined(row));
-    const changed = [...brought, ...(changes.joined as ServerRow[])];
-    const [records] = JSON2RecordSet(changed, resource.keyFields, table.resource, table.metadata?.Schema);
-    for (const action of ACTIONS) {
-      const concerned = (records?.toArray() ?? []).filter(
-        (record) => actions.get(record.val('_QEL_ID')) === action,
-      );
-      if (concerned.length > 0) callSafely(() => resource.notify('recordChanged', concerned, action, true));
+  private async exchange(whole: Whole): Promise<void> {
+    switch (directionOf(this.table)) {
+      case 'push':
+        return this.send(whole);
+      case 'pull':
+        return this.bring(whole);
+      case 'both':
+        await this.send(whole);
+        return this.bring(whole);
+    }
+  }
+
+  private async send(whole: Whole): Promise<void> {
+    const { table, shared } = this;
+    if ((await shared.tables.countOutbox(table)).total > 0) {
+      // A version goes out whole, and would empty the fields that it doesn't know of. But no edit waits for long for that.
+      await within(DOUBT_LIMIT, this.layer.follow(this.target).catch(logError));
+      await fillUnsent(table, this.target);
+      const isStale = performance.now() - whole.exchangedAt > FRESH;
+      if (directionOf(table) === 'both' && isStale) await this.takeInOthers();
+      whole.mayHaveReplaced = true;
+    }
+    if ((await push(table, shared)) === 0) shared.log('Debug', `${table.tableName}: No records to push`);
+  }
+
+  /** What doesn't come holds up no edit: whatever its version replaces unseen is found by the pull behind it. */
+  private async takeInOthers(): Promise<void> {
+    const { table, shared, target } = this;
+    const settings = { ...shared.settings, requestTimeout: DOUBT_LIMIT };
+    const taken = await takeInOthers(table, { ...target, settings }).catch(logError);
+    if (taken) announceChanges(this.resource, table, taken.changes, taken.rows);
+  }
+
+  private async bring(whole: Whole): Promise<void> {
+    const { table, shared } = this;
+    await this.keptPage.store();
+    await this.renewDiscarded();
+    await shared.tables.followQuery(table);
+    const { device } = this;
+    const mayLack = device && whole.mayHaveReplaced && (await shared.tables.hasReplaced(table, device));
+    let hasJoined = false;
+    await pull(table, false, {
+      ...this.target,
+      device: mayLack ? device : undefined,
+      applied: (changes, result) => {
+        const rows = listOf(result.Data?.Row);
+        this.layer.noteFields(Object.keys(rows[0] ?? {}));
+        announceChanges(this.resource, table, changes, rows);
+        hasJoined ||= changes.joined.length > 0;
+      },
+    });
+    whole.exchangedAt = performance.now();
+    whole.mayHaveReplaced = hasJoined;
+    // Until then, the data service lacks what one of both has entered.
+    if (hasJoined) await push(table, shared);
+  }
+
+  /** Records whose edits the user has thrown away become what the data service has. */
+  private async renewDiscarded(): Promise<void> {
+    const { resource, table, shared, target } = this;
+    const ids = await shared.refusedRows.discarded(table);
+    if (ids.length === 0) return;
+    const rows = await pullRecords(table, ids, target);
+    const page = { rows, recordTo: 0, isFirstLoad: false, renewed: ids };
+    const changes = await applyPage(target.database, table, page);
+    await shared.refusedRows.forget(table, ids);
+    announceChanges(resource, table, changes, rows);
+    const gone = ids.filter((id) => !rows.some((row) => row._QEL_ID === id));
+    announceGone(resource, table, gone);
+  }
+
+  /** Once in each start of the app. What fails here does no harm. */
+  private async tidy(whole: Whole): Promise<void> {
+    if (whole.isTidy) return;
+    whole.isTidy = true;
+    const { table, shared } = this;
+    await shared.tables.clearRetired(table).catch((failure) => {
+      logError(`ERROR CLEARING DELETED RECORDS FROM ${table.tableName}`);
+      shared.log('Error', `${table.tableName}: SQL error; Unable to clear deleted records`);
+      throw failure;
+    });
+    await this.createIndexes();
+    // Nobody has to wait for that.
+    shared.tables.clearEmptyTexts(table).catch(logError);
+  }
+
+  /** Behind the run: nobody waits for it. What fails is tried again after the next one. */
+  private async fill(): Promise<void> {
+    const { resource, table, shared, target } = this;
+    try {
+      announceGone(resource, table, await this.layer.catchUp(resource, target));
+    } catch (failure) {
+      shared.log('Error', `${table.tableName}: ${errorMessage(failure)}`);
     }
   }
 }
