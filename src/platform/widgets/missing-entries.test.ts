@@ -10,7 +10,7 @@ test('what is missing is told below its field until something is entered there',
   expect(document.activeElement).toBe(input);
   expect([...form.children].map(({ textContent }) => textContent)).toEqual([
     'Title ',
-    'This is missing.',
+    'This field is required.',
     'Body ',
   ]);
   input.value = 'Gate code';

@@ -1,4 +1,4 @@
-const MISSING = 'This is missing.';
+const MISSING = 'This field is required.';
 
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
