@@ -1,4 +1,3 @@
-import type { SurfaceBox } from '../../drawing/surface/changed-box.ts';
 import { densityOf } from '../../drawing/surface/density.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { latLongToPix } from '../../geometry/earth/quadkeys.ts';
@@ -11,6 +10,15 @@ import type { HandlerId, Location } from '../../platform/map-control/types.ts';
 import { PixelReference, pixelToLatLng } from '../../resources/pixels.ts';
 import type { Area } from '../renderer/canvas-place.ts';
 import { EVERYWHERE, type RecordCanvas } from '../renderer/canvas-renderer.ts';
+import {
+  type DrawingCanvas,
+  endCanvas,
+  giveBack,
+  makeCanvas,
+  NOWHERE,
+  openCanvas,
+  UNTOUCHED,
+} from './drawing-canvas.ts';
 import { paintedAreas } from './painted-areas.ts';
 
 /** Pixels that are drawn beyond each edge of the map, so that a short pan meets no empty ground. */
@@ -122,9 +130,8 @@ export class CanvasOverlay implements LayerOverlay {
     this.awaited = null;
     for (const handler of this.handlers.splice(0)) removeCallback(handler);
     this.element.remove();
-    // Some phones keep the memory of a canvas for long after it is gone.
     this.put([]);
-    for (const canvas of [this.drawing, this.former]) canvas.width = canvas.height = 0;
+    for (const canvas of [this.drawing, this.former]) endCanvas(canvas);
   }
 
   /**
@@ -165,10 +172,7 @@ export class CanvasOverlay implements LayerOverlay {
 
   private open(drawing: DrawingCanvas): void {
     if (drawing.isOpen) return;
-    const { whole } = drawing;
-    drawing.width = whole.width;
-    drawing.height = whole.height;
-    drawing.isOpen = true;
+    openCanvas(drawing);
     if (drawing.painted.length) this.copyShown(drawing);
   }
 
@@ -315,38 +319,10 @@ function innerArea({ width, height }: Area, density: number): Area {
   return { left: margin, top: margin, width: width - 2 * margin, height: height - 2 * margin };
 }
 
-const NOWHERE: Area = { left: 0, top: 0, width: 0, height: 0 };
-
 function makePicture(): { canvas: HTMLCanvasElement; context: ImageBitmapRenderingContext } {
   const canvas = document.createElement('canvas');
   canvas.style.position = 'absolute';
   return { canvas, context: canvas.getContext('bitmaprenderer')! };
-}
-
-interface DrawingCanvas extends RecordCanvas {
-  painted: readonly SurfaceBox[];
-  whole: Area;
-  density: number;
-  /** It has its size, and so the memory for it. */
-  isOpen: boolean;
-}
-
-/** A canvas on which nothing has been drawn yet. */
-const UNTOUCHED = { painted: [], isShown: false, hasSymbols: false } satisfies Partial<RecordCanvas>;
-
-function makeCanvas(): DrawingCanvas {
-  const canvas = document.createElement('canvas');
-  canvas.width = canvas.height = 0;
-  const context = canvas.getContext('2d')!;
-  return Object.assign(canvas, { context, whole: NOWHERE, density: 1, isOpen: false, ...UNTOUCHED });
-}
-
-/** One painted pixel stays: a canvas without any isn't told that the phone has taken away what the page shows. */
-function giveBack(canvas: DrawingCanvas): void {
-  if (!canvas.isOpen) return;
-  canvas.width = canvas.height = 1;
-  canvas.context.fillRect(0, 0, 1, 1);
-  Object.assign(canvas, { isOpen: false, cachedRenderingProperty: null });
 }
 
 const picturesOf = (canvas: HTMLCanvasElement, areas: Area[]): Promise<ImageBitmap[]> =>
