@@ -57,6 +57,21 @@ function startSqlite(): Promise<Sqlite3Static> {
   return starting;
 }
 
+function openDatabase({ capi, wasm, oo1 }: Sqlite3Static, content?: Uint8Array | null): SqliteDatabase {
+  const db = new oo1.DB(':memory:');
+  if (!content) return db;
+  const code = capi.sqlite3_deserialize(
+    db.pointer!,
+    'main',
+    wasm.allocFromTypedArray(content),
+    content.length,
+    content.length,
+    capi.SQLITE_DESERIALIZE_FREEONCLOSE | capi.SQLITE_DESERIALIZE_RESIZEABLE,
+  );
+  db.checkRc(code);
+  return db;
+}
+
 /**
  * The tables of the data service, in memory. A query can only read: the database itself refuses everything else
  * while one runs.
@@ -106,29 +121,22 @@ export class Database {
     });
   }
 
-  static async create(county: County): Promise<Database> {
+  /** @param content of another one, whose tables were all filled */
+  static async create(county: County, content?: Uint8Array | null): Promise<Database> {
     const sqlite = await startSqlite();
-    const database = new Database(sqlite, new sqlite.oo1.DB(':memory:'), county);
-    for (const resource of SEEDED_RESOURCES) database.addTable(resource);
+    const database = new Database(sqlite, openDatabase(sqlite, content), county);
+    for (const resource of SEEDED_RESOURCES) database.addTable(resource, Boolean(content));
     return database;
+  }
+
+  /** All that it holds, as a file of it would. */
+  content(): Uint8Array {
+    return this.sqlite.capi.sqlite3_js_db_export(this.db);
   }
 
   /** A database of its own with the same content. */
   copy(): Database {
-    const { capi, wasm, oo1 } = this.sqlite;
-    const bytes = capi.sqlite3_js_db_export(this.db);
-    const db = new oo1.DB(':memory:');
-    const place = wasm.allocFromTypedArray(bytes);
-    const code = capi.sqlite3_deserialize(
-      db.pointer!,
-      'main',
-      place,
-      bytes.length,
-      bytes.length,
-      capi.SQLITE_DESERIALIZE_FREEONCLOSE | capi.SQLITE_DESERIALIZE_RESIZEABLE,
-    );
-    db.checkRc(code);
-    const copy = new Database(this.sqlite, db, this.county);
+    const copy = new Database(this.sqlite, openDatabase(this.sqlite, this.content()), this.county);
     for (const [key, table] of this.tables) copy.tables.set(key, { ...table });
     return copy;
   }
@@ -167,13 +175,13 @@ export class Database {
     return table;
   }
 
-  addTable(resource: Resource): void {
+  addTable(resource: Resource, isSeeded = false): void {
     const sqlName = normalName(resource.name);
     const columns = new Map([['_SEQ_ID', '_SEQ_ID']]);
     for (const { name, script } of [...resource.fields, ...STANDARD_FIELDS]) {
       if (!script) columns.set(name.toUpperCase(), name);
     }
-    this.tables.set(sqlName, { resource, sqlName, columns, isSeeded: false });
+    this.tables.set(sqlName, { resource, sqlName, columns, isSeeded });
   }
 
   /** Gives a layer other fields, as its owner may do at any time. Its records have a new one's `value`. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type County, surveyCounty } from './county/county.ts';
 import { ACCOUNT } from './county/names.ts';
 import { Database } from './database.ts';
+import { keepTables, keptTables } from './kept-tables.ts';
 import type { StoredMedia } from './pages/media.ts';
 import { FileStore } from './sample-files.ts';
 
@@ -174,15 +175,23 @@ export class World {
   }
 }
 
-/** Fills the tables of a big county, which takes a minute or more: else each layer's first request would wait for its table. */
+/**
+ * Fills the tables of a big county: else each layer's first request would wait for its table. That takes half a minute, so they are kept
+ * for the next server.
+ */
 export async function prepareBigCounty(): Promise<void> {
   const parcels = wantedParcels();
   if (!parcels) return;
-  console.log(
-    `  Data service: laying out a county of ${parcels} parcels. The server starts when it is done.`,
-  );
-  const database = await worldNamed(COMMON_WORLD).database();
+  const kept = keptTables(parcels);
+  if (!kept)
+    console.log(
+      `  Data service: laying out a county of ${parcels} parcels. The server starts when it is done.`,
+    );
+  base = Database.create(sampleCounty(), kept);
+  if (kept) return;
+  const database = await base;
   for (const { name } of database.resources()) database.table(name);
+  keepTables(parcels, database.content());
 }
 
 const worlds = new Map<string, World>();
