@@ -586,7 +586,7 @@ export class OfflineQueue {
       contentOf: (id) => this.pictures.contentOf(entry.edit, id),
       beforeSending: (versionId) => this.openTry(entry, versionId),
       spare: (media, words, isFinal) =>
-        this.spare({ ...entry.edit, ...media, sparedFrom: entry.edit.id }, words, isFinal),
+        this.spare({ ...entry.edit, ...media, marks: undefined, sparedFrom: entry.edit.id }, words, isFinal),
     });
     // Meanwhile the user may have thrown the edit away.
     if (!this.entries.includes(entry)) return true;
@@ -808,15 +808,15 @@ export class OfflineQueue {
   }
 
   /**
-   * Keeps photos that the rest of their record goes without, among what was not accepted. Unless that is final, they are tried once
-   * more by themselves. Gives the way to forget them.
+   * Keeps what can't go out with its record, such as photos, among what was not accepted. Unless that is final, it is tried once more
+   * by itself. Gives the way to forget it.
    */
   async spare(
     media: SparedMedia & Omit<StoredEdit, 'id'>,
     words: string,
     isFinal: boolean,
   ): Promise<() => void> {
-    const { marks: _marks, openTry: _openTry, tries: _tries, isKnown: _isKnown, ...rest } = media;
+    const { openTry: _openTry, tries: _tries, isKnown: _isKnown, ...rest } = media;
     const edit: StoredEdit = { ...rest, id: getGuid(), savedAt: media.savedAt ?? this.journal.nextTime() };
     // Those of an edit in this queue are kept with it.
     if (edit.unkept || !edit.sparedFrom) await this.pictures.keep(edit, () => {});

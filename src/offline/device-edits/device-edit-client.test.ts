@@ -4,6 +4,7 @@ import { EditService } from '../../../testing/edit-service.ts';
 import '../../edits/names.ts';
 import { markRecords, noteReturn, noteStoredParts } from '../../edits/drafts/draft-marks.ts';
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
+import { editQueue } from '../../edits/persistence.ts';
 import { whenEditsAreKept } from '../../edits/queue/waiting-edits.ts';
 import { EditedRecords } from '../../edits/records/edited-records.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -107,6 +108,21 @@ test('changes are written in their order, and the refused ones are told apart', 
       { action: 'Update', resource: NOTES.toUpperCase(), recordKeys: ['70_1'] },
     ],
   ]);
+});
+
+test('a change of a record that was deleted meanwhile is kept, and would bring it back; a second deletion has what it wants', async () => {
+  Connections.MX.getTransactionClient = () => null;
+  client.beginTransaction();
+  client.insert(note(1, { TITLE: 'Gate' }), NOTES);
+  client.remove(note(1), NOTES);
+  client.update(note(1, { _STATUS: 'Deleted' }), NOTES);
+  client.update(note(1, { TITLE: 'Fence' }), NOTES);
+  expect(await commit()).toMatchObject({ 2: 3, 3: [null, null, null, expect.stringContaining('deleted')] });
+  expect(await titles()).toEqual([]);
+  const [{ id, xml }, ...others] = editQueue.setAside();
+  expect(others).toEqual([]);
+  expect(xml).toMatch(/<Update .*TITLE="Fence" _STATUS="Active"/);
+  editQueue.discard(id);
 });
 
 test('whoever ends the page can wait until a change is written', async () => {

@@ -3,6 +3,7 @@ import type { CommitReport, EditClient, RowOutcome } from '../../edits/edit-clie
 import type { ActionEntry, TransactionEvent } from '../../edits/edit-versions.ts';
 import { highestQueuedNumber } from '../../edits/queue/waiting-edits.ts';
 import { NUMBER_LIMIT, needsNumbers, reserveNumbers } from '../../edits/records/record-numbers.ts';
+import { requestOf } from '../../edits/request-draft.ts';
 import { type ErrorCallback, errorMessage, type IConnection } from '../../foundation/connection/types.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { resolveName } from '../../foundation/names/names.ts';
@@ -25,7 +26,8 @@ import type { Record } from '../../records/record.ts';
 import { standardResourceName } from '../../records/resource-names.ts';
 import { IRowAction } from '../../records/row-actions.ts';
 import { forgetMarks, readMarks } from '../tables/draft-marks.ts';
-import { type RecordValues, RefusedChange, TeTransaction } from '../tables/versioned-rows.ts';
+import { NoSuchRecord, type RecordValues, RefusedChange, TeTransaction } from '../tables/versioned-rows.ts';
+import { DELETED, keepForDeleted } from './deleted-records.ts';
 import { EditOrder } from './edit-order.ts';
 import { LeftToService } from './left-to-service.ts';
 import { copyMedia } from './media-in-rows.ts';
@@ -450,9 +452,14 @@ export class TransactionClientLocal implements EditClient {
       return null;
     }
     if (!(failure instanceof RefusedChange)) return this.leave(action, tableName, failure.message);
+    if (!(failure instanceof NoSuchRecord)) return failure.message;
     // One that never was there the data service may have got a moment ago.
-    const isElsewhere = !isNew && !(await this.order.isKnown(tableName, record));
-    return isElsewhere ? this.leftToService.send(action) : failure.message;
+    if (!(await this.order.isKnown(tableName, record))) return this.leftToService.send(action);
+    // Whoever deletes what is deleted has what he wants.
+    if (action.action === 'Delete' || values._STATUS === 'Deleted') return null;
+    const change = { action: 'Update' as const, record, resourceName: resource };
+    await keepForDeleted(requestOf([change], this.connection), this.connection);
+    return DELETED;
   }
 
   /** Leaves a change to the data service, once that has the earlier ones of the record: they would come after it, and undo it. */

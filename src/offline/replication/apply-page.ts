@@ -93,9 +93,7 @@ function joinChanges(
   done: () => void,
 ): void {
   const name = quoted(tableName);
-  // Calculated fields are never sent.
-  const entered = columnTypesOf(metadata ?? null);
-  const columns = columnsIn(rows[0], metadata).filter((column) => column.name in entered);
+  const columns = enteredColumnsIn(rows[0], metadata);
   const unsent = `SELECT DISTINCT ${RECORD_ID} FROM ${name} WHERE _SEQ_ID > ? AND _STATUS = 'Active'`;
   transaction.execute(unsent, [lastRowId], ({ rows: waiting }) => {
     const ids = new Set([...waiting, ...there].map((row) => row[RECORD_ID]));
@@ -199,6 +197,12 @@ export function columnsIn(row: ServerRow, metadata: LayerMetadata | null | undef
     });
   }
   return columns;
+}
+
+/** The same without calculated fields, which are never sent. */
+export function enteredColumnsIn(row: ServerRow, metadata: LayerMetadata | null | undefined): Column[] {
+  const entered = columnTypesOf(metadata ?? null);
+  return columnsIn(row, metadata).filter(({ name }) => name in entered);
 }
 
 /** Retires all but the latest version of each record that has got a new one, and notes what has changed by that. */

@@ -103,3 +103,26 @@ export function joinVersions(
   const taken = values.filter(isTheirs).map(({ name, write }) => [name, write(other[name])]);
   return { ...own, ...Object.fromEntries(taken), _CREATEDDATE: `${time.toISOString().slice(0, 19)}Z` };
 }
+
+/**
+ * What was entered on this device and somebody else didn't know of when he deleted the record: the fields in which his version still holds
+ * what was there before.
+ *
+ * @param here the versions on this device, in their order; `isOwn` tells those that were made here
+ */
+export function changesUnseenBy(
+  end: ServerRow,
+  here: Row[],
+  isOwn: (version: Row) => boolean,
+  columns: Column[],
+): Row | null {
+  const own = here.find(({ _STATUS }) => _STATUS === 'Active');
+  // The later one holds.
+  if (!own || !isOwn(own) || timeOf(own) > timeOf(end)) return null;
+  const former = here.findLast((version) => !isOwn(version)) ?? here[0];
+  const unseen = columns.filter(({ name, type, write }) => {
+    const isAsBefore = (value: unknown) => isSameValue(type, former[name], value);
+    return !MARKS.test(name) && !isAsBefore(own[name]) && isAsBefore(write(end[name]));
+  });
+  return unseen.length > 0 ? Object.fromEntries(unseen.map(({ name }) => [name, own[name]])) : null;
+}

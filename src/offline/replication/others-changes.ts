@@ -68,6 +68,7 @@ export async function takeInOthers(
   const rows = news.filter(({ _RETIREDBY }) => !_RETIREDBY);
   const there = await findVersions(table, rows, target);
   if (there.length === 0) return null;
+  await target.beforeStoring?.(rows);
   const changes = await applyPage(target.database, table, { rows, there, recordTo: 0, isFirstLoad: false });
   return { changes, rows };
 }

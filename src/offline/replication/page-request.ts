@@ -54,6 +54,8 @@ export interface PullTarget {
   device?: string;
   /** Called before the first page is applied. */
   prepare?(): Promise<void>;
+  /** Hears of rows that are about to be stored, and keeps what they would take away. */
+  beforeStoring?(rows: ServerRow[]): Promise<void>;
   /** Hears that a page that came could not be stored, and gets what tries that again. */
   notStored?(store: () => Promise<void>): void;
   /** Hears what each page has changed, with its rows. */

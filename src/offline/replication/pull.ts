@@ -63,6 +63,7 @@ export async function pull(table: ReplicatedTable, isFirstLoad: boolean, target:
     const rows = listOf(result.Data?.Row);
     const recordTo = Number.parseInt(String(result.recordTo), 10);
     const there = isFirstLoad ? [] : await findVersions(table, rows, target);
+    if (!isFirstLoad) await target.beforeStoring?.(rows);
     const page = { rows, recordTo, isFirstLoad, there };
     const store = async () => {
       if (isFirst) await target.prepare?.();

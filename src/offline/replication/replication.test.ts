@@ -870,6 +870,51 @@ describe('a change', () => {
     });
   });
 
+  describe('of a record that somebody else deletes', () => {
+    const nextSecond = () => new Promise((done) => setTimeout(done, 1100));
+    const unsent = () => listUnacceptedEdits().map(({ words, rows: [{ values }] }) => [values.BODY, words]);
+    const brought = async (BODY: string) => {
+      const [{ id }] = listUnacceptedEdits();
+      expect(await retryUnacceptedEdit(id)).toEqual({ isEmpty: true, notAccepted: 0 });
+      await syncAgain();
+      const asked = "SELECT TITLE, BODY FROM Notes WHERE _STATUS = 'Active' AND _QEL_ID = '0_2'";
+      expect(await read(asked)).toEqual([{ TITLE: 'Fence over the line', BODY }]);
+      expect(await titlesThere()).toHaveProperty('0_2');
+    };
+
+    test.each([
+      ['when the device has just heard of the others', false],
+      ['long after that', true],
+    ])(
+      'without knowing of it is kept, and brings the record back if it is wanted, %s',
+      async (_when, isStale) => {
+        await write('Update', { _QEL_ID: '0_2', BODY: 'Mine' });
+        await nextSecond();
+        await change({ _QEL_ID: '0_2' }, 'Delete');
+        if (isStale) {
+          endApp();
+          await startApp();
+          await sync(notes());
+        } else await syncAgain();
+        expect(await titlesHere()).not.toHaveProperty('0_2');
+        expect(await titlesThere()).not.toHaveProperty('0_2');
+        await syncAgain();
+        expect(unsent()).toEqual([['Mine', expect.stringContaining('deleted')]]);
+        await brought('Mine');
+      },
+    );
+
+    test('who has read it is over with the record', async () => {
+      await write('Update', { _QEL_ID: '0_2', BODY: 'Mine' });
+      await syncAgain();
+      await nextSecond();
+      await change({ _QEL_ID: '0_2' }, 'Delete');
+      await syncAgain();
+      expect(await titlesHere()).not.toHaveProperty('0_2');
+      expect(unsent()).toEqual([]);
+    });
+  });
+
   test('goes out without a question before it where the device has just heard of the others', async () => {
     await write('Update', { _QEL_ID: '0_2', TITLE: 'Mine' });
     const asked = (await world.state()).requests.length;

@@ -13,6 +13,7 @@ import type { LayerMetadata } from '../../resources/metadata.ts';
 import { Resource } from '../../resources/resource.ts';
 import { applyPage } from './apply-page.ts';
 import type { Bookmarks, DeviceTables } from './device-tables.ts';
+import { keepUnseenChanges } from './ended-records.ts';
 import { FollowedLayer } from './followed-layer.ts';
 import { KeptPage } from './kept-page.ts';
 import { fillUnsent, type Target } from './layer-changes.ts';
@@ -136,11 +137,13 @@ export class TableRun {
   }
 
   private get target(): Target {
-    const { shared, device } = this;
+    const { table, shared, device } = this;
+    const { database } = shared.tables;
     return {
       ...shared,
-      database: shared.tables.database,
+      database,
       device,
+      beforeStoring: (rows) => keepUnseenChanges(table, rows, { ...shared, database, device }),
       notStored: (store) => this.keptPage.keep(store),
     };
   }

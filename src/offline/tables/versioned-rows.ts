@@ -28,6 +28,9 @@ const NO_LATER =
 /** A change that makes no sense for the record as it is. Whatever else fails is the device's fault, such as a lack of room. */
 export class RefusedChange extends Error {}
 
+/** A change of a record that isn't there, or not any more. */
+export class NoSuchRecord extends RefusedChange {}
+
 export type WriteCallback = (failure?: Error) => void;
 
 /** The condition under which a row belongs to a record. */
@@ -119,7 +122,7 @@ export class TeTransaction {
     this.write(callback, mark, (transaction) => {
       this.needColumns(transaction, (columns) => {
         this.findChangeable(transaction, this.searchesFor(record), comesBack, (current) => {
-          if (!current) throw new RefusedChange('Failed to update because record does not exist');
+          if (!current) throw new NoSuchRecord('Failed to update because record does not exist');
           // A version without a change of its own would take the place of what somebody else changes meanwhile.
           const keys = (this.metadata && keyFieldsOf(this.metadata)) ?? [];
           const names = Object.keys(withoutNulls(record));
@@ -144,7 +147,7 @@ export class TeTransaction {
     this.write(callback, mark, (transaction) => {
       this.findCurrent(transaction, this.searchesFor(record), (current) => {
         if (!current) {
-          throw new RefusedChange('Failed to delete because record does not exist or is already deleted.');
+          throw new NoSuchRecord('Failed to delete because record does not exist or is already deleted.');
         }
         const stamps: RecordValues = {};
         this.stamp(transaction, stamps, current._QEL_ID, () => {
