@@ -1,5 +1,5 @@
 import type { ServerAttribute, ServerJSON, ServerRow } from '../foundation/connection/types.ts';
-import { NOT_IN_XML } from '../foundation/util/xml.ts';
+import { setField } from '../foundation/util/xml.ts';
 import { isWholeDay, readDateText, writeDateTime, writeShortDate } from './answers/date-texts.ts';
 import { ValueMap } from './field-table.ts';
 import type { Record } from './record.ts';
@@ -107,7 +107,7 @@ export function toRowElement(
     const written = metadata
       ? getFieldValueFromMetadata(metadata, name, value, record._dataTypes)
       : getFieldValue(name, value, record._dataTypes);
-    if (written != null) row.setAttribute(name, String(written).replace(NOT_IN_XML, ''));
+    if (written != null) setField(row, name, written);
   }
   for (const action of Array.isArray(rowActions) ? rowActions : []) {
     if (action instanceof IRowAction || action instanceof StringRowAction)

@@ -3,6 +3,7 @@ import { findResource } from '../../edits/request-draft.ts';
 import { listOf } from '../../foundation/connection/types.ts';
 import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { warn } from '../../foundation/util/log.ts';
+import { isXmlName } from '../../foundation/util/xml.ts';
 import type { ElementMembers } from './element-members.ts';
 import { formConnectionId } from './form-connection.ts';
 import type { DefinitionParameters, FormDefinitionResult, WidgetProps } from './types.ts';
@@ -60,4 +61,11 @@ export function tellOfForeignFields(
   const names = asking.map(({ key }) => key.replace(/\[\]$/, ''));
   for (const wrong of faultsOfNames(names, layer, metadata))
     tellSlip(formNameOf(params), wrong, 'What is entered there is not stored, or not shown again.', warn);
+  for (const name of names.filter((each) => !isXmlName(each)))
+    tellSlip(
+      formNameOf(params),
+      `XML has no names like "${name}".`,
+      'What is entered there is not sent.',
+      warn,
+    );
 }

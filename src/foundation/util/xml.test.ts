@@ -10,6 +10,7 @@ import {
   getNodeXml,
   getXmlDom,
   htmlEscape,
+  setField,
   setNodeValue,
   XML2JSON,
   xmlToObject,
@@ -70,4 +71,12 @@ test('the other object form keeps text beside attributes as "text"', () => {
     Buffer: { Unit: 'ft', text: '50' },
     To: ['R', 'S'],
   });
+});
+
+test('a field that XML can not hold leaves the others readable', () => {
+  const row = rootOf('<Row/>');
+  for (const name of ['APN', '1ST', 'A B', 'RATE %', 'A:B', 'Größe', '_ID', 'A-1.b', 'A×'])
+    setField(row, name, 'a\u0007');
+  const read = rootOf(getNodeXml(row)).attributes;
+  expect([...read].map(({ name, value }) => name + value)).toEqual(['APNa', 'Größea', '_IDa', 'A-1.ba']);
 });

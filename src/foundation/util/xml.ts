@@ -92,6 +92,22 @@ export function encodeXmlAttributeValue(value: unknown): string {
 /** Characters that no document may hold; pasted text sometimes does, and all of it would be unreadable. */
 export const NOT_IN_XML = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu;
 
+const NAME_START =
+  'A-Z_a-z\\u{C0}-\\u{D6}\\u{D8}-\\u{F6}\\u{F8}-\\u{2FF}\\u{370}-\\u{37D}\\u{37F}-\\u{1FFF}\\u{200C}\\u{200D}\\u{2070}-\\u{218F}' +
+  '\\u{2C00}-\\u{2FEF}\\u{3001}-\\u{D7FF}\\u{F900}-\\u{FDCF}\\u{FDF0}-\\u{FFFD}\\u{10000}-\\u{EFFFF}';
+const NAME = new RegExp(
+  `^[${NAME_START}][${NAME_START}\\-.0-9\\u{B7}\\u{300}-\\u{36F}\\u{203F}\\u{2040}]*$`,
+  'u',
+);
+
+/** Whether an element or attribute may be called so. Browsers write others too, and the whole document is unreadable. */
+export const isXmlName = (name: string): boolean => NAME.test(name);
+
+/** Writes the value of a field as an attribute. A field whose name XML can't hold is left out. */
+export function setField(row: Element, name: string, value: unknown): void {
+  if (isXmlName(name)) row.setAttribute(name, String(value).replace(NOT_IN_XML, ''));
+}
+
 /** For the name of an element or attribute. */
 export function encodeXmlName(value: unknown): string {
   return String(value).replace(/[^A-Za-z0-9_]/g, '_');

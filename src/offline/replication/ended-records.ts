@@ -1,5 +1,6 @@
 import { RequestDraft } from '../../edits/request-draft.ts';
 import type { IRemoteConnection, ServerRow } from '../../foundation/connection/types.ts';
+import { setField } from '../../foundation/util/xml.ts';
 import type { Database } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { keepForDeleted } from '../device-edits/deleted-records.ts';
@@ -34,7 +35,7 @@ export async function keepUnseenChanges(
     const toXml = (document: Document) => {
       const element = document.createElement('Row');
       const values = { _QEL_ID: end._QEL_ID, ...unseen };
-      for (const [name, value] of Object.entries(values)) element.setAttribute(name, String(value ?? ''));
+      for (const [name, value] of Object.entries(values)) setField(element, name, value ?? '');
       return element;
     };
     const draft = new RequestDraft(connection, connection.getTransactionClient()?.getVersionId() ?? null);

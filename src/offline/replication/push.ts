@@ -11,7 +11,7 @@ import {
   isUnanswered,
 } from '../../foundation/connection/types.ts';
 import { getConnectionId } from '../../foundation/util/basics.ts';
-import { NOT_IN_XML } from '../../foundation/util/xml.ts';
+import { setField } from '../../foundation/util/xml.ts';
 import type { Row } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { attributesOf } from '../../resources/metadata.ts';
@@ -128,7 +128,7 @@ function requestFor(table: ReplicatedTable, rows: Row[], { connection }: PushTar
       const element = document.createElement('Row');
       for (const name of [...fields, ...lostIn(row)]) {
         const value = row[name] ?? (row.isKnown && !name.startsWith('_') && isFetched(name) ? '' : null);
-        if (value !== null) element.setAttribute(name, String(value).replace(NOT_IN_XML, ''));
+        if (value !== null) setField(element, name, value);
       }
       return element;
     };

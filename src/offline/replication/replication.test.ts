@@ -915,6 +915,18 @@ describe('a change', () => {
     });
   });
 
+  test('goes out also where the layer has a field that no request can name', async () => {
+    await world.control({
+      alter: { resource: NOTES, add: [{ name: '1ST %', type: 'string', value: 'there' }] },
+    });
+    endApp();
+    await startApp();
+    await sync(notes());
+    await write('Update', { _QEL_ID: '0_2', TITLE: 'Mine', '1ST %': 'Mine' });
+    expect(await syncAgain()).toBeUndefined();
+    expect(await titlesThere()).toMatchObject({ '0_2': 'Mine' });
+  });
+
   test('goes out without a question before it where the device has just heard of the others', async () => {
     await write('Update', { _QEL_ID: '0_2', TITLE: 'Mine' });
     const asked = (await world.state()).requests.length;
