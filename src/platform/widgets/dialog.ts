@@ -2,6 +2,7 @@ import '../look/buttons.css';
 import './dialog.css';
 import { takeBackButton } from '../shell/back-button.ts';
 import { rememberOpener } from './focus-return.ts';
+import { raiseToasts } from './toast.ts';
 
 export interface DialogButton {
   label: string;
@@ -62,7 +63,7 @@ function make<Name extends keyof HTMLElementTagNameMap>(
   return element;
 }
 
-let titles = 0;
+let dialogs = 0;
 
 /** A window over the page with a title, content and buttons. On a phone it lies at the bottom, under the thumb. */
 export class Dialog {
@@ -83,8 +84,8 @@ export class Dialog {
     element.setAttribute('role', options.role ?? 'dialog');
     // Takes the focus itself when no button is the main one.
     element.tabIndex = -1;
-    this.#title.id = `dialog-title-${++titles}`;
-    element.setAttribute('aria-labelledby', this.#title.id);
+    this.#title.id = `dialog-title-${++dialogs}`;
+    this.#body.id = `dialog-text-${dialogs}`;
 
     const close = make('button', 'dialog-close');
     close.type = 'button';
@@ -117,6 +118,7 @@ export class Dialog {
         const { activeElement } = document;
         if (activeElement === document.body || element.contains(activeElement)) this.#returnFocus?.();
       }
+      raiseToasts();
       if (!options.staysOnClose && !element.open) element.remove();
       options.onClose?.(this);
     });
@@ -161,12 +163,17 @@ export class Dialog {
   /** Closes it and takes it out of the page, also when it usually stays there. */
   remove(): void {
     this.close();
+    raiseToasts();
     this.element.remove();
   }
 
   setTitle(title: string): void {
     this.#title.textContent = title;
-    this.#head.hidden = title === '' && this.#options.role === 'alertdialog';
+    const isQuestion = this.#options.role === 'alertdialog';
+    this.#head.hidden = title === '' && isQuestion;
+    // The focus goes to a button: what that is for is read out before it.
+    this.element.setAttribute('aria-labelledby', (title ? this.#title : this.#body).id);
+    if (title && isQuestion) this.element.setAttribute('aria-describedby', this.#body.id);
   }
 
   setContent(content: string | Node): void {

@@ -33,8 +33,19 @@ function findList(): HTMLElement {
     list.popover = 'manual';
     list.setAttribute('role', 'status');
   }
-  if (!list.isConnected) document.body.append(list);
   return list;
+}
+
+/**
+ * Has the notices lie above everything. An open dialog takes all that is outside of it away from fingers and screen readers, so they
+ * lie in the newest.
+ */
+export function raiseToasts(): void {
+  if (!list) return;
+  const home = [...document.querySelectorAll('dialog:modal')].at(-1) ?? document.body;
+  // The list closes when it moves.
+  if (list.parentElement !== home) home.append(list);
+  if (list.childElementCount > 0 && !list.matches(':popover-open')) list.showPopover?.();
 }
 
 /**
@@ -70,10 +81,7 @@ export function showToast(
   if (removals.length >= MOST_AT_ONCE) removals[0]();
   removals.push(remove);
   toasts.append(toast);
+  raiseToasts();
   for (const listener of listeners) listener();
-  if (!toasts.showPopover) return remove;
-  // Shown anew over a modal dialog, which may have been opened since.
-  if (toasts.matches(':popover-open') && document.querySelector(':modal')) toasts.hidePopover();
-  if (!toasts.matches(':popover-open')) toasts.showPopover();
   return remove;
 }

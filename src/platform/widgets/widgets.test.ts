@@ -120,6 +120,33 @@ test('everything to press stays in reach on the smallest screen, whatever the te
   await page.viewport(390, 844);
 });
 
+test('a notice over a dialog can be touched, and outlives it', async () => {
+  for (const close of ['close', 'remove'] as const) {
+    const dialog = openDialog({ title: 'Notes', content: 'Text' });
+    showToast('Sent');
+    const toast = document.querySelector<HTMLElement>('.toast')!;
+    finishAnimations();
+    const { x, y } = toast.getBoundingClientRect();
+    expect(document.elementFromPoint(x + 10, y + 10)).toBe(toast);
+    dialog[close]();
+    await vi.waitFor(() => expect(document.querySelector('dialog')).toBeNull());
+    expect(toast.checkVisibility()).toBe(true);
+    toast.click();
+  }
+});
+
+test('a question is read out with the button that answers it', () => {
+  for (const title of ['', 'Remove?']) {
+    showConfirm('It is gone then.', { title });
+    const dialog = document.querySelector('dialog')!;
+    const words = ['aria-labelledby', 'aria-describedby'].map(
+      (name) => document.getElementById(dialog.getAttribute(name) ?? '')?.textContent,
+    );
+    expect(words).toEqual(title ? [title, 'It is gone then.'] : ['It is gone then.', undefined]);
+    dialog.remove();
+  }
+});
+
 test('a toast goes by itself, and no more than three show at once', () => {
   vi.useFakeTimers();
   for (const text of ['one', 'two', 'three', 'four']) showToast(text, { duration: 1000 });
