@@ -284,7 +284,7 @@ test('a new, a changed and a deleted note are known to the parcel itself, which 
 });
 
 test.each([
-  ['a card that can not be shown', '{{#nonsense', 'This can not be shown right now.'],
+  ['a card that can not be shown', '{{#nonsense', 'This can’t be shown right now.'],
   ['a card that looks the same', '<p>Parcel</p>', 'Parcel'],
 ])('the end of every drawing is told, also that of %s', async (_what, template, shown) => {
   await world.putFile('Wrenford.Public/Cards/ParcelSummary.html', template);

@@ -187,8 +187,8 @@ export class InputValidator {
         <h2>This form could not be loaded</h2>
         <p>
           {mayComeLater
-            ? 'It will open as soon as the line allows it.'
-            : 'Something is wrong with the form itself, not with the line.'}
+            ? 'It will open as soon as the connection allows it.'
+            : 'Something is wrong with the form itself, not with the connection.'}
         </p>
         <button type="button" class="button" onClick={askAgain}>
           Try again

@@ -126,7 +126,7 @@ test.each([
 test.each([
   ['log-out', () => new Logout().exec(), 'nobody can use the app'],
   ['full log-out', () => new RWKLogout().exec(), 'nobody can use the app'],
-  ['clearing of kept files', () => clearCaches(), 'can not be started again'],
+  ['clearing of kept files', () => clearCaches(), 'can’t be started again'],
 ])('on a line that is dead, though the phone has a network, a %s asks first', async (_name, leave, words) => {
   service.answers['getfile.aspx'] = cut;
   editQueue.discardAll();

@@ -161,14 +161,14 @@ test('a card without an answer says so and comes when there is one; a broken one
   await world.putFile('Wrenford.Public/Transformers/Parcels_summary.xml', '<Transformer Version="2.0"/>');
   (await import('../foundation/connection/response-cache.ts')).responseCache.clearAll();
   dispatch(details.show(setOf(record)));
-  await expect.poll(note).toContain('can not be shown');
+  await expect.poll(note).toContain('can’t be shown');
   expect(errors.mock.calls.join()).toContain('Transformers/Parcels_summary.xml');
 });
 
 test('a template that fails gives a card that says so, and names itself in the log', async () => {
   await world.putFile('Wrenford.Public/Cards/ParcelSummary.html', '<p>{{#each record}}</p>');
   dispatch(details.show(setOf(await world.tappedParcel('11-114-18'))));
-  await expect.poll(() => read('.wrapper-flex')).toContain('This can not be shown right now.');
+  await expect.poll(() => read('.wrapper-flex')).toContain('This can’t be shown right now.');
   expect(errors.mock.calls.join()).toContain('Cards/ParcelSummary.html');
 });
 

@@ -35,6 +35,7 @@ import {
   type LocateEntry,
   type LocateEvents,
   type LocateTable,
+  type SearchHint,
   type ZoomSettings,
 } from './types.ts';
 
@@ -253,13 +254,13 @@ export class Locate extends NamedEvents<DispatcherEvents> {
   }
 
   /** One keyword of each search that has any, as a hint for who finds nothing. */
-  private keywords(): string[] {
+  private keywords(): SearchHint[] {
     const firstKeywords = new Map<LocateEntry, string>();
     for (const [keyword, entry] of Object.entries(this.locates)) {
       if (keyword && keyword !== ADDRESS_SEARCH && !firstKeywords.has(entry))
         firstKeywords.set(entry, keyword);
     }
-    return [...firstKeywords.values()];
+    return Array.from(firstKeywords, ([{ title }, keyword]) => ({ keyword, title }));
   }
 
   private locateAddress(userInput: string): void {

@@ -9,6 +9,7 @@ import {
 import { tellSlip } from '../foundation/util/author-slip.ts';
 import { error } from '../foundation/util/log.ts';
 import { showToast } from '../platform/widgets/toast.ts';
+import type { SearchHint } from './types.ts';
 
 /** In place of suggestions, while somebody types. */
 export const NO_SUCH_ADDRESS = 'No address begins like this.';
@@ -32,20 +33,23 @@ export function endNotices(): void {
 
 const quoted = (text: string) => `“${text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN - 1)}…` : text}”`;
 
-function hintAt(keywords: string[]): string {
-  const examples = keywords.map((keyword) => `“${keyword}:”`);
+function hintAt(keywords: SearchHint[]): string {
+  const examples = keywords.map(({ keyword, title }) => {
+    const isPlain = !title || title.toLowerCase() === keyword.toLowerCase();
+    return `“${keyword}:”${isPlain ? '' : ` (${title})`}`;
+  });
   const list = new Intl.ListFormat('en', { type: 'disjunction' }).format(examples);
   return examples.length ? ` You can also begin with ${list}.` : '';
 }
 
 /** Says that the search has been answered, and that there is nothing of that kind. */
-export function tellNothingFound(text: string, keywords: string[] = []): void {
+export function tellNothingFound(text: string, keywords: SearchHint[] = []): void {
   const what = text ? `There is nothing for ${quoted(text)}.` : 'Type what you are looking for.';
   say(what + hintAt(keywords), text ? 'Nothing found' : 'Search');
 }
 
 /** Says that the search has found something of another name, for want of a better one. */
-export function tellGuess(text: string, found: string, keywords: string[] = []): void {
+export function tellGuess(text: string, found: string, keywords: SearchHint[] = []): void {
   say(`${quoted(found)} comes closest.${hintAt(keywords)}`, `There is no ${quoted(text)}`);
 }
 
@@ -67,5 +71,5 @@ export function tellFailure(failure: unknown, file?: string): void {
   if (isSessionExpired(failure)) return;
   if (isOffline(failure)) say('Search again as soon as you have a connection.', 'No network');
   else if (isUnanswered(failure)) say('The data service does not answer. Please search again.', 'No answer');
-  else say('The data service can not search for this.', 'Search failed');
+  else say('The data service can’t search for this.', 'Search failed');
 }

@@ -83,6 +83,12 @@ export type LocateTable = Record<string, LocateEntry>;
 /** Stands for the address search in the table. No text that is typed leads to it. */
 export const ADDRESS_SEARCH = '_locate';
 
+/** What a text can begin with, and what is found then. */
+export interface SearchHint {
+  keyword: string;
+  title?: string;
+}
+
 /** What the dispatcher hands to a search beside the configuration. */
 export interface LocateRequest {
   userInput: string;

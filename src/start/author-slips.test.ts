@@ -84,7 +84,11 @@ beforeAll(async () => {
 });
 
 test('a list whose query is refused leads to the log, and not to another try', async () => {
-  await vi.waitFor(() => expect(document.body.textContent).toContain('The app’s log says what is missing.'));
+  await vi.waitFor(() =>
+    expect(document.body.textContent).toContain(
+      'Tell whoever looks after the app: its log says what is missing.',
+    ),
+  );
 });
 
 test.each(SLIPS)(

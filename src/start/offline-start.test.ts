@@ -213,7 +213,7 @@ test('files that somebody has broken on the service leave everybody with what th
   expect((resolveName('map') as QelMap).getByKey('resourceName', DRAWINGS)).toBeTruthy();
   expect(StoreManager.get('QEL.OVV.VantuConfig.menusToLoad')).not.toHaveLength(0);
   await vi.waitFor(() => {
-    expect(document.body.textContent).toContain('Your map can not be read now.');
-    expect(document.body.textContent).toContain('Your app’s set-up can not be read now.');
+    expect(document.body.textContent).toContain('Your map can’t be read now.');
+    expect(document.body.textContent).toContain('Your app’s set-up can’t be read now.');
   });
 });

@@ -251,7 +251,7 @@ test('after a no, edits that wait ask for no login by themselves, and go out aft
   showUnsavedEdits();
   await world.control({ offline: true });
   setNetwork(false);
-  await vi.waitFor(() => press('Sign in'));
+  await vi.waitFor(() => press('Log in'));
   await vi.waitFor(() => expect(document.querySelector('.toasts')?.textContent).toContain('Login fails'));
   expect(findLogin()).not.toBeNull();
   await world.control({ mend: true });

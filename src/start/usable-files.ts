@@ -64,7 +64,7 @@ export class UsableFiles implements FileSource {
   /** Keeps them for later starts, and tells the user what has not come. */
   async keep(): Promise<void> {
     for (const name of this.replaced)
-      showToast(`Your ${NEEDED[name]} can not be read now. You have it as it was before.`);
+      showToast(`Your ${NEEDED[name]} can’t be read now. You have it as it was before.`);
     this.replaced.clear();
     for (const [name, content] of this.usable) {
       if (JSON.stringify(await startFiles.read(this.placeOf(name))) !== JSON.stringify(content))

@@ -35,7 +35,7 @@ import { linkedRecordSet } from './linked-records.ts';
 import { type CommandObject, IWidget, type WidgetCallback, type WidgetParameters } from './widget.ts';
 
 /** Stands where a card should be. */
-const NOT_DRAWN = 'This can not be shown right now.';
+const NOT_DRAWN = 'This can’t be shown right now.';
 
 const NO_RECORD = 'There is no such record. It may have been deleted.';
 
@@ -486,7 +486,7 @@ export class StencilClassWidget extends IWidget {
     this.tapped = undefined;
     const command = this.makeCommand(entry, this.recordSet);
     if (!command) {
-      showToast('This can not be done here.', { header: entry.Label });
+      showToast('This can’t be done here.', { header: entry.Label });
       return;
     }
     const isClosing = isTrue(parameterBag(entry.Parameter).CloseWindow);

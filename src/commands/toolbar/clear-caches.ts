@@ -77,7 +77,7 @@ async function fetchAgain(): Promise<void> {
 }
 
 const NOTHING_LEFT =
-  'There is no connection. Without these files, lists and forms stay empty, and the app can not be started again until ' +
+  'There is no connection. Without these files, lists and forms stay empty, and the app can’t be started again until ' +
   'the connection is back.';
 
 /** Drops what is kept of the data service, says of each database how that ended, and fetches the files anew. */

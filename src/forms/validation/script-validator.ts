@@ -21,7 +21,7 @@ interface ScriptParameters {
 const PREFIX = "'Script' Validator Error: ";
 
 /** Without it, the user would look for a mistake in an answer that nobody has read. */
-const UNCHECKED = 'This could not be checked. Try again when the line is better.';
+const UNCHECKED = 'This could not be checked. Try again when the connection is better.';
 
 /** Runs a script that is kept on the data service. It is fetched once, from the moment the form is read. */
 export class Script implements Validator {

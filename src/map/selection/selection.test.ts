@@ -147,7 +147,7 @@ describe('a tap', () => {
     tap();
     vi.advanceTimersByTime(5000);
     expect(heard).toEqual(['waits', 'searching']);
-    expect(document.querySelector('.toasts')?.textContent).toContain('can not be reached');
+    expect(document.querySelector('.toasts')?.textContent).toContain('can’t be reached');
     reference.locateOnService = locateOnService;
     vi.advanceTimersByTime(2000);
     expect(heard.slice(2)).toEqual(['waits no more', 'found Parcels from afar 0']);

@@ -167,7 +167,7 @@ export class SmartSelector {
   private tellUnanswered(tap: Tap): void {
     if (tap !== this.awaiting || tap.isUnanswered) return;
     tap.isUnanswered = true;
-    showToast('The data service can not be reached.');
+    showToast('The data service can’t be reached.');
   }
 
   /** Decides anew with each answer. */
@@ -263,7 +263,7 @@ export class SmartSelector {
       if (event !== this.answered) return;
       this.exhausted = isUnanswered ? null : event;
       if (countHits() > countBefore) this.list(hits);
-      else if (isUnanswered) showToast('The data service can not be reached.');
+      else if (isUnanswered) showToast('The data service can’t be reached.');
       else showToast('Nothing else was found here.');
     });
     references.forEach((reference, place) => {

@@ -184,7 +184,7 @@ test('without a version or a number nothing is written', async () => {
   client.setVersionId(null);
   client.beginTransaction();
   client.insert(note(1, { TITLE: 'Gate' }), NOTES);
-  expect(String(await commit())).toMatch(/^failed,This device has no edit version/);
+  expect(String(await commit())).toMatch(/^failed,Nothing can be saved on this device yet/);
   expect(await titles()).toEqual([]);
 });
 

@@ -56,7 +56,7 @@ const EARLIER_FIRST =
   'An earlier change of this record has yet to be sent. Please make sure you are connected to the internet, and save again.';
 
 const NO_VERSION =
-  'This device has no edit version yet. Please make sure you are connected to the internet, and try again.';
+  'Nothing can be saved on this device yet. Please make sure you are connected to the internet, and try again.';
 
 /**
  * The edit client of the connection to the data on the device: it writes each change at once into the table of its

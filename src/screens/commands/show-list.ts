@@ -171,7 +171,7 @@ function followEdits(
   return end;
 }
 
-const NOT_SHOWN = 'This list can not be shown. The app’s log says what is missing.';
+const NOT_SHOWN = 'This list can’t be shown. Tell whoever looks after the app: its log says what is missing.';
 
 const isShownList = (id: unknown) => LIST_IDS.some((known) => known === id);
 

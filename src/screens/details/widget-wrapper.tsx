@@ -44,7 +44,7 @@ export interface CardProperties {
 }
 
 const NO_ANSWER = 'There is no connection right now. This card comes by itself as soon as there is one.';
-const NO_CARD = 'This can not be shown. The app’s log says what is missing.';
+const NO_CARD = 'This can’t be shown. Tell whoever looks after the app: its log says what is missing.';
 
 const entriesOf = (hasAny: () => boolean): Entries => ({
   get hasAny() {

@@ -31,7 +31,7 @@ const NEIGHBOURS = 10;
 /** How far from the visible part the first of them is noticed, so that nobody sees them come: more than all their places. */
 const NEARNESS = '1200px';
 
-const NO_CARDS = 'This list can not be shown. The app’s log says what is missing.';
+const NO_CARDS = 'This list can’t be shown. Tell whoever looks after the app: its log says what is missing.';
 const NO_ANSWER = 'There is no connection right now. The list comes by itself as soon as there is one.';
 
 const ownSets = new WeakMap<DataRecord, RecordSet>();

@@ -31,8 +31,8 @@ function findStatus(): Status | null {
   if (waiting > 0) {
     const wait = `${changes(waiting)} ${waiting === 1 ? 'waits' : 'wait'}`;
     if (findLogin()) {
-      const text = `Not signed in: ${wait}`;
-      return { icon: 'fa-exclamation-circle', kind: 'is-urgent', text, more: 'Touch to sign in', ...leads };
+      const text = `Not logged in: ${wait}`;
+      return { icon: 'fa-exclamation-circle', kind: 'is-urgent', text, more: 'Touch to log in', ...leads };
     }
     const [text, more] = waitingWords(waiting);
     return { icon: 'fa-clock-o', kind: 'is-waiting', text, more, ...leads };

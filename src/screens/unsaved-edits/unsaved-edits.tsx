@@ -134,9 +134,9 @@ function UnsavedEdits() {
         <div class="unsaved-waiting">
           {logIn ? (
             <>
-              <p>{`You are not signed in. Waiting on this device: ${waiting}.`}</p>
+              <p>{`You are not logged in. Waiting on this device: ${waiting}.`}</p>
               <button type="button" class="button is-main" disabled={isBusy} onClick={logIn}>
-                Sign in
+                Log in
               </button>
             </>
           ) : (

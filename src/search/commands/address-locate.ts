@@ -16,6 +16,7 @@ import type {
   LocateRequest,
   LocateResult,
   LocateService,
+  SearchHint,
 } from '../types.ts';
 
 /** The geocode sources that are searched, in this order. */
@@ -23,7 +24,7 @@ const SOURCES = 'CUSTOM,PARCELS,STREET_CENTERLINE,ZIP9,ZIP7,ZIP5';
 
 export interface AddressRequest extends Partial<AddressEntry>, LocateRequest {
   /** Other searches that the user may begin with, named when nothing is found. */
-  keywords?: string[];
+  keywords?: SearchHint[];
   /** Whether more searches are still on their way to the device. */
   isIncomplete?: boolean;
 }

@@ -78,7 +78,7 @@ export class AddContactCommand extends AbstractCommand {
     const { resource } = this;
     const refuse = (reason: string) => {
       error(`AddContactCommand: ${reason}`);
-      showToast('A new contact can not be entered now.', { header: this.label });
+      showToast('A new contact can’t be entered now.', { header: this.label });
     };
     if (!resource) {
       refuse(`there are no contacts "${this.params.ResourceName}"`);

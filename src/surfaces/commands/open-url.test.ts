@@ -95,7 +95,7 @@ test.each(['{{{record.BAD}}}', 'data:text/html,x', 'BLOB:x', '{{record.NONE}}', 
   'is refused, and says so: %s',
   (template) => {
     expect(open(template)).toEqual([]);
-    expect(document.querySelector('.toasts')!.textContent).toContain('This address can not be opened.');
+    expect(document.querySelector('.toasts')!.textContent).toContain('This address can’t be opened.');
   },
 );
 

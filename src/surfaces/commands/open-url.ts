@@ -79,7 +79,7 @@ export class OpenUrl extends AbstractCommand<OpenUrlParameters> {
       this.open(address, params);
     } catch (failure) {
       error(`OpenUrl: ${(failure as Error).message}`);
-      showToast('This address can not be opened.', { header: this.label });
+      showToast('This address can’t be opened.', { header: this.label });
     }
   }
 

@@ -31,7 +31,7 @@ export function showBusy(button: HTMLElement, done: QelEvent<{ success: boolean 
     if (icon) icon.className = 'fa fa-spinner is-turning';
   }, QUIET_TIME);
   const telling = setTimeout(() => {
-    if (button.isConnected) removeNotice = showStepNotice(button, 'Still checking. The line is slow.');
+    if (button.isConnected) removeNotice = showStepNotice(button, 'Still checking. The connection is slow.');
   }, BUSY_TOLD);
   done.addCallback(({ success }) => {
     clearTimeout(telling);

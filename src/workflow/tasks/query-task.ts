@@ -35,7 +35,7 @@ export class QueryWrapper extends ServiceTask {
       if (failure !== undefined && (isUnanswered(failure) || isSessionExpired(failure))) {
         this.tellWaiting(
           isSessionExpired(failure)
-            ? 'You are no longer signed in. This goes on by itself once you are.'
+            ? 'You are no longer logged in. This goes on by itself once you are.'
             : 'There is no connection. This goes on by itself as soon as there is one.',
         );
         retry.failed();
