@@ -18,6 +18,7 @@ import { loadMapControl } from '../platform/map-control/map-control.ts';
 import { expectPendingPicture } from '../platform/shell/pending-picture.ts';
 import { standInFor } from '../platform/shell/position.ts';
 import { isShellPresent, whenDeviceReady } from '../platform/shell/runtime.ts';
+import { followTextSize } from '../platform/shell/text-size.ts';
 import { openLinksOutside } from '../platform/shell/windows.ts';
 import { loginToken } from '../state/login-token.ts';
 import { tellLoginFailed } from './login/authentication.ts';
@@ -29,6 +30,7 @@ import { type VersionCheckResult, verifyAppVersion } from './version-check.ts';
 /** From the loaded page to the running start-up. Until the session is ready, the page shows its splash. */
 export async function startApp(): Promise<void> {
   debug('document ready');
+  followTextSize();
   openLinksOutside();
   expectPendingPicture();
   standInFor(standIn);

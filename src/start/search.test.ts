@@ -91,7 +91,7 @@ test('a chosen line opens too; each keystroke asks once', async () => {
   await vi.waitFor(async () => expect(await questions()).toHaveLength(1));
   await vi.waitFor(() => expect(lines().every((line) => / Har/.test(line.textContent!))).toBe(true));
   const text = lines()[1].textContent;
-  await userEvent.click(lines()[1]);
+  await userEvent.click(lines()[1].firstElementChild!);
   expect(box().value).toBe(text);
   await vi.waitFor(() => expect(shown()).toBeTruthy());
 });
@@ -111,7 +111,7 @@ test('a parcel number and an owner lead to the property', async () => {
   await type('nearby: ell{Enter}');
   await vi.waitFor(() => expect(lines().length).toBeGreaterThan(1));
   const name = lines()[1].textContent;
-  await userEvent.click(lines()[1]);
+  await userEvent.click(lines()[1].firstElementChild!);
   const nameOnCard = () => document.querySelector('.id-panel-details .id-summary-name')?.textContent;
   await vi.waitFor(() => expect(nameOnCard()).toBe(name));
   expect(shown()!.getResourceName()).toBe('Wrenford.Public.Property/Parcels');
