@@ -40,8 +40,8 @@ const context = await newDevice({
   deviceScaleFactor: 2,
   hasTouch: true,
 });
-// The parcels are drawn from the device.
-await limitTables(context, ['Parcels']);
+// The parcels are drawn from the device. In large pages they are there sooner.
+await limitTables(context, ['Parcels'], { maxRecords: 3000 });
 const page = await context.newPage();
 await page.goto(address, { timeout: 600_000 });
 await whenSettled(page);

@@ -105,8 +105,10 @@ export async function killDevice(context, page) {
 /**
  * Leaves only these of the configured tables to be loaded onto a device, so that a measurement needn't wait for the others. Gives
  * what tells whether the configuration has been read.
+ *
+ * @param settings further ones for these tables
  */
-export async function limitTables(context, wanted) {
+export async function limitTables(context, wanted, settings) {
   let isRead = false;
   await context.route(/AppConfig\.json/i, async (route) => {
     const response = await route.fetch().catch(() => null);
@@ -115,6 +117,7 @@ export async function limitTables(context, wanted) {
     const { localCacheTables, ...json } = await response.json();
     isRead ||= Array.isArray(localCacheTables);
     const tables = localCacheTables?.filter(({ tableName }) => wanted.includes(tableName)) ?? [];
+    for (const table of tables) Object.assign(table, settings);
     await route.fulfill({ response, json: { ...json, localCacheTables: tables } }).catch(() => {});
   });
   return () => isRead;
