@@ -97,38 +97,47 @@ export class SilentEvent extends QelEvent<never> {}
  */
 export class StaticEvent<Payload = any> {
   private classCallbacks: EventCallback<Payload>[] = [];
-  private instanceEvents = new Map<number, QelEvent<Payload>>();
+  /** Held weakly: hardly anybody disposes of a command, and the card that waits for it would stay for the life of the page. */
+  private instanceEvents = new Map<number, WeakRef<QelEvent<Payload>>>();
+  private forgotten = new FinalizationRegistry<number>((id) => this.instanceEvents.delete(id));
   private lastId = -1;
+
+  private *liveEvents() {
+    for (const reference of this.instanceEvents.values()) {
+      const event = reference.deref();
+      if (event) yield event;
+    }
+  }
 
   addCallback(callback: EventCallback<Payload>): void {
     this.classCallbacks.push(callback);
-    for (const event of this.instanceEvents.values()) event.addCallback(callback);
+    for (const event of this.liveEvents()) event.addCallback(callback);
   }
 
   removeCallback(callback: EventCallback<Payload> | null | undefined): void {
     if (typeof callback !== 'function') return;
     const index = this.classCallbacks.indexOf(callback);
     if (index >= 0) this.classCallbacks.splice(index, 1);
-    for (const event of this.instanceEvents.values()) event.removeCallback(callback);
+    for (const event of this.liveEvents()) event.removeCallback(callback);
   }
 
   /** Removes the callbacks of the class; those that an instance got directly stay. */
   clear(): void {
-    for (const event of this.instanceEvents.values()) this.removeClassCallbacks(event);
+    for (const event of this.liveEvents()) this.removeClassCallbacks(event);
     this.classCallbacks = [];
   }
 
   /** Registers the event of an instance and gives the id that ends the registration. Ids are never reused. */
   init(event: QelEvent<Payload>): number {
-    this.instanceEvents.set(++this.lastId, event);
+    this.instanceEvents.set(++this.lastId, new WeakRef(event));
+    this.forgotten.register(event, this.lastId);
     for (const callback of this.classCallbacks) event.addCallback(callback);
     return this.lastId;
   }
 
   dispose(eventId: number): void {
-    const event = this.instanceEvents.get(eventId);
-    if (!event) return;
-    this.removeClassCallbacks(event);
+    const event = this.instanceEvents.get(eventId)?.deref();
+    if (event) this.removeClassCallbacks(event);
     this.instanceEvents.delete(eventId);
   }
 
