@@ -1,6 +1,7 @@
 import { QelEvent } from '../foundation/events/event.ts';
 import { debug, error } from '../foundation/util/log.ts';
 import { simulatePosition, watchPosition } from '../platform/shell/position.ts';
+import { mayRest } from '../platform/shell/power.ts';
 import type { PositionFix } from './fix.ts';
 
 /** Code of the position service. */
@@ -47,6 +48,7 @@ export class LocationManager {
   private isRefused = false;
   private endWatch: (() => void) | undefined;
   private timer: ReturnType<typeof setInterval> | undefined;
+  private isStarted = false;
 
   /**
    * Simulation mode: `start` is refused, and a fix given to `runSimulation` takes the place of the device's for everyone
@@ -100,13 +102,25 @@ export class LocationManager {
       debug('GeoLocation Manager is in Simulation mode. Request is denied.');
       return;
     }
-    if (this.timer !== undefined) {
+    if (this.isStarted) {
       debug('GeoLocation Manager is ready.');
       return;
     }
-    this.watch();
-    this.timer = setInterval(() => this.announce(this.currentFix), this.pollingInterval * 1000);
+    this.isStarted = true;
+    this.isRefused = false;
+    document.addEventListener('visibilitychange', this.restUnseen);
+    this.restUnseen();
   }
+
+  /** The receiver takes more power than all the rest of the app, and in a pocket nobody looks at the map. */
+  private readonly restUnseen = (): void => {
+    if (mayRest()) this.rest();
+    else if (this.timer === undefined) {
+      // Whoever has refused isn't asked again each time that he comes back.
+      if (!this.isRefused) this.watch();
+      this.timer = setInterval(() => this.announce(this.currentFix), this.pollingInterval * 1000);
+    }
+  };
 
   private watch(): void {
     this.endWatch?.();
@@ -129,6 +143,12 @@ export class LocationManager {
   }
 
   stop(): void {
+    this.isStarted = false;
+    document.removeEventListener('visibilitychange', this.restUnseen);
+    this.rest();
+  }
+
+  private rest(): void {
     this.endWatch?.();
     this.endWatch = undefined;
     clearInterval(this.timer);

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { Connections } from '../foundation/registries/connections.ts';
 import { loadMapControl } from '../platform/map-control/map-control.ts';
 import { getPosition } from '../platform/shell/position.ts';
+import { keepRunning, letSleep } from '../platform/shell/power.ts';
 import '../map/facade/names.ts';
 import { autoPanning, showCurrentIndicator } from '../map/facade/device-position.ts';
 import { getCenter, getMap } from '../map/facade/view.ts';
@@ -117,10 +118,45 @@ describe('the position source', () => {
 
   test('who asks once for a followed position need not wait until the device moves', () => {
     const asked = vi.spyOn(navigator.geolocation, 'getCurrentPosition').mockImplementation(() => {});
+    const manager = new LocationManager();
     getPosition(vi.fn(), vi.fn());
+    manager.start();
+    getPosition(vi.fn(), vi.fn());
+    reportFix(fixAt(47, 8));
+    getPosition(vi.fn(), vi.fn());
+    manager.dispose();
+    const ages = asked.mock.calls.map(([, , options]) => options?.maximumAge);
+    expect(ages).toEqual([undefined, undefined, Infinity]);
+  });
+
+  test('rests while nobody sees the app, unless a trail is recorded, and asks nobody twice who has refused', () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const endWatch = vi.spyOn(navigator.geolocation, 'clearWatch').mockImplementation(() => {});
+    const visibility = vi.spyOn(document, 'visibilityState', 'get');
+    const turn = (state: DocumentVisibilityState) => {
+      visibility.mockReturnValue(state);
+      document.dispatchEvent(new Event('visibilitychange'));
+    };
+    const heard = vi.fn();
     GeoLocationManager.start();
-    getPosition(vi.fn(), vi.fn());
-    expect(asked.mock.calls.map(([, , options]) => options?.maximumAge)).toEqual([undefined, Infinity]);
+    GeoLocationManager.locationChangedEventHandler.addCallback(heard);
+    turn('hidden');
+    vi.advanceTimersByTime(60_000);
+    expect([endWatch.mock.calls.length, heard.mock.calls.length]).toEqual([1, 0]);
+    turn('visible');
+    vi.advanceTimersByTime(3000);
+    expect(heard).toHaveBeenCalledOnce();
+
+    keepRunning();
+    turn('hidden');
+    vi.advanceTimersByTime(3000);
+    letSleep();
+    expect([endWatch.mock.calls.length, heard.mock.calls.length]).toEqual([1, 2]);
+
+    reportFailure({ code: 1, message: 'Denied' });
+    turn('hidden');
+    turn('visible');
+    expect(navigator.geolocation.watchPosition).toHaveBeenCalledTimes(2);
   });
 
   test('who asks a device that never answers hears of the end, once', () => {
@@ -177,6 +213,10 @@ test('the map follows the device and its pin moves, but nothing jumps before the
   expect(view()).toEqual([-117.5, 34.5, 18]);
   const first = pins();
   expect(first).toHaveLength(1);
+  // Nothing is drawn anew for a device that lies still.
+  const pin = element.querySelector('svg circle');
+  vi.advanceTimersByTime(3000);
+  expect(element.querySelector('svg circle')).toBe(pin);
 
   autoPanning.deactivate();
   reportFix(fixAt(34.5002, -117.5));

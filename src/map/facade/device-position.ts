@@ -43,10 +43,15 @@ export function showCurrentIndicator(map: QelMap, parameters: IndicatorParameter
     }
     const { Location, Polygon, Pushpin } = mapControl();
     let drawn: (Polygon | Pushpin)[] = [];
+    let place = '';
     geolocationObserver.locationChangedEventHandler.addCallback((fix) => {
       if (!isRealFix(fix)) return;
-      for (const entity of drawn) map.entities.remove(entity);
       const { latitude, longitude, accuracy } = fix.coords;
+      // A device that lies still tells the same every few seconds, and each drawing wakes the screen.
+      const newPlace = [latitude, longitude, accuracy].join();
+      if (newPlace === place) return;
+      place = newPlace;
+      for (const entity of drawn) map.entities.remove(entity);
       const location = new Location(latitude, longitude);
       drawn = [
         new Polygon(math.getRegularPolygon(location, accuracy, polygonVertices)),

@@ -39,6 +39,8 @@ const NO_MEASURES = { altitude: null, altitudeAccuracy: null, heading: null, spe
 /** The position that stands in the place of the device's, if any. */
 let simulated: PositionFix | null = null;
 const watches = new Set<(fix: PositionFix) => void>();
+/** Those of them that the device has told where it is. */
+const answered = new Set<(fix: PositionFix) => void>();
 
 /** Puts a position in the place of the device's, for everyone who asks for it; null gives the device back. */
 export function simulatePosition(fix: { coords: object; timestamp: number } | null): void {
@@ -80,6 +82,7 @@ export function watchPosition(
   const first = setTimeout(() => simulated && onFix(simulated));
   const endDevice = watchDevice(
     (fix) => {
+      answered.add(tell);
       if (!simulated) onFix(fix);
     },
     (failure) => {
@@ -89,6 +92,7 @@ export function watchPosition(
   );
   return () => {
     watches.delete(tell);
+    answered.delete(tell);
     clearTimeout(first);
     endDevice();
   };
@@ -116,7 +120,7 @@ const TIME_TO_ALLOW = 15_000;
 
 /**
  * Asks once for the position. While somebody follows it, the newest fix is the answer: a browser would otherwise wait
- * for the next one, which doesn't come as long as the device lies still. With a `timeout` somebody always hears of the end, also
+ * for the next one, which doesn't come as long as the device lies still. One from before may be of another place. With a `timeout` somebody always hears of the end, also
  * when the device never answers.
  */
 export function getPosition(
@@ -147,6 +151,6 @@ export function getPosition(
   navigator.geolocation.getCurrentPosition(
     (fix) => end(() => onFix(plainFix(fix))),
     (failure) => end(() => onFailure(plainFailure(failure))),
-    watches.size > 0 ? { maximumAge: Number.POSITIVE_INFINITY, ...options } : options,
+    answered.size > 0 ? { maximumAge: Number.POSITIVE_INFINITY, ...options } : options,
   );
 }

@@ -12,8 +12,14 @@ function findPlugins(): { sleep: any; background: any } | null {
   return sleep && background ? { sleep, background } : null;
 }
 
-/** Keeps the screen on and the app running behind others. Does nothing where the shell can't do both. */
+/** Whether somebody needs the app also while nobody sees it. */
+let isNeeded = false;
+
+export const mayRest = () => document.visibilityState === 'hidden' && !isNeeded;
+
+/** Keeps the screen on and the app running behind others, where the shell can do both. */
 export function keepRunning(): void {
+  isNeeded = true;
   const plugins = findPlugins();
   plugins?.sleep.keepAwake();
   plugins?.background.enable();
@@ -21,6 +27,7 @@ export function keepRunning(): void {
 
 /** Lets the device sleep and the app pause again. */
 export function letSleep(): void {
+  isNeeded = false;
   const plugins = findPlugins();
   plugins?.sleep.allowSleepAgain();
   plugins?.background.disable();
