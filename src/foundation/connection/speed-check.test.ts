@@ -75,6 +75,21 @@ test('who needs to know it now gets no older answer', () => {
   expect(requests[1].params).not.toHaveProperty('maxAge');
 });
 
+test('who asks often may take an older speed, but not an older silence', () => {
+  const ask = () => check.check({ maxAge: 600_000 });
+  ask();
+  requests[0].answer('x');
+  now += 600_000;
+  ask();
+  expect(requests).toHaveLength(1);
+  now += 1;
+  ask();
+  requests[1].fail(new Error('Timeout'));
+  now += 30_001;
+  ask();
+  expect(requests).toHaveLength(3);
+});
+
 test('without a network the answer comes at once', () => {
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
   const callback = vi.fn();

@@ -50,7 +50,9 @@ export class SpeedCheck {
       return;
     }
     const { maxAge = this.interval, ...asked } = params ?? {};
-    if (this.lastResult && performance.now() - this.lastTime <= maxAge) {
+    // A line comes back sooner than it changes its speed.
+    const longest = this.lastResult?.online ? maxAge : Math.min(maxAge, this.interval);
+    if (this.lastResult && performance.now() - this.lastTime <= longest) {
       const tooMany = new Error('Error: Too many simultaneous requests.');
       this.answer(callback, [this.lastResult], [null, tooMany]);
       return;

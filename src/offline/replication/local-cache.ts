@@ -33,6 +33,9 @@ export interface ReplicationParameters {
   applicationObjects?: ObjectRegistry;
 }
 
+/** Milliseconds for which a measured speed holds: each measurement loads a file, and a run comes every minute. */
+const SPEED_HOLDS = 600_000;
+
 const DEFAULTS = { syncOnStartup: true, connectionSpeedThreshold: 10, requestTimeout: 60_000 };
 
 export interface TableFailure {
@@ -353,7 +356,7 @@ export class LocalCacheEngine {
 
   private isFastEnough(): Promise<boolean> {
     return new Promise((resolve) => {
-      this.connectionObj!.checkConnectionStatus(null, (speed, failure) => {
+      this.connectionObj!.checkConnectionStatus({ maxAge: SPEED_HOLDS }, (speed, failure) => {
         const isSlow = !failure && speed && speed.kbps < this.settings.connectionSpeedThreshold;
         resolve(!isSlow);
       });
