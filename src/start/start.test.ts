@@ -233,10 +233,11 @@ test('after a no, edits that wait ask for no login by themselves, and go out aft
   const sendings = async () =>
     (await world.state()).requests.filter(({ page }: { page: string }) => /version|transaction/.test(page));
   // The question may come from the map, before the edit has been tried.
-  await vi.waitFor(async () => expect((await sendings()).at(-1).page).toBe('transaction.aspx'));
+  await vi.waitFor(async () => expect((await sendings()).at(-1).params.xml).toContain('TITLE="late"'));
   await vi.waitFor(() => expect(questions()).toHaveLength(1));
+  // Also when nobody answers it.
+  expect(findLogin()).not.toBeNull();
   press('No');
-  await vi.waitFor(() => expect(findLogin()).not.toBeNull());
   const before = await sendings();
   document.dispatchEvent(new Event('visibilitychange'));
   await new Promise((resolve) => setTimeout(resolve, 100));

@@ -21,7 +21,7 @@ import type { QelMap } from '../../map/object/types.ts';
 import { LocalConnection } from '../../offline/connection/local-connection.ts';
 import { answersFromDevice, keepDescription } from '../../offline/kept-files/answers-from-device.ts';
 import { deviceCache } from '../../offline/kept-files/device-cache.ts';
-import { retryAll } from '../../platform/line/retry.ts';
+import { Retry, retryAll } from '../../platform/line/retry.ts';
 import { confirmNatively } from '../../platform/shell/dialogs.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
 import { showConfirm } from '../../platform/widgets/alert.ts';
@@ -83,17 +83,18 @@ export function setupRemoteConnection(
       };
     });
   };
+  const startAnew = () => {
+    if (isRefreshing) return;
+    begin();
+    refresh();
+  };
   const goOnWithout = () => {
     endRefresh();
     isLeftAlone = true;
     for (const deed of ['pointerdown', 'keydown']) {
       window.addEventListener(deed, () => (isLeftAlone = false), { capture: true, once: true });
     }
-    holdEdits(() => {
-      if (isRefreshing) return;
-      begin();
-      refresh();
-    });
+    holdEdits(startAnew);
   };
   /** The user wants a session, and gets it when the network is back. */
   const loginFailed = () => {
@@ -135,6 +136,8 @@ export function setupRemoteConnection(
       return;
     }
     begin();
+    // The question may stay open for hours, on a phone in a pocket. Whatever is sent meanwhile is refused.
+    holdEdits(startAnew);
     confirmNatively(
       'Session expired Or User has logged in elsewhere. Do you want to start new session?',
       (button) => (button === YES ? refresh() : goOnWithout()),
@@ -144,9 +147,6 @@ export function setupRemoteConnection(
   });
   return () => refreshed;
 }
-
-/** Milliseconds between two looks for a data service that was out of reach, while nobody touches the app. */
-const LOOK_INTERVAL = 20_000;
 
 /**
  * After a start without the data service: looks for it, renews the session as soon as it answers, and has everything go on from
@@ -182,6 +182,7 @@ export function returnToService(
       if (!isRenewed && !(await isServiceItself())) {
         // It is still out of order.
         isLooking = false;
+        lookLater();
         return;
       }
       // From here on, only the user's edits or a new network bring up the login again.
@@ -194,8 +195,13 @@ export function returnToService(
       }
       if (isRenewed) arrive();
       else holdEdits(look);
-    }
+    } else lookLater();
     isLooking = false;
+  };
+  /** While nobody touches the app. */
+  const nextLook = new Retry(look);
+  const lookLater = () => {
+    if (!findLogin()) nextLook.failed();
   };
   const lookAgain = () => {
     isLooking = false;
@@ -211,9 +217,9 @@ export function returnToService(
     retryAll();
     goOn();
   };
-  const timer = setInterval(look, LOOK_INTERVAL);
+  lookLater();
   const stopLooking = () => {
-    clearInterval(timer);
+    nextLook.stop();
     document.removeEventListener('pointerdown', look, true);
   };
   const stopWatching = watchNetwork((isOnline) => isOnline && look());
