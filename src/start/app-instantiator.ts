@@ -30,7 +30,7 @@ import {
   setupApplicationPaths,
 } from '../state/application-context.ts';
 import { closeStartupScreen, setStartupHint } from '../state/startup-card.ts';
-import { searchCompositionEarly } from './composition-search.ts';
+import { compositionSearches, searchCompositionEarly } from './composition-search.ts';
 import { forgetLastStart, keepLastStart, mayUseLastStart, readLastStart } from './last-start.ts';
 import { beginSteps, type LoadingProcess, RESTART_MESSAGE, type StepId } from './loading-process.ts';
 import { fetchMenusEarly, setupAppMenu } from './menus/app-menu.ts';
@@ -131,10 +131,7 @@ const NO_VERSION = 'The app could not get ready to save your changes.';
 function bringFiles(start: Start): Promise<boolean> {
   const { applicationObjects, context, hasDatabases } = start;
   if (!start.files && hasDatabases && isSwitchedOnline()) {
-    start.files = needed(
-      'The files for work without a network could not be fetched.',
-      setupFileCacheManager(applicationObjects, context),
-    );
+    start.files = setupFileCacheManager(applicationObjects, context);
     start.files.catch(() => {});
   }
   return start.files ?? Promise.resolve(false);
@@ -266,11 +263,11 @@ async function syncData(start: Start, row: LoadingProcess): Promise<void> {
     return;
   }
   const run = new Promise<SyncResult>((resolve) => setupSyncEngine(applicationObjects, resolve));
-  // Those of an earlier start serve on when the list of them is broken.
+  // When the list of them is broken, those of an earlier start serve on, or the data service gives them one by one.
   const filesRead = bringFiles(start).then(
     () => true,
-    (failure) => {
-      if (!start.hasFiles) throw failure;
+    () => {
+      start.files = undefined;
       return false;
     },
   );
@@ -288,7 +285,7 @@ async function syncData(start: Start, row: LoadingProcess): Promise<void> {
   if (isInDoubt && !(await waitForService(row))) switchOnline(false);
   const failure = result && 'Error' in result ? result.Error : undefined;
   if (!isSwitchedOnline() || isUnanswered(failure)) row.shortfall = 'OFFLINE';
-  else if (failure !== undefined || !hasTables) row.shortfall = 'LATER';
+  else if (failure !== undefined || !hasTables || !(start.hasFiles || areFilesRead)) row.shortfall = 'LATER';
 }
 
 async function loadPropertyData({ applicationObjects, reads }: Start): Promise<void> {
@@ -389,7 +386,7 @@ export const AppInstantiator = {
   ): Promise<void> {
     const connection = remoteConnectionOf(applicationObjects);
     const { userId } = connection;
-    const usableFiles = new UsableFiles(connection, userId);
+    const usableFiles = new UsableFiles(connection, userId, compositionSearches(applicationObjects).at(-1)!);
     const mayUse = !firstReads && isSwitchedOnline() && mayUseLastStart();
     const reads =
       firstReads ?? new StartReads(connection, undefined, mayUse ? readLastStart(userId) : undefined);

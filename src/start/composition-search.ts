@@ -1,12 +1,16 @@
+import type { RequestParameters } from '../foundation/connection/types.ts';
 import { AppObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { compositionPattern, compositionSearch } from '../map/composition/composition-requests.ts';
 import type { StartReads } from './start-reads.ts';
 
-/** Sends the searches for the default map composition before their turn: all folders at once. */
-export function searchCompositionEarly(applicationObjects: ObjectRegistry, reads: StartReads): void {
+/** The searches for the default map composition, in their order. */
+export function compositionSearches(applicationObjects: ObjectRegistry): RequestParameters[] {
   const folders = applicationObjects.getObjectByName(AppObjectNames.KNOW_MAPCOMPOSITION_LOCATIONS);
   const pattern = compositionPattern(applicationObjects.getObjectByName(AppObjectNames.MAPCOMP_NAME));
-  for (const folder of [folders.USER, folders.PRODUCTION]) {
-    reads.getJson('BrowsePath.aspx', compositionSearch(folder, pattern));
-  }
+  return [folders.USER, folders.PRODUCTION].map((folder) => compositionSearch(folder, pattern));
+}
+
+/** Sends them before their turn: all folders at once. */
+export function searchCompositionEarly(applicationObjects: ObjectRegistry, reads: StartReads): void {
+  for (const search of compositionSearches(applicationObjects)) reads.getJson('BrowsePath.aspx', search);
 }

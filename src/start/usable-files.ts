@@ -1,8 +1,10 @@
-import type {
-  ErrorCallback,
-  FileSource,
-  RequestParameters,
-  SuccessCallback,
+import {
+  type ErrorCallback,
+  type FileSource,
+  isUnanswered,
+  type RequestError,
+  type RequestParameters,
+  type SuccessCallback,
 } from '../foundation/connection/types.ts';
 import { tellSlip } from '../foundation/util/author-slip.ts';
 import { compositionFault } from '../map/composition/composition-text.ts';
@@ -13,7 +15,7 @@ import { startFiles } from './start-files.ts';
 const NEEDED = { MapComposition: 'map', AppConfig: 'app’s set-up' };
 
 /**
- * In place of a map composition or an app configuration that somebody has broken comes the last one that could be read, so that nobody
+ * In place of a map composition or an app configuration that somebody has broken or deleted comes the last one that could be read, so that nobody
  * on site is left without the app.
  */
 export class UsableFiles implements FileSource {
@@ -23,10 +25,19 @@ export class UsableFiles implements FileSource {
   constructor(
     private readonly connection: FileSource,
     private readonly userId: string | null,
+    /** The last question for where the map composition is. */
+    private readonly lastSearch: RequestParameters,
   ) {}
 
   getJson(page: string, params: RequestParameters, success?: SuccessCallback, error?: ErrorCallback): void {
-    this.connection.getJson(page, params, success, error);
+    const { folder_name, search_pattern } = this.lastSearch;
+    const isLastSearch = params.folder_name === folder_name && params.search_pattern === search_pattern;
+    // Whoever reads a deleted one gets the last one that there was.
+    const take = async (answer: any) => {
+      const isGone = !answer?.Files?.File && (await this.findFormer('MapComposition')) !== undefined;
+      success?.(isGone ? { Files: { File: { path: search_pattern } } } : answer);
+    };
+    this.connection.getJson(page, params, isLastSearch ? take : success, error);
   }
 
   /** Only map compositions are asked for as texts. */
@@ -39,7 +50,12 @@ export class UsableFiles implements FileSource {
       // Whoever reads a broken one says what follows from that.
       success?.(usable ?? content);
     };
-    this.connection.getFile(params, isComposition ? take : success, error);
+    const refuse = async (failure: RequestError) => {
+      const usable = isUnanswered(failure) ? undefined : await this.orFormer('MapComposition', undefined);
+      if (usable) success?.(usable);
+      else error?.(failure);
+    };
+    this.connection.getFile(params, isComposition ? take : success, isComposition ? refuse : error);
   }
 
   /** The content of such a file, or for none the last one that there was. */
@@ -51,9 +67,13 @@ export class UsableFiles implements FileSource {
       this.usable.set(name, content);
       return content;
     }
-    const former = this.usable.get(name) ?? (await startFiles.read(this.placeOf(name)));
+    const former = await this.findFormer(name);
     if (former !== undefined) this.replaced.add(name);
-    return former as Content | undefined;
+    return former;
+  }
+
+  private async findFormer(name: keyof typeof NEEDED): Promise<any> {
+    return this.usable.get(name) ?? (await startFiles.read(this.placeOf(name)));
   }
 
   /** Apart from the other kept files, which follow the data service also into its mistakes. */
