@@ -7,6 +7,7 @@ import { autoPanning } from '../map/facade/device-position.ts';
 import { MapType } from '../map/facade/map-type.ts';
 import { panBy, setView } from '../map/facade/view.ts';
 import { hiliteFeature } from '../map/selection/highlight.ts';
+import { tapMiddle } from '../platform/map-control/taps.ts';
 import { GeoLocationManager } from '../position/location-manager.ts';
 import type { RecordSet } from '../records/record-set.ts';
 import { setupMap } from './map-setup.ts';
@@ -31,7 +32,9 @@ function takeKey(event: KeyboardEvent): void {
   const change = KEYS.get(event.key);
   const map = appRegistry()?.getObjectByName(ApplicationObjectNames.MAP);
   // What stands on the map has keys of its own.
-  if (!change || !map || event.target !== event.currentTarget) return;
+  if (event.target !== event.currentTarget) return;
+  if (event.key === 'Enter') tapMiddle(event.currentTarget as Element);
+  if (!change || !map) return;
   if (event.ctrlKey || event.altKey || event.metaKey) return;
   event.preventDefault();
   autoPanning.deactivate();

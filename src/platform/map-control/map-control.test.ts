@@ -2,6 +2,7 @@ import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { beginDrawing } from '../line/line.ts';
 import { loadMapControl, loadSpatialMath } from './map-control.ts';
 import { withLabelOverlay } from './provider.ts';
+import { tapMiddle } from './taps.ts';
 import type { ControlMap, MapControl, MapCreationOptions, TileId } from './types.ts';
 
 const SIZE = { width: 400, height: 300 };
@@ -261,6 +262,13 @@ test('a second tap zooms in, unless a listener has taken it by then', async () =
   tap();
   await frames(100);
   expect(map.getZoom()).toBe(13);
+});
+
+test('who works with the keyboard taps on the middle', () => {
+  makeMap();
+  const heard = listen('click');
+  tapMiddle(map.getRootElement());
+  expect(heard.map((event) => [event.getX(), event.getY()])).toEqual([[0, 0]]);
 });
 
 test('a long press of a finger is a secondary click and no tap', async () => {

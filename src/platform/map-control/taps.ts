@@ -20,3 +20,15 @@ export function isSecondTap(at: PixelPoint, before: PixelPoint, milliseconds: nu
     milliseconds < DOUBLE_TAP_PAUSE && Math.hypot(at.x - before.x, at.y - before.y) < DOUBLE_TAP_DISTANCE
   );
 }
+
+/** Taps on the middle of a map, as a finger would: for who works with the keyboard. */
+export function tapMiddle(map: Element): void {
+  const { x, y, width, height } = map.getBoundingClientRect();
+  const place = { clientX: x + width / 2, clientY: y + height / 2 };
+  const target = document.elementsFromPoint(place.clientX, place.clientY).find((each) => map.contains(each));
+  const pointer = { pointerId: 1, pointerType: 'mouse', isPrimary: true, bubbles: true, cancelable: true };
+  for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'])
+    target?.dispatchEvent(
+      new PointerEvent(type, { ...place, ...pointer, buttons: type.endsWith('down') ? 1 : 0 }),
+    );
+}

@@ -16,6 +16,7 @@ import type {
   TilePictures,
   ViewPictures,
 } from '../small-map.ts';
+import { tapMiddle } from '../taps.ts';
 import { BaseMap, LabelOverlay, MapTypeId } from './base-map.ts';
 import { LABEL_PANE } from './panes.ts';
 import { PIN_SIZE, standardPin } from './pushpin.ts';
@@ -38,6 +39,8 @@ export class LeafletSmallMap implements SmallMap {
     { minZoom = 0, maxZoom = MAX_ZOOM, zoomsByWheel = true }: SmallMapOptions = {},
   ) {
     element.classList.add('small-map');
+    element.role = 'group';
+    element.ariaLabel = 'Map';
     this.map = L.map(element, {
       attributionControl: settings.attribution !== '',
       minZoom,
@@ -46,6 +49,9 @@ export class LeafletSmallMap implements SmallMap {
       scrollWheelZoom: zoomsByWheel,
       trackResize: false,
       zoomControl: false,
+    });
+    this.map.on('keydown', ({ originalEvent: { key, target } }) => {
+      if (key === 'Enter' && target === element) tapMiddle(element);
     });
     this.map.createPane(LABEL_PANE).style.zIndex = '350';
     this.baseMap = new BaseMap(this.map, settings);
