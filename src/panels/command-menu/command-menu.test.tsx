@@ -141,6 +141,19 @@ describe('the menu', () => {
     expect(back().checkVisibility()).toBe(false);
   });
 
+  test('leads the phone’s back button one list up before it closes', async () => {
+    await openMenu(MENU);
+    await choose('Site');
+    await choose('Visit');
+    const press = () => document.dispatchEvent(new Event('backbutton'));
+    press();
+    expect(crumbs()).toEqual(['Menu', 'Site']);
+    press();
+    expect(crumbs()).toEqual(['Menu']);
+    press();
+    expect(crumbs()).toEqual([]);
+  });
+
   test('starts an entry once, for its records, however often it shows', async () => {
     const records = await openMenu(MENU, { atKeyField: 'KEY' });
     await choose('Owner');

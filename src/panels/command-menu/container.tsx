@@ -7,6 +7,7 @@ import { error } from '../../foundation/util/log.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import {
   closeCommandMenu,
+  commandMenuBack,
   createCommandMenu,
   runCommandMenuItem,
   selectCommandMenuItem,
@@ -25,6 +26,13 @@ const readConnectionId = StoreManager.reader('QEL.GC.QuarroConfig.ConnectionId')
 function isWaiting(value: string): boolean {
   const { menu, path = [], selectionKey } = readMenu() ?? {};
   return selectionKey !== undefined && GetProperty(menu, [...path, selectionKey]) === value;
+}
+
+/** Leads the user back to the place that he left last. Tells whether there was one. */
+export function goBackInMenu(): boolean {
+  const canGoBack = Boolean(readMenu()?.operationManager?.undo.length);
+  if (canGoBack) StoreManager.getStore().dispatch(commandMenuBack());
+  return canGoBack;
 }
 
 let isStarting = false;

@@ -19,8 +19,8 @@ import type { Record as DataRecord } from '../../records/record.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import type { SurfaceButton, SurfaceContainer } from '../../surfaces/container.ts';
 import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
-import { closeCommandMenu, commandMenuBack, type Menu } from './actions.ts';
-import { MENU_BRANCH } from './container.tsx';
+import { closeCommandMenu, type Menu } from './actions.ts';
+import { goBackInMenu, MENU_BRANCH } from './container.tsx';
 import { CommandMenuSurface } from './menu-surface.tsx';
 import { asObject, withMember } from './menu-texts.ts';
 import type { CommandMenuState } from './reducer.ts';
@@ -184,8 +184,7 @@ export class CommandMenuCommand extends AbstractCommand<MenuCommandParameters> {
   }
 
   private goBack(): void {
-    const canGoBack = Boolean(readState()?.operationManager?.undo.length);
-    StoreManager.getStore().dispatch(canGoBack ? commandMenuBack() : closeCommandMenu());
+    if (!goBackInMenu()) StoreManager.getStore().dispatch(closeCommandMenu());
   }
 }
 

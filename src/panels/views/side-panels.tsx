@@ -1,6 +1,6 @@
 import { cloneElement, type VNode } from 'preact';
 import { memo } from '../../foundation/store/memo.tsx';
-import { CommandMenuContainer } from '../command-menu/container.tsx';
+import { CommandMenuContainer, goBackInMenu } from '../command-menu/container.tsx';
 import { COMMAND_MENU_PANEL, FULL_SCREEN_PANEL, WORKFLOW_PANEL } from '../state/kinds.ts';
 import type { CommandBarName, OnClose, SurfacePanel } from '../state/types.ts';
 import { CommandBar, join, pagesWith } from './command-bar.tsx';
@@ -47,18 +47,20 @@ interface PanelFrameProps {
   className: string;
   /** Whether the menu of what can be started has its place before the contents. */
   hasMenu?: boolean;
+  /** What the phone's back button does; without it, the panel closes. */
+  goBack?(panel: HTMLElement): void;
   onClose(panel: SurfacePanel): void;
 }
 
 /** One panel with its title, contents and commands. It is drawn again only when its own record is another. */
 const PanelFrame = memo(function PanelFrame(props: PanelFrameProps) {
-  const { panel, contents, className, hasMenu, onClose } = props;
+  const { panel, contents, className, hasMenu, goBack = pressCross, onClose } = props;
   const { id, title, isHidden, removeOnClose, panelClasses, headerClasses, hideHeader, bodyClasses } = panel;
   const entries = useEntries(panel);
   const close = () => (removeOnClose ? entries.askFirst(() => onClose(panel)) : onClose(panel));
   return (
     <div
-      ref={useFocus<HTMLDivElement>(isHidden, pressCross)}
+      ref={useFocus<HTMLDivElement>(isHidden, goBack)}
       id={id}
       tabIndex={-1}
       class={join('panel on-right', className, panelClasses)}
@@ -89,7 +91,7 @@ const PanelFrame = memo(function PanelFrame(props: PanelFrameProps) {
   );
 });
 
-type Look = Pick<PanelFrameProps, 'className' | 'hasMenu'>;
+type Look = Pick<PanelFrameProps, 'className' | 'hasMenu' | 'goBack'>;
 
 abstract class SidePanels extends Panels {
   protected draw(panels: SurfacePanel[], look: Look) {
@@ -131,6 +133,10 @@ export class WorkflowPanel extends SidePanels {
   }
 }
 
+const leaveList = (panel: HTMLElement) => {
+  if (!goBackInMenu()) pressCross(panel);
+};
+
 /** A hidden one is not in the page at all; its contents go with it. */
 export class CommandMenuPanel extends SidePanels {
   protected readonly kind = COMMAND_MENU_PANEL;
@@ -141,6 +147,6 @@ export class CommandMenuPanel extends SidePanels {
 
   render() {
     const open = this.panels.filter((panel) => !panel.isHidden);
-    return this.draw(open, { className: join('stack-4', this.width) });
+    return this.draw(open, { className: join('stack-4', this.width), goBack: leaveList });
   }
 }
