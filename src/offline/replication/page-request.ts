@@ -45,6 +45,9 @@ export interface PullProgress {
   total: number;
 }
 
+/** Stores a page. With `device`, versions of that device may have replaced some of the page's at the data service. */
+export type StorePage = (device?: string) => Promise<void>;
+
 export interface PullTarget {
   connection: IConnection;
   database: Database;
@@ -57,7 +60,7 @@ export interface PullTarget {
   /** Hears of rows that are about to be stored, and keeps what they would take away. */
   beforeStoring?(rows: ServerRow[]): Promise<void>;
   /** Hears that a page that came could not be stored, and gets what tries that again. */
-  notStored?(store: () => Promise<void>): void;
+  notStored?(store: StorePage): void;
   /** Hears what each page has changed, with its rows. */
   applied?(changes: AppliedChanges, result: ServerResult, progress: PullProgress): void;
 }

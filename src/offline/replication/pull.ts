@@ -62,18 +62,18 @@ export async function pull(table: ReplicatedTable, isFirstLoad: boolean, target:
 
     const rows = listOf(result.Data?.Row);
     const recordTo = Number.parseInt(String(result.recordTo), 10);
-    const there = isFirstLoad ? [] : await findVersions(table, rows, target);
     if (!isFirstLoad) await target.beforeStoring?.(rows);
-    const page = { rows, recordTo, isFirstLoad, there };
-    const store = async () => {
+    const store = async (device?: string) => {
       if (isFirst) await target.prepare?.();
-      const changes = await applyPage(target.database, table, page);
+      // A page that has waited for room may meet changes that were made and sent since it came.
+      const there = isFirstLoad ? [] : await findVersions(table, rows, { ...target, device });
+      const changes = await applyPage(target.database, table, { rows, recordTo, isFirstLoad, there });
       progress.done += rows.length;
       // Others may have added some meanwhile.
       progress.total = Math.max(progress.total || 0, progress.done);
       target.applied?.(changes, result, progress);
     };
-    await store().catch((failure) => {
+    await store(target.device).catch((failure) => {
       target.notStored?.(store);
       throw failure;
     });

@@ -295,6 +295,16 @@ describe('a first load', () => {
     expect(await titlesHere()).toEqual(await titlesThere());
   });
 
+  test.each([
+    ['at once', false],
+    ['while its tables are being opened', true],
+  ])('takes place once, though the engine is set up anew %s', async (_when, isOpening) => {
+    sync(notes());
+    if (isOpening) await new Promise((done) => setTimeout(done, 1));
+    await sync(notes());
+    expect((await pulls()).map(({ recordfrom }) => recordfrom)).toEqual(['1']);
+  });
+
   test('takes its time over a thin line, as long as something comes', async () => {
     await new Promise((done) => Resource.getResource(NOTES, 'MX')!.loadResourceMetadata(done));
     await world.control({ bytesPerSecond: 3000 });
@@ -540,14 +550,26 @@ test('a table also comes to the device while the user goes on saving', async () 
       const xml = `<Request><Update resource="${NOTES}"><Row _QEL_ID="0_1" TITLE="${++last}"/></Update></Request>`;
       editQueue.add({ connectionId: 'MX', xml, temporaryResourceName: '' }, done, done);
     });
+  let nextRun: Promise<unknown> | undefined;
+  let [open, mostAtOnce] = [0, 0];
   connection.getJson = async (page: string, ...rest: unknown[]) => {
-    if (page === 'sync.aspx') await save();
+    const isLoaded = engine.missingTables().length === 0;
+    if (page === 'sync.aspx' && !isLoaded) await save();
+    if (page === 'sync.aspx' && isLoaded) {
+      // Somebody asks for a run before the last edits have been fetched.
+      nextRun ??= syncAgain();
+      mostAtOnce = Math.max(mostAtOnce, ++open);
+      await new Promise((done) => setTimeout(done, 200));
+      open--;
+    }
     ask.call(connection, page, ...rest);
   };
   await sync(notes());
   expect(engine.missingTables()).toEqual([]);
+  await nextRun;
   connection.getJson = ask;
-  await syncAgain();
+  // Two exchanges of one table would move its bookmarks against each other.
+  expect(mostAtOnce).toBe(1);
   expect(await titlesHere()).toMatchObject({ '0_1': String(last) });
 });
 
@@ -651,6 +673,7 @@ test('while a table is loaded first, what is saved in the others is sent, and no
   const endNeed = needLine();
   const ended = sync(notes(), { tableName: 'Addresses', resource: ADDRESSES });
   await write('Insert', newNote(1, 'New'));
+  expect(await syncAgain()).toBeUndefined();
   expect(await syncAgain()).toBeUndefined();
   expect(await titlesThere()).toMatchObject({ '7000_1': 'New' });
   expect(engine.missingTables()).toMatchObject([{ tableName: 'Addresses' }]);
@@ -849,6 +872,35 @@ describe('a change', () => {
         expect(await fieldsThere('0_2')).toMatchObject({ 0: 'Mine', 1: 'Theirs' });
       },
     );
+
+    test('also when the line breaks behind the change, and the next start begins without one', async () => {
+      await change({ _QEL_ID: '0_2', BODY: 'Theirs' });
+      await nextSecond();
+      await write('Update', { _QEL_ID: '0_2', TITLE: 'Mine' });
+      await world.control({ fail: { page: 'sync', cut: 'before', times: 99 } });
+      expect(await syncAgain()).toHaveLength(1);
+      endApp();
+      await startApp();
+      expect(await sync(notes())).toHaveLength(1);
+      await world.control({ mend: true });
+      await syncAgain();
+      expect(await fieldsThere('0_2')).toMatchObject({ 0: 'Mine', 1: 'Theirs' });
+    });
+
+    test('also when the device had no room for the other one, until this one was sent', async () => {
+      await transact(openDatabase(databaseName), (transaction) =>
+        transaction.execute(
+          "CREATE TRIGGER full BEFORE INSERT ON Notes WHEN NEW.BODY = 'Theirs' BEGIN SELECT RAISE(ABORT, 'disk is full'); END",
+        ),
+      );
+      await change({ _QEL_ID: '0_2', BODY: 'Theirs' });
+      expect(await syncAgain()).toHaveLength(1);
+      await nextSecond();
+      await write('Update', { _QEL_ID: '0_2', TITLE: 'Mine' });
+      await read('DROP TRIGGER full');
+      await syncAgain();
+      expect(await fieldsThere('0_2')).toMatchObject({ 0: 'Mine', 1: 'Theirs' });
+    });
 
     test('while a change is on its way, and whoever shows the record hears of it', async () => {
       const heard: string[] = [];

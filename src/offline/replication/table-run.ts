@@ -48,6 +48,14 @@ export interface Replication {
   loading(table: ReplicatedTable, progress: PullProgress): void;
 }
 
+/** What the device knows of those versions that its own have replaced at the data service. */
+type Replaced =
+  | 'known'
+  /** Some that it has never seen may be among them. */
+  | 'in doubt'
+  /** It has found some. What they say beside its own waits to be sent in further versions. */
+  | 'joined';
+
 /** How much the device has of a table. */
 type Phase =
   | { name: 'missing' }
@@ -60,10 +68,11 @@ interface Whole {
   name: 'whole';
   /** When the device last had all that others have changed. */
   exchangedAt: number;
-  /** Versions may have gone out since that took the place of ones that this device doesn't know. */
-  mayHaveReplaced: boolean;
-  /** What this start found in need of it has been cleared away. */
-  isTidy: boolean;
+  replaced: Replaced;
+  /** Once in each start of the app: the table has all its indexes. */
+  isIndexed: boolean;
+  /** Once in each start: versions that are over have gone. */
+  isCleared: boolean;
 }
 
 /** Exchanges one table with the data service, run by run. */
@@ -71,6 +80,7 @@ export class TableRun {
   private phase: Phase;
   private readonly layer: FollowedLayer;
   private readonly keptPage = new KeptPage();
+  private last: Promise<void> = Promise.resolve();
   private filling: Promise<void> | null = null;
 
   constructor(
@@ -86,8 +96,9 @@ export class TableRun {
       this.phase = {
         name: 'whole',
         exchangedAt: Number.NEGATIVE_INFINITY,
-        mayHaveReplaced: true,
-        isTidy: false,
+        replaced: 'in doubt',
+        isIndexed: false,
+        isCleared: false,
       };
       this.useTable();
     } else {
@@ -101,8 +112,17 @@ export class TableRun {
     return this.phase.name === 'whole';
   }
 
-  /** Sends what was written here, then brings what has changed there. A table that isn't whole yet is loaded first. */
-  async run(): Promise<void> {
+  /**
+   * Sends what was written here, then brings what has changed there. A table that isn't whole yet is loaded first. One run follows the
+   * other: two at once would move the bookmarks against each other.
+   */
+  run(): Promise<void> {
+    const run = this.last.then(() => this.runPhase());
+    this.last = run.catch(() => {});
+    return run;
+  }
+
+  private runPhase(): Promise<void> {
     const { phase } = this;
     switch (phase.name) {
       case 'missing':
@@ -179,8 +199,9 @@ export class TableRun {
       const whole: Whole = {
         name: 'whole',
         exchangedAt: performance.now(),
-        mayHaveReplaced: true,
-        isTidy: true,
+        replaced: 'in doubt',
+        isIndexed: true,
+        isCleared: true,
       };
       this.phase = whole;
       // Whoever asks the device from now on waits for them.
@@ -189,8 +210,9 @@ export class TableRun {
       if (edits.haveArrived()) await this.exchange(whole);
     } finally {
       edits.end();
+      // Whoever shows its records reads them from the device from now on.
+      if (this.isLoaded) this.resource.notify('recordChanged', [], 'Insert', true);
     }
-    this.resource.notify('recordChanged', [], 'Insert', true);
   }
 
   /** The first load of other tables may keep the line busy, so it is asked for as often as a page. */
@@ -259,7 +281,7 @@ export class TableRun {
       await fillUnsent(table, this.target);
       const isStale = performance.now() - whole.exchangedAt > FRESH;
       if (directionOf(table) === 'both' && isStale) await this.takeInOthers();
-      whole.mayHaveReplaced = true;
+      whole.replaced = 'in doubt';
     }
     if ((await push(table, shared)) === 0) shared.log('Debug', `${table.tableName}: No records to push`);
   }
@@ -274,26 +296,30 @@ export class TableRun {
 
   private async bring(whole: Whole): Promise<void> {
     const { table, shared } = this;
-    await this.keptPage.store();
+    const mayLack =
+      whole.replaced !== 'known' && this.device && (await shared.tables.hasReplaced(table, this.device));
+    const device = mayLack ? this.device : undefined;
+    await this.keptPage.store(device);
     await this.renewDiscarded();
     await shared.tables.followQuery(table);
-    const { device } = this;
-    const mayLack = device && whole.mayHaveReplaced && (await shared.tables.hasReplaced(table, device));
-    let hasJoined = false;
     await pull(table, false, {
       ...this.target,
-      device: mayLack ? device : undefined,
+      device,
       applied: (changes, result) => {
         const rows = listOf(result.Data?.Row);
         this.layer.noteFields(Object.keys(rows[0] ?? {}));
         announceChanges(this.resource, table, changes, rows);
-        hasJoined ||= changes.joined.length > 0;
+        if (changes.joined.length > 0) whole.replaced = 'joined';
       },
     });
     whole.exchangedAt = performance.now();
-    whole.mayHaveReplaced = hasJoined;
+    if (whole.replaced !== 'joined') {
+      whole.replaced = 'known';
+      return;
+    }
     // Until then, the data service lacks what one of both has entered.
-    if (hasJoined) await push(table, shared);
+    whole.replaced = 'in doubt';
+    await push(table, shared);
   }
 
   /** Records whose edits the user has thrown away become what the data service has. */
@@ -312,14 +338,19 @@ export class TableRun {
 
   /** Once in each start of the app. What fails here does no harm. */
   private async tidy(whole: Whole): Promise<void> {
-    if (whole.isTidy) return;
-    whole.isTidy = true;
     const { table, shared } = this;
-    await shared.tables.clearRetired(table).catch((failure) => {
-      logError(`ERROR CLEARING DELETED RECORDS FROM ${table.tableName}`);
-      shared.log('Error', `${table.tableName}: SQL error; Unable to clear deleted records`);
-      throw failure;
-    });
+    // Versions that are over tell which ones were replaced here, and what a record was before somebody else changed it too.
+    const areNeeded = whole.replaced !== 'known' && directionOf(table) !== 'push';
+    if (!whole.isCleared && !areNeeded) {
+      whole.isCleared = true;
+      await shared.tables.clearRetired(table).catch((failure) => {
+        logError(`ERROR CLEARING DELETED RECORDS FROM ${table.tableName}`);
+        shared.log('Error', `${table.tableName}: SQL error; Unable to clear deleted records`);
+        throw failure;
+      });
+    }
+    if (whole.isIndexed) return;
+    whole.isIndexed = true;
     await this.createIndexes();
     // Nobody has to wait for that.
     shared.tables.clearEmptyTexts(table).catch(logError);
