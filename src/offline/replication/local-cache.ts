@@ -57,6 +57,25 @@ export interface Outboxes {
 /** A callback of an event, with the event's name. */
 type Handle = EventCallback & { eventName?: string };
 
+/** What the engine does. `callbacks` hear the end of a run: of this one, or of the next one while there is none. */
+type Phase =
+  /** Nobody has started it since it was set up. */
+  | { name: 'new'; callbacks: RunCallback[] }
+  /** `failing` names the tables for which the last run has failed. */
+  | { name: 'rest'; callbacks: RunCallback[]; failing: ReadonlySet<string> }
+  | Run;
+
+interface Run {
+  name: 'run';
+  callbacks: RunCallback[];
+  /** A run that was asked for during this one, with the callbacks for its end. */
+  next: RunCallback[] | null;
+  /** Nothing keeps it under way but first loads, which may take long. */
+  isOnlyLoading: boolean;
+  /** The exchange of the tables that are there, while others are loaded. */
+  meanwhile: Promise<void> | null;
+}
+
 /** Milliseconds after a change until the next run sends it: whoever has saved something may close the app. */
 const SOON = 2000;
 
@@ -111,20 +130,10 @@ export class LocalCacheEngine {
   private runs: TableRun[] | null = null;
   /** They are being made, or are there. */
   private opened: Promise<TableRun[]> | null = null;
-  private hasStarted = false;
-  private isRunning = false;
-  /** Names of the tables for which the last run has failed. */
-  private failing = new Set<string>();
+  /** Another one takes its place when the engine is set up anew: a run that finds that has nothing more to say. */
+  private phase: Phase = { name: 'new', callbacks: [] };
   /** Names of the tables in which something was written that the run under way may have passed, or that waits for the next one. */
   private readonly hurried = new Set<string>();
-  /** Called at the end of this run, or of the next one while there is none. */
-  private callbacks: RunCallback[] = [];
-  /** A run that was asked for during this one, with the callbacks for its end. */
-  private next: RunCallback[] | null = null;
-  /** Nothing keeps the run under way but first loads, which may take long. */
-  private isOnlyLoading = false;
-  /** The exchange of the tables that are there, while others are loaded. */
-  private meanwhile: Promise<void> | null = null;
   private stopWatchingNetwork: (() => void) | undefined;
   private outbox: DeviceOutbox | null = null;
   private removeOutbox: (() => void) | undefined;
@@ -161,12 +170,7 @@ export class LocalCacheEngine {
     this.outbox = null;
     this.runs = null;
     this.opened = null;
-    this.hasStarted = false;
-    this.isRunning = false;
-    this.failing.clear();
-    this.isOnlyLoading = false;
-    this.next = null;
-    this.callbacks = callback ? [callback] : [];
+    this.phase = { name: 'new', callbacks: callback ? [callback] : [] };
     this.interval = Math.max(0, Number(interval) || 0);
     this.takeParameters(parameters ?? {});
     this.takeTables(tables ?? []);
@@ -205,75 +209,81 @@ export class LocalCacheEngine {
 
   /** Starts the first run. Only the first call after `init` does anything. */
   startSyncing(): void {
-    if (this.hasStarted) return;
+    if (this.phase.name !== 'new') return;
+    this.startRun(this.phase.callbacks);
     if (this.tables.length > 0) this.tableChangeEvents.onSyncStart._notify();
-    this.startRun();
   }
 
   /** Asks for a run now. One that is under way may have passed what was written since, so another follows it. */
   syncNow(callback?: RunCallback): void {
-    if (this.isRunning) this.next ??= [];
-    if (typeof callback === 'function') (this.next ?? this.callbacks).push(callback);
-    if (!this.isRunning) this.startRun();
-    else if (this.isOnlyLoading) this.runMeanwhile();
+    const { phase } = this;
+    const callbacks = typeof callback === 'function' ? [callback] : [];
+    switch (phase.name) {
+      case 'new':
+      case 'rest':
+        this.startRun([...phase.callbacks, ...callbacks]);
+        return;
+      case 'run':
+        phase.next = [...(phase.next ?? []), ...callbacks];
+        if (phase.isOnlyLoading) this.runMeanwhile(phase);
+    }
   }
 
-  private startRun(): void {
+  private startRun(callbacks: RunCallback[]): void {
     this.clearSyncCycleTimeout();
-    this.failing.clear();
     this.hurried.clear();
-    this.hasStarted = true;
-    this.isRunning = true;
+    const run: Run = { name: 'run', callbacks, next: null, isOnlyLoading: false, meanwhile: null };
+    this.phase = run;
     const { tables } = this;
-    this.runTables()
+    this.runTables(run)
       .catch((failure): TableFailure[] => {
         logError(failure);
         return tables.map((table) => ({ table, error: failure }));
       })
       .then(async (failures) => {
-        await this.outbox?.update();
-        // Otherwise `init` has begun anew.
-        if (tables === this.tables) this.endRun(failures);
+        if (this.phase === run) await this.outbox?.update();
+        if (this.phase === run) this.endRun(run, failures);
       });
   }
 
-  private async runTables(): Promise<TableFailure[]> {
+  private async runTables(run: Run): Promise<TableFailure[]> {
     // Whoever listens right after `init` hears of the end too.
     await null;
-    if (this.tables.length === 0) return [];
+    if (this.phase !== run || this.tables.length === 0) return [];
     const runs = await this.openTables();
+    if (this.phase !== run) return [];
     this.tableChangeEvents.onSyncStart._notify();
     sendQueue();
-    const missing = runs.filter((run) => !run.isLoaded);
+    const missing = runs.filter((table) => !table.isLoaded);
     const loads = this.runAll(missing);
-    const failures = await this.runAll(runs.filter((run) => !missing.includes(run)));
-    if (missing.length === 0 || runs !== this.runs) return failures;
-    this.isOnlyLoading = true;
-    if (this.next) this.runMeanwhile();
+    const failures = await this.runAll(runs.filter((table) => !missing.includes(table)));
+    if (missing.length === 0 || this.phase !== run) return failures;
+    run.isOnlyLoading = true;
+    if (run.next) this.runMeanwhile(run);
     else if (this.isHurried && this.interval > 0) this.runLater();
     failures.push(...(await loads));
-    if (runs === this.runs) this.isOnlyLoading = false;
-    await this.meanwhile;
+    run.isOnlyLoading = false;
+    await run.meanwhile;
     return failures;
   }
 
   /** What is saved or asked for doesn't wait until all tables have been loaded: those that are there are exchanged. */
-  private runMeanwhile(): void {
-    this.meanwhile ??= this.exchangeLoaded().finally(() => {
-      this.meanwhile = null;
-    });
+  private runMeanwhile(run: Run): void {
+    run.meanwhile ??= this.exchangeLoaded(run);
   }
 
-  private async exchangeLoaded(): Promise<void> {
-    while (this.next && this.isOnlyLoading) {
-      const callbacks = this.next;
-      this.next = null;
+  private async exchangeLoaded(run: Run): Promise<void> {
+    while (run.next && run.isOnlyLoading) {
+      const callbacks = run.next;
+      run.next = null;
       this.hurried.clear();
       sendQueue();
-      const failures = await this.runAll(this.runs?.filter((run) => run.isLoaded) ?? []);
+      const failures = await this.runAll(this.runs?.filter((table) => table.isLoaded) ?? []);
       await this.outbox?.update();
       for (const callback of callbacks) tellEnd(callback, failures);
     }
+    // Whoever has just heard of the end may ask for the next one at once.
+    run.meanwhile = null;
   }
 
   private async runAll(runs: TableRun[]): Promise<TableFailure[]> {
@@ -324,6 +334,7 @@ export class LocalCacheEngine {
     }
     const refusedRows = new RefusedRows(tables.database, this.tables);
     await refusedRows.load();
+    if (this.deviceTables !== tables) throw new Error('The tables have been set up anew meanwhile.');
     const shared: Replication = {
       connectionId: this.connectionId,
       connection: this.connectionObj!,
@@ -363,30 +374,32 @@ export class LocalCacheEngine {
     });
   }
 
-  private endRun(failures: TableFailure[]): void {
-    this.isRunning = false;
+  private endRun(run: Run, failures: TableFailure[]): void {
+    const failing = new Set(failures.map(({ table }) => table.tableName));
+    const rest: Phase = { name: 'rest', callbacks: run.next ?? [], failing };
+    this.phase = rest;
     this.log('Info', 'Sync Complete');
     for (const [index, table] of this.tables.entries()) Object.assign(table, clone(this.configured[index]));
-    this.failing = new Set(failures.map(({ table }) => table.tableName));
     if (failures.length > 0) this.log('Info', 'SyncRequired = true');
     if (this.interval > 0 && this.tables.length > 0) {
       this.runLater();
       this.log('Info', 'Sync timeout has been set');
     }
-    const { callbacks, next } = this;
-    this.callbacks = next ?? [];
-    this.next = null;
     const success = this.tables.length > 0 ? 'All tables synced successfully' : 'No table is synced';
     this.tableChangeEvents.onSyncEnd._notify(
       failures.length > 0 ? { Error: failures[0].error } : { Success: success },
     );
-    for (const callback of callbacks) tellEnd(callback, failures);
-    if (next && !this.isRunning) this.startRun();
+    for (const callback of run.callbacks) tellEnd(callback, failures);
+    if (run.next && this.phase === rest) this.startRun(rest.callbacks);
+  }
+
+  private hasFailed(tableName: string): boolean {
+    return this.phase.name === 'rest' && this.phase.failing.has(tableName);
   }
 
   /** What was written in a table that has just failed waits for the next run that comes by itself. */
   private get isHurried(): boolean {
-    return [...this.hurried].some((name) => !this.failing.has(name));
+    return [...this.hurried].some((name) => !this.hasFailed(name));
   }
 
   private runLater(): void {
@@ -405,7 +418,8 @@ export class LocalCacheEngine {
     this.log('Info', 'Device online');
     await this.outbox?.update();
     // Without a run meanwhile, nothing has failed, and what was saved waits all the same.
-    if (!(this.failing.size > 0 || this.outbox?.countWaiting()) || findLogin()) return;
+    const hasFailed = this.phase.name === 'rest' && this.phase.failing.size > 0;
+    if (!(hasFailed || this.outbox?.countWaiting()) || findLogin()) return;
     this.log('Info', 'Sync start after coming back online');
     this.syncNow();
   }
@@ -491,7 +505,8 @@ export class LocalCacheEngine {
     this.outbox?.noteCommit();
     if (wasHurried || !this.isHurried) return;
     const isBetweenRuns = this.timer !== undefined;
-    if (isBetweenRuns || (this.isOnlyLoading && this.interval > 0)) this.runLater();
+    const isOnlyLoading = this.phase.name === 'run' && this.phase.isOnlyLoading;
+    if (isBetweenRuns || (isOnlyLoading && this.interval > 0)) this.runLater();
   }
 
   /** Tells whether the table has rows that are still to be sent. */
