@@ -271,6 +271,22 @@ test('an open list follows what is entered, changed and deleted elsewhere; an un
   await expect.poll(() => cards()[1].textContent).toContain('Latername');
   resource.notify('recordChanged', [first], 'Delete', true);
   await expect.poll(() => cards().length).toBe(count - 1);
+  const news = ['1', '2'].map((_RECSEQ) => ({
+    _SESSIONID: '9',
+    _RECSEQ,
+    SURNAME: `Elsewhere${_RECSEQ}`,
+  }));
+  for (const values of news)
+    await world.control({ change: { resource: resource.resourceName, action: 'Insert', values } });
+  const inserted = news.map(({ _RECSEQ }) => {
+    const record = renamed.clone();
+    record.val('_QEL_ID', `9_${_RECSEQ}`);
+    return record;
+  });
+  resource.notify('recordChanged', inserted, 'Insert', true);
+  await expect.poll(() => page.textContent).toContain('Elsewhere2');
+  // The service still has the one that is gone here.
+  expect(cards()).toHaveLength(count + 2);
 });
 
 test('an empty list says what would stand there; without an answer no list opens', async () => {

@@ -141,9 +141,27 @@ export function orderRecords(recordSet: RecordSet | undefined, field: unknown): 
 /** Ends the following of the list that each panel has shown last. */
 const followed = new Map<string, () => void>();
 
+const idOf = (record: DataRecord | undefined) => record?.val('_QEL_ID');
+
+/** The records of an open list with those that it doesn't have yet, each behind the one that it follows in the answer. */
+function withNews(former: DataRecord[], found: DataRecord[]): DataRecord[] {
+  const known = new Set(former.map(idOf));
+  const behind = new Map<unknown, DataRecord[]>([[undefined, []]]);
+  let last: unknown;
+  for (const record of found) {
+    if (known.has(idOf(record))) last = idOf(record);
+    else behind.set(last, [...(behind.get(last) ?? []), record]);
+  }
+  return [
+    ...behind.get(undefined)!,
+    ...former.flatMap((record) => [record, ...(behind.get(idOf(record)) ?? [])]),
+  ];
+}
+
 /**
  * Has a list that is open take in what the user enters, at its top, and let go what is deleted. Changed records are the
- * business of their cards.
+ * business of their cards. Whether somebody else's new record belongs to what the list asks for, only the data service can tell:
+ * `askAgain` asks it.
  */
 function followEdits(
   resource: Resource,
@@ -151,22 +169,41 @@ function followEdits(
   takesNew: boolean,
   isOpen: () => boolean,
   display: () => void,
+  askAgain: () => Promise<RecordSet | undefined>,
 ): () => void {
+  const hold = (records: DataRecord[]) => {
+    recordSet.clear();
+    recordSet.addRecordCollection(records);
+    display();
+  };
+  let isAsking = false;
+  let hasNews = false;
+  const takeNews = async () => {
+    hasNews = true;
+    if (isAsking) return;
+    isAsking = true;
+    while (hasNews && isOpen()) {
+      // Several come at once.
+      await null;
+      hasNews = false;
+      const found = (await askAgain())?.toArray() ?? [];
+      const records = withNews(recordSet.toArray(), found);
+      if (isOpen() && records.length > recordSet.getCount()) hold(records);
+    }
+    isAsking = false;
+  };
   const end = resource.watchRecords(({ records: [record], action, isReplicated }) => {
     if (!isOpen()) {
       end();
       return;
     }
-    const id = record?.val('_QEL_ID');
     const former = recordSet.toArray();
-    const others = former.filter((member) => member.val('_QEL_ID') !== id);
+    const others = former.filter((member) => idOf(member) !== idOf(record));
     const isKnown = others.length < former.length;
-    // Whether somebody else's belongs to what the list asks for, only the data service can tell.
+    if (action === 'Insert' && isReplicated && !isKnown) takeNews();
     if (action === 'Delete' ? !isKnown : action !== 'Insert' || isKnown || !takesNew || isReplicated) return;
-    recordSet.clear();
     // A copy: what a card calculates is no part of the edit.
-    recordSet.addRecordCollection(action === 'Insert' ? [record.clone(), ...others] : others);
-    display();
+    hold(action === 'Insert' ? [record.clone(), ...others] : others);
   });
   return end;
 }
@@ -239,7 +276,13 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
       // A list that began with a record holds what belongs to that one, and who knows what does.
       const takesNew = !(recordSet instanceof RecordSet && recordSet.getCount() > 0);
       followed.get(ListId)?.();
-      followed.set(ListId, followEdits(inquiry.resource, ordered, takesNew, isOpen, display));
+      const askAgain = () =>
+        new Promise<RecordSet | undefined>((resolve) => {
+          const again = new InquiryCommand(this.params);
+          again.commandExecuted.addCallback((records) => resolve(orderRecords(records, OrderBy)));
+          again.exec(recordSet);
+        });
+      followed.set(ListId, followEdits(inquiry.resource, ordered, takesNew, isOpen, display, askAgain));
     });
     inquiry.exec(recordSet);
     if (inquiry.resource) prepareSurfaceOnce(inquiry.resource, LIST_CARD);
