@@ -64,6 +64,20 @@ test('a tapped parcel shows what is known, then all of it, and keeps up with its
   expect(text()).not.toContain('Nobody');
 });
 
+test('a card that changes under a finger keeps its buttons until the tap has reached them', async () => {
+  const widget = await showCard(await tappedParcel());
+  await vi.waitFor(() => expect(text()).toMatch(/Owner.+Land use/));
+  const button = element.querySelector('button.is-main')!;
+  const press = (type: string) => button.dispatchEvent(new PointerEvent(type, { bubbles: true }));
+  press('pointerdown');
+  widget.recordSet.getByIndex(0)!.val('OWNER_NAME_1', 'Somebody new');
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(button.isConnected).toBe(true);
+  press('pointerup');
+  press('click');
+  await vi.waitFor(() => expect(text()).toContain('Somebody new'));
+});
+
 test('a connection that has no listings of its own is asked for the page', async () => {
   Object.assign(Connections.MX, { browse: undefined });
   await showCard(await tappedParcel());

@@ -4,6 +4,7 @@ import '../platform/look/steps.css';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import '../foundation/store/drawing.ts';
 import type { ObjectRegistry } from '../foundation/registries/application-objects.ts';
+import { afterTap } from '../platform/widgets/after-tap.ts';
 import type { Record as DataRecord } from '../records/record.ts';
 import type { WidgetProps } from './definition/types.ts';
 import { compile } from './fields/compile.ts';
@@ -16,7 +17,6 @@ import type { OpenForm } from './open-form.ts';
 import { entryOf } from './state/field-values.ts';
 import type { AutoFillValues } from './state/record-choices.ts';
 import { isFieldEntry, type Substore, splitFullName } from './state/types.ts';
-import { afterTap } from './taps.ts';
 import {
   goToField,
   goToNextControl,

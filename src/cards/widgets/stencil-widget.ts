@@ -14,6 +14,7 @@ import { getClass } from '../../foundation/util/basics.ts';
 import { debug, error, warn } from '../../foundation/util/log.ts';
 import { isTrue, resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { Retry, SHORT_PAUSE } from '../../platform/line/retry.ts';
+import { afterTap } from '../../platform/widgets/after-tap.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { RecordSet } from '../../records/record-set.ts';
@@ -264,12 +265,13 @@ export class StencilClassWidget extends IWidget {
     this.htmlDom = element;
     const rendering = ++this.renderings;
     this.isClearing ||= clear === true;
-    this.getTemplate((template) => {
+    const draw = (template: Template) => {
       // A later rendering draws the newer records.
       if (rendering !== this.renderings || this.isDisposed) return;
       this.draw(template, element);
       this.renderComplete._notify(this);
-    });
+    };
+    this.getTemplate((template) => afterTap(() => draw(template), element));
   }
 
   /** The template of the card. One that can't be had is asked for again; until then what is drawn stays. */

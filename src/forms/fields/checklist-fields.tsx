@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 import './checklist.css';
-import { afterTap } from '../taps.ts';
+import { afterTap } from '../../platform/widgets/after-tap.ts';
 import { choiceAttributes } from './choice-fields.tsx';
 import { type ButtonMembers, buttonsOf, choose, isChosen, useRadioGroups, whenLeft } from './choosing.ts';
 import { Messages } from './messages.tsx';

@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import './option-box.css';
-import { afterTap } from '../taps.ts';
+import { afterTap } from '../../platform/widgets/after-tap.ts';
 import { whenLeft } from './choosing.ts';
 import { announceEntry, controlAttributes } from './frame.tsx';
 import type { ListEntry } from './list-loader.ts';
