@@ -16,7 +16,7 @@ export class CanvasLine extends CanvasPrimitive {
   /** Strokes the line once more, as the surface is. */
   _redraw(): void {
     this.trace();
-    this.canvas.context.stroke();
+    this.stroke();
   }
 
   /** Later paints go to this context. */

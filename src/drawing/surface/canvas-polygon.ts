@@ -13,15 +13,9 @@ export class CanvasPolygon extends CanvasPrimitive {
   protected override paint(): void {
     this.trace();
     this._setFill(this.renderingProperties);
-    this.paintPath('fill');
+    this.fill();
     this._setStroke(this.renderingProperties);
-    this.paintPath('stroke');
-  }
-
-  private paintPath(part: 'fill' | 'stroke'): void {
-    const { context } = this.canvas;
-    if (part === 'fill') context.fill(this._starts.size > 0 ? 'evenodd' : 'nonzero');
-    else context.stroke();
+    this.stroke();
   }
 
   /** Without a colour there is no visible fill, and no visible outline either unless it has a colour of its own. */
@@ -37,7 +31,7 @@ export class CanvasPolygon extends CanvasPrimitive {
   /** Fills or strokes the area once more, as the surface is. The outline ends at the last location. */
   _redraw(part: 'fill' | 'stroke'): void {
     this.trace();
-    this.paintPath(part);
+    this[part]();
     this.canvas.context.closePath();
   }
 }

@@ -5,6 +5,7 @@ import { latLngToPixel, PixelReference } from '../../resources/pixels.ts';
 import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import { changedBox, grown } from './changed-box.ts';
 import type { DrawingSurface } from './drawing-surface.ts';
+import { isEndless, isScribble, outlineInPieces } from './endless-outline.ts';
 
 /** Splits a colour into its alpha, which comes first in a text of more than seven characters, and the rest. */
 export function splitColour(colour: string): { colour: string; alpha: number } {
@@ -109,14 +110,46 @@ export abstract class CanvasPrimitive {
 
   /** Begins a path through all locations, with a gap before each further line or ring. */
   protected trace(): void {
+    this.canvas.context.beginPath();
+    this.traceFrom(this.pixels(), 0, this._loc.length);
+  }
+
+  private traceFrom(pixels: Float64Array, from: number, end: number): void {
     const { context } = this.canvas;
-    const pixels = this.pixels();
-    context.beginPath();
-    for (let index = 0; index < this._loc.length; index++) {
+    for (let index = from; index < end; index++) {
       const [x, y] = [pixels[2 * index], pixels[2 * index + 1]];
-      if (index === 0 || this._starts.has(index)) context.moveTo(x, y);
+      if (index === from || this._starts.has(index)) context.moveTo(x, y);
       else context.lineTo(x, y);
     }
+  }
+
+  private get pathStarts(): number[] {
+    return [0, ...this._starts, this._loc.length];
+  }
+
+  /** Strokes the path that was traced; in pieces when it is very long. */
+  protected stroke(): void {
+    const { context } = this.canvas;
+    if (!isEndless(this._loc.length)) {
+      context.stroke();
+      return;
+    }
+    const pixels = this.pixels();
+    const paint = () => {
+      context.stroke();
+      context.beginPath();
+    };
+    context.beginPath();
+    outlineInPieces(this.pathStarts, (from, end) => this.traceFrom(pixels, from, end), paint);
+  }
+
+  /** Fills the path that was traced, unless its lines cross so often that nobody can tell what they enclose. */
+  protected fill(): void {
+    if (isEndless(this._loc.length)) {
+      const pixels = this.pixels();
+      if (isScribble(this.pathStarts, (point) => pixels[2 * point + 1], this._map.getHeight())) return;
+    }
+    this.canvas.context.fill(this._starts.size > 0 ? 'evenodd' : 'nonzero');
   }
 
   /** Takes new locations, which show from the next render on. */

@@ -171,3 +171,18 @@ test('a drawing turns clockwise around its origin, else its centre, for this ren
     expect([isPainted(140, 100), isPainted(100, 140)]).toEqual([false, true]);
   }
 });
+
+test.each([
+  ['an area', CanvasPolygon],
+  ['a line', CanvasLine],
+])('%s whose countless lines cross holds nobody up, and is drawn to its end', (_what, Primitive) => {
+  const corners = Array.from({ length: 40_000 }, (_, i): [number, number] => [
+    150 + 80 * Math.cos(i * 2.4),
+    100 + 80 * Math.sin(i * 2.4),
+  ]);
+  const endless = new Primitive(surface, map, at(...corners, [290, 190]));
+  const start = performance.now();
+  render(endless, { FILL_COLOR: '#80FFFF00', STROKE_COLOR: '#FF0000', SIZE: 4 });
+  expect([isPainted(289, 189), isPainted(5, 5)]).toEqual([true, false]);
+  expect(performance.now() - start).toBeLessThan(4000);
+});

@@ -1,4 +1,5 @@
 import type { SurfaceBox } from '../../drawing/surface/changed-box.ts';
+import { isEndless, isScribble, outlineInPieces } from '../../drawing/surface/endless-outline.ts';
 import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
 import { LabelSymbolizer } from '../../drawing/symbolizers/label-symbolizer.ts';
 import type { ServerRow } from '../../foundation/connection/types.ts';
@@ -27,7 +28,7 @@ import { drawLabel } from './draw-label.ts';
 import { cachedImgPath, getContour, getStart } from './image-outline.ts';
 import { RowSymbolizers } from './row-symbolizers.ts';
 import { cachedImgUrl, type SymbolImage, symbolKey, WaitingSymbols } from './symbol-images.ts';
-import { isEndless, isScribble, meetsBox, traceInPieces, traceShape } from './trace-shapes.ts';
+import { cornerCountOf, meetsBox, pathStartsOf, tracePath, traceShape } from './trace-shapes.ts';
 
 /** What records are drawn on. */
 export interface RecordCanvas extends HTMLCanvasElement {
@@ -401,7 +402,7 @@ export class CanvasRenderer {
     properties: RenderingProperties,
     hasParts: boolean,
   ): void {
-    if (meetsBox(shape, job.shown) && isEndless(shape)) {
+    if (meetsBox(shape, job.shown) && isEndless(cornerCountOf(shape))) {
       this.drawEndless(job, shape, properties, hasParts);
     } else if (meetsBox(shape, job.shown)) {
       const { canvas, place } = job;
@@ -435,12 +436,19 @@ export class CanvasRenderer {
     this.flush(canvas);
     canvas.cachedRenderingProperty = properties;
     canvas.run = beginRun(context, properties, place.density, hasParts, false, clip);
-    if (!isScribble(shape, place, canvas.height)) {
+    const pathStarts = pathStartsOf(shape);
+    const { world } = shape.shapes;
+    const rowOf = (point: number) => world[point * 2 + 1] * place.scaleY - place.top;
+    if (!isScribble(pathStarts, rowOf, canvas.height)) {
       traceShape(context, shape, place, false);
       paintPath(context, { ...properties, STROKE_COLOR: null }, clip);
     }
     const outline = { ...properties, FILL_COLOR: null };
-    traceInPieces(context, shape, place, () => paintPath(context, outline, clip));
+    outlineInPieces(
+      pathStarts,
+      (from, end) => tracePath(context, world, from, end, false, place),
+      () => paintPath(context, outline, clip),
+    );
     notePaint(canvas);
     this.flush(canvas);
   }

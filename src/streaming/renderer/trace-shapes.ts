@@ -30,58 +30,15 @@ export function traceShape(
   }
 }
 
-/** Corners that are outlined at a time. Where lines cross, the time that a canvas takes grows with the square of their number. */
-const LONGEST_OUTLINE = 1000;
+export const cornerCountOf = ({ shapes: { shapeStarts, pathStarts }, index }: ShapeRef): number =>
+  pathStarts[shapeStarts[index + 1]] - pathStarts[shapeStarts[index]];
 
-/** Whether a shape has so many corners that its outline could hold up the page. */
-export function isEndless({ shapes: { shapeStarts, pathStarts }, index }: ShapeRef): boolean {
-  return pathStarts[shapeStarts[index + 1]] - pathStarts[shapeStarts[index]] > 5 * LONGEST_OUTLINE;
-}
-
-/** Lines in each row of a canvas from which on it can't be told what they enclose, and a canvas would need minutes to. */
-const MOST_LINES = 1000;
-
-/** Whether the lines of a shape cover a canvas of that height many times over. */
-export function isScribble(
-  { shapes: { shapeStarts, pathStarts, world }, index }: ShapeRef,
-  { scaleY, top }: CanvasPlace,
-  height: number,
-): boolean {
-  const rowOf = (point: number) => Math.max(0, Math.min(height, world[point * 2 + 1] * scaleY - top));
-  let crossed = 0;
-  for (let path = shapeStarts[index]; path < shapeStarts[index + 1]; path++) {
-    for (let point = pathStarts[path] + 1; point < pathStarts[path + 1]; point++) {
-      crossed += Math.abs(rowOf(point) - rowOf(point - 1));
-    }
-  }
-  return crossed > MOST_LINES * height;
-}
-
-/** Traces the lines of a shape in pieces, each of which is to be painted before the next one. */
-export function traceInPieces(
-  pen: CanvasPath,
-  { shapes, index }: ShapeRef,
-  place: CanvasPlace,
-  paint: () => void,
-): void {
-  const { shapeStarts, pathStarts, world } = shapes;
-  let length = 0;
-  for (let path = shapeStarts[index]; path < shapeStarts[index + 1]; path++) {
-    const end = pathStarts[path + 1];
-    for (let from = pathStarts[path]; from < end; from += LONGEST_OUTLINE) {
-      const to = Math.min(from + LONGEST_OUTLINE + 1, end);
-      tracePath(pen, world, from, to, false, place);
-      length += to - from;
-      if (length < LONGEST_OUTLINE) continue;
-      paint();
-      length = 0;
-    }
-  }
-  paint();
-}
+/** The first point of each path of a shape, and behind them the end of the last one. */
+export const pathStartsOf = ({ shapes: { shapeStarts, pathStarts }, index }: ShapeRef): Uint32Array =>
+  pathStarts.subarray(shapeStarts[index], shapeStarts[index + 1] + 1);
 
 /** Hot: every vertex of every drawn record. Vertices that fall on the pixel of the one before are left out. */
-function tracePath(
+export function tracePath(
   pen: CanvasPath,
   world: FlatShapes['world'],
   first: number,
