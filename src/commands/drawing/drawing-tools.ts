@@ -18,6 +18,15 @@ const NEARER = 2;
 /** How shapes look. A stored one keeps it. */
 export const SHAPE_LOOKS = { FILL_COLOR: '#47FFB000', STROKE_COLOR: '#FF12211D', SIZE: 4 };
 
+/** How texts look: dark on a white edge, so that they can be read in the sun on any picture of the ground. */
+const TEXT_LOOKS = {
+  LABEL_FIELD: 'LABEL',
+  FONT_SIZE: 14,
+  FONT_WEIGHT: 'bold',
+  FILL_COLOR: 'rgba(18,33,29,1)',
+  EFFECT: 'rgba(255,255,255,1) 0 5',
+};
+
 /** The tools of one map, of which one at most is at work. */
 export interface DrawingTools {
   map: QelMap;
@@ -45,7 +54,7 @@ export function drawingToolsOf(map: QelMap): DrawingTools {
     shape: new DrawGeometryCommand(selectionSet, { ...SHAPE_LOOKS }, true, false, null, true),
     freehand: new FreehandDrawCommand(selectionSet, { ...SHAPE_LOOKS }, true, false),
     icon: new PlaceIconCommand(selectionSet, null, false),
-    label: new PlaceLabelCommand(selectionSet, null, false),
+    label: new PlaceLabelCommand(selectionSet, { ...TEXT_LOOKS }, false),
     plan: new AddImageOverlay(selectionSet, null, false),
     measure: new DrawGeometryCommand(
       selectionSet,

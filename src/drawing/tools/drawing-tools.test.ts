@@ -234,7 +234,8 @@ test('one stroke draws a line; a tap and a second finger draw nothing, and the t
     notify(world.map, 'mouseup', world.event(...path[path.length - 1], end));
   };
   stroke({}, [50, 50], [53, 52]);
-  stroke({ originalEvent: new PointerEvent('pointercancel') }, [50, 50], [90, 90], [150, 50]);
+  const cutOff = { originalEvent: new PointerEvent('pointercancel') };
+  stroke(cutOff, [50, 50], [70, 70], [80, 50]);
   await later();
   expect([tool.isActive(), world.set.getRecordCount(), OperationManager.getCurrentOperation()]).toEqual([
     true,
@@ -245,4 +246,9 @@ test('one stroke draws a line; a tap and a second finger draw nothing, and the t
   await later();
   expect(finished.map(world.pixelsOf.bind(world))).toEqual(['50,50 150,50']);
   expect(tool.isActive()).toBe(false);
+  // A drop of rain or a phone call ends a stroke, but doesn't take it.
+  tool.execute(null, LineString);
+  stroke(cutOff, [50, 50], [100, 80], [150, 50]);
+  await later();
+  expect(finished.map(world.pixelsOf.bind(world))).toEqual(['50,50 150,50', '50,50 100,80 150,50']);
 });

@@ -25,6 +25,8 @@ const Z_INDEX = 10_001;
 const TOLERANCE = 3;
 /** Pixels; what is shorter was a tap. */
 const SHORTEST = 12;
+/** Pixels; as far as that, no finger comes before a second one joins it to move the map. */
+const SHORTEST_KEPT = 64;
 
 const DEFAULTS: RenderingProperties = { FILL_COLOR: '#03FFFF00', STROKE_COLOR: '#FF00FFFF', SIZE: 2 };
 
@@ -155,9 +157,11 @@ export class FreehandDrawCommand extends DrawCommand {
 
   private release(event: MapPointerEvent): void {
     if (this.phase !== 'stroking') return;
-    if (!isInterrupted(event)) this.move(event);
-    // A tap draws nothing, and what a second finger has ended was to move the map. The tool waits on.
-    if (isInterrupted(event) || !isStroke(this.path)) {
+    const isCutOff = isInterrupted(event);
+    if (!isCutOff) this.move(event);
+    // A tap draws nothing, and what a second finger has ended at once was to move the map. The tool waits on. A longer stroke is
+    // kept as far as it came: a drop of rain, the ball of the hand or a phone call has ended it.
+    if (!isStroke(this.path, isCutOff ? SHORTEST_KEPT : SHORTEST)) {
       this.surface?.clear();
       this.takeBackStep();
       this.phase = 'ready';
@@ -220,6 +224,6 @@ export class FreehandDrawCommand extends DrawCommand {
 }
 
 /** Whether the finger has come far enough for a stroke. */
-function isStroke(path: readonly PlanePoint[]): boolean {
-  return path.some(({ x, y }) => Math.hypot(x - path[0].x, y - path[0].y) >= SHORTEST);
+function isStroke(path: readonly PlanePoint[], shortest: number): boolean {
+  return path.some(({ x, y }) => Math.hypot(x - path[0].x, y - path[0].y) >= shortest);
 }
