@@ -7,7 +7,7 @@ import { repaintWhenLost } from '../../map/facade/lost-canvases.ts';
 import type { LayerOverlay, QelMap } from '../../map/object/types.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { HandlerId, Location } from '../../platform/map-control/types.ts';
-import { PixelReference, pixelToLatLng } from '../../resources/pixels.ts';
+import { PixelReference } from '../../resources/pixels.ts';
 import type { Area } from '../renderer/canvas-place.ts';
 import { EVERYWHERE, type RecordCanvas } from '../renderer/canvas-renderer.ts';
 import {
@@ -143,18 +143,14 @@ export class CanvasOverlay implements LayerOverlay {
   begin({ left, top, width, height }: Frame, keeps = false): DrawingOrder {
     const { map } = this;
     const zoom = map.getZoom();
-    const placeOf = (x: number, y: number) => pixelToLatLng(map, { x, y }, PixelReference.Control);
+    const { Point } = mapControl();
+    // Also beyond the date line, where no record has its place: else all records would stand elsewhere.
+    const placeOf = (x: number, y: number) =>
+      map.tryPixelToLocation(new Point(x, y), PixelReference.Control) ?? map.getCenter();
     const northwest = placeOf(left, top);
-    const southeast = placeOf(left + width, top + height);
-    const { Location } = mapControl();
-    this.drawnGround = {
-      northwest: new Location(northwest.y, northwest.x),
-      southeast: new Location(southeast.y, southeast.x),
-      width,
-      height,
-    };
+    this.drawnGround = { northwest, southeast: placeOf(left + width, top + height), width, height };
     // Half a pixel is added there for rounding down.
-    const pixel = latLongToPix(northwest.x, northwest.y, zoom);
+    const pixel = latLongToPix(northwest.longitude, northwest.latitude, zoom);
     const corner = { x: pixel.x - 0.5, y: pixel.y - 0.5 };
 
     [this.drawing, this.former] = [this.former, this.drawing];

@@ -14,6 +14,7 @@ import type { QelMap } from '../../map/object/types.ts';
 import type { Hit } from '../../map/selection/hits.ts';
 import { LocalConnection } from '../../offline/connection/local-connection.ts';
 import { openDatabase } from '../../platform/database/database.ts';
+import { mapControl } from '../../platform/map-control/map-control.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { StringRowAction } from '../../records/row-actions.ts';
@@ -311,6 +312,13 @@ test('a highlight layer shows the records that it is given at once, and no other
   await vi.waitFor(() => expect(isOnShow()).toBe(false));
   show(-98.1201, PARCELS);
   await vi.waitFor(() => expect(isOnShow()).toBe(true));
+  // Where the date line is in view, they stand in their place too.
+  show(-98.1201, 'Another/Resource');
+  await vi.waitFor(() => expect(isOnShow()).toBe(false));
+  map.setView({ center: new (mapControl().Location)(38.42, 179.9999) });
+  show(179.9998, PARCELS);
+  await vi.waitFor(() => expect(isOnShow()).toBe(true));
+  expect(opacityAt(layer, 150, 100)).toBe(64);
   expect(layer.toXml()).toContain("<Layer Class='Qel.Layer.SFLHiLiteLayer' Source='MX'>");
 });
 

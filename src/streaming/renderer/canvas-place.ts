@@ -29,13 +29,13 @@ export function placeAtPixel(corner: PlanePoint, zoom: number, density: number):
   return { scaleX: scale, scaleY: scale, left: corner.x * density, top: corner.y * density, density };
 }
 
-/** A canvas over which a box in degrees is stretched. */
-export function placeOfBox(box: Box, width: number, height: number): CanvasPlace {
+/** A canvas over which a box in degrees is stretched. Its size is in pixels of the page. */
+export function placeOfBox(box: Box, width: number, height: number, density = 1): CanvasPlace {
   const west = (box.xMin + 180) / 360;
   const north = mercatorFraction(box.yMax);
-  const scaleX = width / ((box.xMax + 180) / 360 - west);
-  const scaleY = height / (mercatorFraction(box.yMin) - north);
-  return { scaleX, scaleY, left: west * scaleX, top: north * scaleY, density: 1 };
+  const scaleX = (width * density) / ((box.xMax + 180) / 360 - west);
+  const scaleY = (height * density) / (mercatorFraction(box.yMin) - north);
+  return { scaleX, scaleY, left: west * scaleX, top: north * scaleY, density };
 }
 
 /** The whole pixel of the canvas at which a place in degrees is painted. */

@@ -283,7 +283,7 @@ export class CanvasRenderer {
     const place =
       this.map || !this.view
         ? placeAtPixel(corner!, zoom ?? this.map!.getZoom(), canvas.density ?? 1)
-        : placeOfBox(this.view, this.view.width, this.view.height);
+        : placeOfBox(this.view, this.view.width, this.view.height, canvas.density);
     return {
       rows,
       resourceReference,
