@@ -11,3 +11,22 @@ test('a database that the browser has closed is opened again', async () => {
   await store.put('2', 'after');
   expect(await store.ids()).toEqual(['1', '2']);
 });
+
+test('a page that WebKit refuses its databases gets to them all the same', async () => {
+  const store = new BrowserTextStore('lost to the page');
+  await store.put('1', 'before');
+  const lost = 'Connection to Indexed Database server lost. Refresh the page to try again';
+  vi.spyOn(indexedDB, 'open').mockImplementation(() => {
+    const request = { error: new DOMException(lost, 'UnknownError') } as IDBOpenDBRequest;
+    setTimeout(() => request.onerror!(new Event('error')));
+    return request;
+  });
+  const [again, other] = [new BrowserTextStore('lost to the page'), new BrowserTextStore('new to the page')];
+  await Promise.all([again.put('2', 'after'), other.put('1', 'other')]);
+  expect(await again.all()).toEqual(
+    new Map([
+      ['1', 'before'],
+      ['2', 'after'],
+    ]),
+  );
+});

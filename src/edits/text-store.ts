@@ -1,4 +1,4 @@
-import { answerOf, whenWritten } from '../platform/database/indexed-db.ts';
+import { answerOf, openStores, whenWritten } from '../platform/database/indexed-db.ts';
 
 /** Texts by their ids: edits and drafts, and the contents of photos and recordings as data addresses. */
 export interface TextStore {
@@ -18,20 +18,13 @@ export class BrowserTextStore implements TextStore {
   constructor(private readonly name = 'waiting-edits') {}
 
   private open(): Promise<IDBDatabase> {
-    if (!this.database) {
-      const request = indexedDB.open(this.name, 1);
-      request.onupgradeneeded = () => request.result.createObjectStore(PICTURES);
-      request.addEventListener('success', () => {
-        // The browser may close it at any time: when it clears the site's data, or after the app has rested.
-        request.result.onclose = () => {
-          this.database = undefined;
-        };
-      });
-      this.database = answerOf(request).catch((failure) => {
-        this.database = undefined;
-        throw failure;
-      });
-    }
+    const forget = () => {
+      this.database = undefined;
+    };
+    this.database ??= openStores(this.name, [PICTURES], forget).catch((failure) => {
+      forget();
+      throw failure;
+    });
     return this.database;
   }
 

@@ -13,3 +13,44 @@ export function whenWritten(transaction: IDBTransaction): Promise<void> {
     transaction.onabort = () => reject(transaction.error);
   });
 }
+
+/** A hidden frame, and with it a way to the databases of its own. */
+let frame: HTMLIFrameElement | undefined;
+
+const factory = (): IDBFactory => frame?.contentWindow?.indexedDB ?? indexedDB;
+
+/**
+ * Opens one of the browser's own databases; whoever holds it hears when the browser closes it, and opens it again.
+ *
+ * An iPhone may end the process that has the databases while the app rests. From then on WebKit opens none for the page ("Refresh the page
+ * to try again"), but it does for a new frame: what the user has entered needn't go with the page.
+ */
+export async function openStores(
+  name: string,
+  stores: readonly string[],
+  closed: () => void,
+): Promise<IDBDatabase> {
+  const open = async (from: IDBFactory) => {
+    const request = from.open(name, 1);
+    request.onupgradeneeded = () => {
+      for (const store of stores) request.result.createObjectStore(store);
+    };
+    const database = await answerOf(request);
+    database.onclose = closed;
+    return database;
+  };
+  const tried = factory();
+  try {
+    return await open(tried);
+  } catch (failure) {
+    if (!/server lost/i.test((failure as Error | null)?.message ?? '')) throw failure;
+    // Another one may have made the frame meanwhile.
+    if (factory() === tried) {
+      frame?.remove();
+      frame = document.createElement('iframe');
+      frame.hidden = true;
+      document.documentElement.append(frame);
+    }
+    return open(factory());
+  }
+}

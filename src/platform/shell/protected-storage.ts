@@ -1,4 +1,4 @@
-import { answerOf, whenWritten } from '../database/indexed-db.ts';
+import { answerOf, openStores, whenWritten } from '../database/indexed-db.ts';
 import { findPlugin, whenDeviceReady } from './runtime.ts';
 
 /** Single texts that survive restarts and never lie on the device in the clear: the login token, the session. */
@@ -68,16 +68,9 @@ const parametersFor = (name: string, iv: Uint8Array<ArrayBuffer>) => ({
 
 /** Encrypts with a key that the browser keeps and never hands out, not even to the page. */
 async function openEncryptedStorage(): Promise<ProtectedStorage> {
-  const opening = indexedDB.open(STORAGE_NAME, 1);
-  opening.onupgradeneeded = () => {
-    opening.result.createObjectStore('keys');
-    opening.result.createObjectStore('texts');
-  };
-  const database = await answerOf(opening);
-  // The browser may close it at any time: when it clears the site's data, or after the app has rested.
-  database.onclose = () => {
+  const database = await openStores(STORAGE_NAME, ['keys', 'texts'], () => {
     opened = undefined;
-  };
+  });
 
   let secret: Promise<CryptoKey> | undefined;
   /** Whoever finds no text needs none: the first login doesn't wait until a key is on the disk. */
