@@ -59,13 +59,12 @@ const versionOf = ({ tableName }: ReplicatedTable, { _QEL_ID, _CREATEDBY, _CREAT
 /**
  * Sends the rows that were written on the device since the last push, in their order and in portions. After each portion the
  * bookmark moves: what has arrived is never sent again. Refused rows go back behind the others, and are tried again with the
- * next push, which comes soon: the user is to hear of them while the work is still at hand. Gives how many rows were taken;
- * fails when a portion got no answer.
+ * next push, which comes soon: the user is to hear of them while the work is still at hand. Fails when a portion got no answer.
  */
-export async function push(table: ReplicatedTable, target: PushTarget): Promise<number> {
+export async function push(table: ReplicatedTable, target: PushTarget): Promise<void> {
   const { tables, logs } = target;
   const { total, last } = await tables.countOutbox(table);
-  if (total === 0) return 0;
+  if (total === 0) return;
   logs.record(table.tableName, 'PUSH_START', {
     debug: `${total} RECORDS BEING PREPARED FOR PUSH`,
     count: total,
@@ -95,7 +94,6 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
     target.tellTrouble(trouble);
   }
   logs.record(table.tableName, 'PUSH_END', { debug: `${taken} RECORDS PUSHED`, count: taken, json: answer });
-  return taken;
 
   async function nextPortion(): Promise<Row[]> {
     const rows = await tables.readOutbox(table, last, MAX_ROWS, room);

@@ -275,15 +275,17 @@ export class TableRun {
 
   private async send(whole: Whole): Promise<void> {
     const { table, shared } = this;
-    if ((await shared.tables.countOutbox(table)).total > 0) {
-      // A version goes out whole, and would empty the fields that it doesn't know of. But no edit waits for long for that.
-      await within(DOUBT_LIMIT, this.layer.follow(this.target).catch(logError));
-      await fillUnsent(table, this.target);
-      const isStale = performance.now() - whole.exchangedAt > FRESH;
-      if (directionOf(table) === 'both' && isStale) await this.takeInOthers();
-      whole.replaced = 'in doubt';
+    if ((await shared.tables.countOutbox(table)).total === 0) {
+      shared.log('Debug', `${table.tableName}: No records to push`);
+      return;
     }
-    if ((await push(table, shared)) === 0) shared.log('Debug', `${table.tableName}: No records to push`);
+    // A version goes out whole, and would empty the fields that it doesn't know of. But no edit waits for long for that.
+    await within(DOUBT_LIMIT, this.layer.follow(this.target).catch(logError));
+    await fillUnsent(table, this.target);
+    const isStale = performance.now() - whole.exchangedAt > FRESH;
+    if (directionOf(table) === 'both' && isStale) await this.takeInOthers();
+    whole.replaced = 'in doubt';
+    await push(table, shared);
   }
 
   /** What doesn't come holds up no edit: whatever its version replaces unseen is found by the pull behind it. */
