@@ -420,8 +420,13 @@ export class DeviceTables {
     ]);
   }
 
+  /** Takes tables off the device for good: a load that is under way doesn't bring them back. */
   async drop(tables: ReplicatedTable[]): Promise<void> {
     for (const { tableName } of tables) this.dropped.add(tableName);
+    await this.remove(tables);
+  }
+
+  async remove(tables: ReplicatedTable[]): Promise<void> {
     await inTransaction(this.database, (transaction) => {
       for (const { tableName } of tables) {
         for (const list of [BOOKMARKS, REFUSED, CLEARED])

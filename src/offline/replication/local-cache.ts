@@ -13,6 +13,7 @@ import { watchNetwork } from '../../platform/shell/network.ts';
 import { IGNORED_FIELDS } from './apply-page.ts';
 import { DeviceOutbox } from './device-outbox.ts';
 import { type Bookmarks, DeviceTables } from './device-tables.ts';
+import { leaveFormerTables } from './former-tables.ts';
 import type { PullProgress } from './page-request.ts';
 import { sendQueue, sendQueuedOf } from './queued-edits.ts';
 import { RefusedRows } from './refused-rows.ts';
@@ -332,6 +333,7 @@ export class LocalCacheEngine {
       this.log('Error', 'LastSyncIdTable: SQL error; Unable to create LastSyncIdTable ');
       throw failure;
     }
+    await leaveFormerTables(this.tables, bookmarks, tables, this.connectionObj!, this.connectionId);
     const refusedRows = new RefusedRows(tables.database, this.tables);
     await refusedRows.load();
     if (this.deviceTables !== tables) throw new Error('The tables have been set up anew meanwhile.');

@@ -105,7 +105,11 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
  * The request that carries the rows as they are stored: their times must come back letter for letter. Of a record that the data
  * service knows, an empty text takes the former value of a field away.
  */
-function requestFor(table: ReplicatedTable, rows: Row[], { connection }: PushTarget): TransactionRequest {
+export function requestFor(
+  table: ReplicatedTable,
+  rows: Row[],
+  connection: IRemoteConnection,
+): TransactionRequest {
   const fields = Object.keys(columnTypesOf(table.metadata ?? null));
   const described = new Set(attributesOf(table.metadata ?? null).map(({ name }) => name));
   // What was entered in a field that the layer has no longer goes too. Whoever delivers it keeps what the service refuses.
@@ -154,7 +158,7 @@ async function sendPortion(
   tally = { taken: 0, refusedAlone: 0 },
 ): Promise<{ answer: unknown; refused: Refusal[] }> {
   const connectionId = getConnectionId(target.connection) ?? 'MX';
-  const request = requestFor(table, rows, target);
+  const request = requestFor(table, rows, target.connection);
   const delivery = await deliverRequest(request, target.connection, async (media, words, isFinal) => {
     if (!(await isEntered(media.xml, table, target))) return () => {};
     const { userId: user } = target.connection;

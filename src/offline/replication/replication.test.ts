@@ -521,6 +521,27 @@ test('a table with a part of its layer has all records of that part, and none th
   await expect.poll(titlesHere).toEqual({ '0_1': 'Done' });
 });
 
+test.each([
+  ['no longer names the table', { tableName: 'Contacts', resource: 'Wrenford.ida/Contacts' }],
+  ['has another layer under its name', { tableName: 'Notes', resource: 'Wrenford.ida/Contacts' }],
+  ['has the layer under another name', { tableName: 'Remarks', resource: NOTES }],
+])('what was entered arrives, also when the configuration %s', async (_what, table) => {
+  await sync(notes());
+  await write('Insert', newNote(1, 'New'));
+  await write('Update', { _QEL_ID: '0_2', TITLE: 'Refused' });
+  await world.control({ refuse: { resource: 'Notes', times: 6 } });
+  for (let run = 0; run < 3; run++) await syncAgain();
+  await write('Update', { _QEL_ID: '7000_1', TITLE: 'Newer' });
+  endApp();
+  await startApp();
+  expect(await sync(table)).toBeUndefined();
+  await expect.poll(titlesThere).toMatchObject({ '7000_1': 'Newer', '0_2': 'Refused' });
+  expect(countEdits()).toEqual({ waiting: 0, setAside: 0 });
+  const [{ total }] = await read(`SELECT count(*) AS total FROM ${table.tableName} WHERE _STATUS = 'Active'`);
+  const there = await world.ask('GetQuery.aspx', { datasource: table.resource, maxRecords: 1 });
+  expect(total).toBe(Number(there.Response.Results.totalRecords));
+});
+
 test('pages that failures have made small grow again with the line', async () => {
   await world.control({ fail: { page: 'sync', message: 'Out of order', times: 3 } });
   expect(await sync(notes({ maxRecords: 4, minRecords: 1, errorReductionRate: 0.5 }))).toBeUndefined();
