@@ -1,0 +1,45 @@
+/**
+ * Random days of a person on site, who uses the app through its screen while the line breaks, the service refuses what it gets and the
+ * phone ends the app: `node bench/days-on-site.mjs`. In the end each text, photo and shape has to be on the service once, as the person
+ * was told, and nothing that was deleted, left or undone.
+ *
+ *   --days 10
+ *   --seed 1        of the first day
+ *   --steps 25      things that the person does in a day
+ *   --address …     of a running server, in place of the built product
+ */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { parseArgs } from 'node:util';
+import { openForMeasuring } from '../tools/built-page.mjs';
+import { Day } from './days-on-site/day.mjs';
+
+const { values } = parseArgs({
+  options: {
+    days: { type: 'string', default: '10' },
+    seed: { type: 'string', default: '1' },
+    steps: { type: 'string', default: '25' },
+    address: { type: 'string' },
+  },
+});
+const { address, close } = await openForMeasuring(values.address);
+const failed = [];
+for (let seed = Number(values.seed); seed < Number(values.seed) + Number(values.days); seed++) {
+  const folder = mkdtempSync(join(tmpdir(), `day-${seed}-`));
+  const day = new Day(address, seed, folder);
+  console.log(`\nDay ${seed}`);
+  const faults = await day.run(Number(values.steps));
+  const [there, gone] = day.book.counts;
+  console.log(`  ${there} records have to be there, ${gone} must not.`);
+  for (const fault of faults) console.log(`  FAULT ${fault}`);
+  if (faults.length > 0) {
+    failed.push(seed);
+    console.log(`  Once more: node bench/days-on-site.mjs --days 1 --seed ${seed} --steps ${values.steps}`);
+  } else rmSync(folder, { recursive: true, force: true });
+}
+console.log(
+  failed.length > 0 ? `\nDays with faults: ${failed.join(', ')}` : '\nAll is as the person was told.',
+);
+await close();
+process.exit(failed.length > 0 ? 1 : 0);

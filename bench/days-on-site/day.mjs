@@ -1,0 +1,348 @@
+import { join } from 'node:path';
+import { Book } from './book.mjs';
+import { colourOf, Form, Sketch } from './papers.mjs';
+import { Person } from './person.mjs';
+import { Service } from './service.mjs';
+
+/** Milliseconds after which all that waits has been sent: the app tries each minute. */
+const LONGEST_WAIT = 150_000;
+
+const always = () => true;
+const isIdle = (day) => !day.paper;
+const isBusy = (day) => !isIdle(day);
+const isCalm = (day) => isIdle(day) && day.trouble === 'all is well';
+/** Only her map shows what she has entered, and only she has inspections. */
+const isIda = (day) => isIdle(day) && day.login === 'ida';
+const hasSaved = (layer) => (day) => isIda(day) && day.find(layer).length > 0;
+const canUndo = (day) => isIdle(day) && day.book.canUndo;
+const canRedo = (day) => isIdle(day) && day.book.canRedo;
+const hasLeft = (day) => isIdle(day) && day.left.length > 0;
+
+/** Opens a new form by a button of a property's card. */
+const onProperty =
+  (layer, ...buttons) =>
+  async (day) => {
+    const property = await day.toProperty();
+    for (const button of buttons) await day.person.tap(button);
+    await day.open(new Form(day, day.book.begin(day.login, layer, { property })));
+  };
+
+/** A deed or a trouble: how often it comes, in words, when it is possible, and how it goes. */
+const entry = (often, name, isPossible, run) => ({ often, name, isPossible, run });
+
+const ACTIONS = [
+  entry(3, 'writes a note', isIdle, onProperty('Notes', 'Notes', 'Write a note')),
+  entry(2, 'takes a photo', isIdle, onProperty('Notes', 'Photo')),
+  entry(2, 'inspects a property', isIda, onProperty('Inspections', 'Inspect')),
+  entry(1, 'reports a hazard', isIdle, async (day) => {
+    await day.choose('Report a hazard');
+    await day.open(new Form(day, day.book.begin(day.login, 'Notes')));
+  }),
+  entry(1, 'walks a round', isIdle, async (day) => {
+    await day.choose('Walk a round');
+    await day.open(new Form(day, day.book.begin(day.login, 'Notes'), day.book.begin(day.login, 'Notes')));
+  }),
+  entry(3, 'corrects a note', hasSaved('Notes'), async (day) => {
+    const note = await day.toNote();
+    await day.person.tap('Change');
+    await day.open(new Form(day, note));
+  }),
+  entry(2, 'deletes a note', hasSaved('Notes'), async (day) => {
+    const note = await day.toNote();
+    await day.person.tap('Delete');
+    await day.person.tap('Delete', '[role=alertdialog] button');
+    await day.person.hears('Deleted');
+    day.book.save(note, null);
+  }),
+  entry(1, 'adds a contact', isIdle, async (day) => {
+    await day.choose('My contacts');
+    await day.person.tap('New contact');
+    await day.open(new Form(day, day.book.begin(day.login, 'Contacts')));
+  }),
+  entry(3, 'draws an area', isIda, async (day) => {
+    const property = await day.toProperty();
+    await day.choose('Draw');
+    await day.person.tap('Area');
+    await day.open(new Sketch(day, day.book.begin(day.login, 'Drawings', { property })));
+  }),
+  entry(3, 'changes a shape', hasSaved('Drawings'), async (day) => {
+    const shape = await day.toShape();
+    await day.person.tap('Change');
+    await day.open(new Sketch(day, shape));
+  }),
+  entry(1, 'deletes a shape', hasSaved('Drawings'), async (day) => {
+    const shape = await day.toShape();
+    await day.person.tap('Delete');
+    await day.person.tap('Delete', '[role=alertdialog] button');
+    await day.person.hears('Deleted');
+    day.book.save(shape, null);
+  }),
+  entry(2, 'undoes the last change', canUndo, async (day) => {
+    await day.choose('Undo');
+    await day.person.hears('Undone');
+    day.book.undo();
+  }),
+  entry(2, 'redoes it', canRedo, async (day) => {
+    await day.choose('Redo');
+    await day.person.hears('Done again');
+    day.book.redo();
+  }),
+  entry(1, 'looks at sites and layers', isIdle, async (day) => {
+    await day.choose('My sites');
+    await day.choose('Layers');
+  }),
+  entry(5, 'goes on with what the app offers', hasLeft, (day) => day.takeUp()),
+  entry(8, 'writes', isBusy, (day) => day.paper.write()),
+  entry(6, 'goes a step on', isBusy, (day) => day.paper.forth()),
+  entry(2, 'goes a step back', isBusy, (day) => day.paper.back()),
+  entry(1, 'leaves it', isBusy, (day) => day.paper.leave()),
+  entry(1, 'turns the phone', always, async ({ person: { page } }) => {
+    const { width, height } = page.viewportSize();
+    await page.setViewportSize({ width: height, height: width });
+  }),
+  entry(2, 'loses the app', always, async (day) => {
+    for (let times = day.pick([1, 1, 3]); times > 0; times--) await day.restart();
+  }),
+  entry(1, 'hands the phone over', isCalm, (day) => day.changeUser()),
+];
+
+/** Each lasts for some steps. */
+const TROUBLES = [
+  entry(8, 'all is well', always, () => {}),
+  entry(3, 'no network', always, async ({ service, person }) => {
+    await service.control({ offline: true });
+    await person.context.setOffline(true);
+  }),
+  entry(2, 'a dead line', always, ({ service }) => service.control({ offline: true })),
+  entry(3, 'slow answers', always, ({ service, between }) => service.control({ delay: between(1000, 3000) })),
+  entry(2, 'requests are cut', always, ({ service, between }) =>
+    service.control({ fail: { page: 'transaction', cut: 'before', times: between(1, 3) } }),
+  ),
+  entry(3, 'answers are cut', always, ({ service, between }) =>
+    service.control({ fail: { page: 'transaction', cut: 'after', times: between(1, 3) } }),
+  ),
+  entry(2, 'edits are refused', always, ({ service, between }) =>
+    service.control({ refuse: { times: between(1, 6) } }),
+  ),
+  entry(2, 'the session has ended', always, ({ service }) => service.control({ expire: true })),
+  entry(2, 'a gateway answers', always, ({ person }) =>
+    person.context.route(/\/service\//, (route) =>
+      route.fulfill({ contentType: 'text/html', body: '<h1>Guests of the hotel, please sign in</h1>' }),
+    ),
+  ),
+];
+
+/** Numbers from 0 to below 1 that hang on nothing but these two. */
+function randomFrom(seed, step) {
+  let state = Math.imul(seed, 0x9e3779b1) ^ Math.imul(step + 1, 0x85ebca6b);
+  return () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed);
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+}
+
+export class Day {
+  login = 'ida';
+  book = new Book();
+  /** What is open before the person and not saved yet. */
+  paper = null;
+  /** What was open when the app ended: it has to be offered again. */
+  left = [];
+  trouble = 'all is well';
+  faults = [];
+  #number = 10;
+
+  constructor(address, seed, folder) {
+    Object.assign(this, { seed, folder });
+    const world = `day-${seed}-${Date.now()}`;
+    this.service = new Service(address, world);
+    this.person = new Person(address, world, folder);
+  }
+
+  between = (from, to) => Math.floor(from + this.random() * (to - from + 1));
+  pick = (list) => list[this.between(0, list.length - 1)];
+  nextNumber = () => ++this.#number;
+  find = (layer) => this.book.saved(this.login, layer).filter(({ property }) => property);
+
+  /** One of those that are possible now. */
+  draw = (entries) =>
+    this.pick(
+      entries.filter((each) => each.isPossible(this)).flatMap((each) => Array(each.often).fill(each)),
+    );
+
+  async run(steps) {
+    const { rows } = await this.service.rows(
+      'Wrenford.Public.Property/Parcels',
+      "SITE_CITY = 'Wrenford' and YEAR_BUILT > 0 and SITE_ADDR like '1% Street'",
+    );
+    this.properties = rows
+      .slice(0, 40)
+      .map((row) => ({ address: row.SITE_ADDR, place: [Number(row._X_COORD), Number(row._Y_COORD)] }));
+    await this.person.openApp();
+    for (let step = 1; step <= steps && this.faults.length === 0; step++) {
+      // What takes longer on one day than on the next changes nothing later on.
+      this.random = randomFrom(this.seed, step);
+      await this.try(`${step}`, () => this.step(step));
+    }
+    this.random = randomFrom(this.seed, steps + 1);
+    if (this.faults.length === 0) await this.try('evening', () => this.settle());
+    await this.person.context.close().catch(() => {});
+    return [...this.faults, ...this.person.faults];
+  }
+
+  async try(name, act) {
+    try {
+      await act();
+    } catch (error) {
+      const picture = join(this.folder, `${name}.png`);
+      await this.person.page.screenshot({ path: picture }).catch(() => {});
+      this.faults.push(`${error.message.split('\n')[0]}, see ${picture}\n${error.stack}`);
+    }
+  }
+
+  async step(step) {
+    if (this.random() < 0.4) {
+      await this.mend();
+      const trouble = this.draw(TROUBLES);
+      this.trouble = trouble.name;
+      await trouble.run(this);
+    }
+    const action = this.draw(ACTIONS);
+    console.log(`  ${step} ${action.name} (${this.trouble})`);
+    await action.run(this);
+  }
+
+  async mend() {
+    this.trouble = 'all is well';
+    await this.service.control({ mend: true });
+    await this.person.context.setOffline(false);
+    await this.person.context.unroute(/\/service\//);
+  }
+
+  /** Closes what lies over a thing, as far as needed. */
+  async uncover(name, selector) {
+    const { person } = this;
+    await person.until(async () => {
+      if (await person.find(name, selector)) return true;
+      await person.tapIfThere(['Close', 'Close the menu']);
+      await person.answer('Yes');
+      return false;
+    });
+  }
+
+  toMap() {
+    return this.uncover('', '#search-bar-input');
+  }
+
+  async choose(nameInMenu) {
+    await this.toMap();
+    await this.person.tap('Menu');
+    await this.person.tap(nameInMenu);
+  }
+
+  /** Waits until a form that was just asked for can be filled in. */
+  async open(paper) {
+    await this.person.until(() => paper.isOpen());
+    this.paper = paper;
+  }
+
+  async toProperty(property = this.pick(this.properties)) {
+    await this.toMap();
+    await this.person.write('#search-bar-input', property.address);
+    await this.person.tap(`${property.address}, Wrenford`, '[role=option]');
+    await this.person.until(() => this.person.sees(property.address, '.id-summary-name'));
+    return property;
+  }
+
+  async toNote() {
+    const { person } = this;
+    const note = this.pick(this.find('Notes'));
+    const title = note.values.TITLE;
+    await this.toProperty(note.property);
+    await person.touch(await person.pixelAt(note.property.place));
+    // Where several lie at one place, the app asks which one is meant.
+    await person.until(async () => {
+      if (await person.sees(title, '.id-summary-name')) return true;
+      await person.tapIfThere([title]);
+      return false;
+    });
+    return note;
+  }
+
+  async toShape() {
+    const shape = this.pick(this.find('Drawings'));
+    await this.toProperty(shape.property);
+    const corners = shape.values.GEOMETRY;
+    const middle = [0, 1].map(
+      (axis) => corners.reduce((sum, corner) => sum + corner[axis], 0) / corners.length,
+    );
+    await this.person.lookAt(middle);
+    await this.person.touch(await this.person.pixelAt(middle));
+    return shape;
+  }
+
+  async restart() {
+    const { person, paper } = this;
+    if (paper?.hasEntries()) this.left.push(paper);
+    this.paper = null;
+    this.book.turnPage();
+    await person.killApp();
+    await person.openApp();
+  }
+
+  /** Opens the first of what the app offers to go on with, and finds out what that is. */
+  async takeUp() {
+    await this.uncover('Go on');
+    await this.person.tap('Go on');
+    await this.person.pause(1500);
+    for (const paper of this.left) if (await paper.isOpen()) this.paper = paper;
+    if (!this.paper) {
+      const entered = this.left.map((paper) => paper.describe()).join(' or ');
+      throw new Error(`What is open again is not what was entered: ${entered}`);
+    }
+    this.left.splice(this.left.indexOf(this.paper), 1);
+  }
+
+  async changeUser() {
+    await this.choose('Log out');
+    await this.person.until(async () => {
+      await this.person.answer('Leave', 'Log out');
+      return this.person.isSignedOut();
+    });
+    this.left = [];
+    this.book.turnPage();
+    this.login = this.login === 'ida' ? 'noor' : 'ida';
+    await this.person.signIn(this.login);
+  }
+
+  /** The evening: the line is good, all that is open is finished, and all that was refused is sent again. */
+  async settle() {
+    await this.mend();
+    for (const _ of [1, 2]) {
+      while (this.paper) await this.paper.forth();
+      while (this.left.length > 0) {
+        await this.takeUp();
+        while (this.paper) await this.paper.forth();
+      }
+      if (await this.person.find('Go on')) throw new Error('The app offers what is finished');
+      await this.changeUser();
+    }
+    const rowsOf = async (login, layer) => {
+      const folder = layer === 'Drawings' ? `${login}.Drawings` : login;
+      const { rows, read } = await this.service.rows(`Wrenford.${folder}/${layer}`);
+      for (const row of rows) if (row.IMAGE_BODY) row.IMAGE_BODY = await colourOf(await read(row.IMAGE_BODY));
+      return rows;
+    };
+    let faults = [];
+    for (const end = Date.now() + LONGEST_WAIT; Date.now() < end; await this.person.pause(2000)) {
+      faults = await this.book.faults(rowsOf);
+      if (faults.length === 0) break;
+    }
+    this.faults.push(...faults);
+    await this.toMap();
+    await this.person.touch({ x: 195, y: 300 });
+    await this.person.until(() => this.person.sees('', '.id-summary-name'));
+  }
+}

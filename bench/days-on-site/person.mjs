@@ -1,0 +1,212 @@
+import { killDevice, newDevice, whenSettled } from '../../tools/built-page.mjs';
+
+const [WIDTH, HEIGHT] = [390, 844];
+/** Milliseconds after which a person gives up on what doesn't come. */
+const PATIENCE = 30_000;
+
+/** Runs in the page: where a finger would touch what has this name, once it stands still. Null as long as something covers it. */
+async function findTarget([name, selector]) {
+  const isNamed = (element) =>
+    !name || (element.getAttribute('aria-label') || element.textContent).trim().replace(/\s+/g, ' ') === name;
+  const isShown = (element) =>
+    !element.disabled && element.checkVisibility({ visibilityProperty: true, opacityProperty: true });
+  const boxOf = (element) => element.getBoundingClientRect();
+  for (const element of [...document.querySelectorAll(selector)].filter(isNamed).filter(isShown).reverse()) {
+    const before = boxOf(element);
+    element.scrollIntoView({ block: 'nearest' });
+    await new Promise((resolve) => setTimeout(resolve, 60));
+    const { left, top, width, height } = boxOf(element);
+    const [x, y] = [left + width / 2, top + height / 2];
+    const touched = document.elementFromPoint(x, y);
+    const isReached = element.contains(touched) || (touched && element.control === touched);
+    if (isReached && before.left === left && before.top === top) return { x, y };
+  }
+  return null;
+}
+
+/** Runs in the page from its beginning: reads out every notice and question that the person gets to see. */
+function watchNotices() {
+  console.log = () => {};
+  const NOTICES = '.toast, [role=alertdialog], [role=alert]';
+  const look = (changes) => {
+    for (const { addedNodes } of changes)
+      for (const node of addedNodes)
+        if (node.matches?.(NOTICES)) console.debug(`Notice: ${node.textContent.replace(/\s+/g, ' ').trim()}`);
+  };
+  new MutationObserver(look).observe(document, { childList: true, subtree: true });
+}
+
+/** The hands and eyes of somebody with a phone: what they touch has to be in reach, and what they look for has to come. */
+export class Person {
+  /** Errors of the page, and notices that say nothing. */
+  faults = [];
+  notices = [];
+
+  constructor(address, world, folder) {
+    Object.assign(this, { address, world, folder });
+  }
+
+  async openApp() {
+    this.context = await newDevice(
+      {
+        viewport: { width: WIDTH, height: HEIGHT },
+        hasTouch: true,
+        isMobile: true,
+        extraHTTPHeaders: { 'x-world': this.world },
+      },
+      this.folder,
+    );
+    this.context.setDefaultTimeout(PATIENCE);
+    await this.context.addInitScript(watchNotices);
+    this.page = await this.openWindow();
+    await this.isReady();
+  }
+
+  isReady() {
+    return whenSettled(this.page);
+  }
+
+  /** The data service's page, which opens over the app. */
+  get signInPage() {
+    return this.page.frameLocator('iframe');
+  }
+
+  isSignedOut() {
+    return this.signInPage.locator('[name=login]').isVisible();
+  }
+
+  async signIn(login) {
+    await this.signInPage.locator('[name=login]').fill(login);
+    await this.signInPage.getByRole('button').tap();
+    await this.isReady();
+  }
+
+  async openWindow() {
+    const page = await this.context.newPage();
+    page.on('pageerror', ({ message, stack }) => this.faults.push(`Error on the page: ${stack ?? message}`));
+    page.on('console', (line) => {
+      if (!line.text().startsWith('Notice: ')) return;
+      const text = line.text().slice(8);
+      this.notices.push(text);
+      console.log(`      “${text}”`);
+      if (text.length < 4 || /undefined|null|NaN|\[object|\b\w*Error\b/.test(text))
+        this.faults.push(`A notice that says nothing: “${text}”`);
+    });
+    await page.goto(this.address);
+    return page;
+  }
+
+  /** A phone ends the app without a word. */
+  killApp() {
+    return killDevice(this.context, this.page);
+  }
+
+  pause(milliseconds) {
+    return this.page.waitForTimeout(milliseconds);
+  }
+
+  find(name, selector = 'button, a, label, [role=option]') {
+    // A page that is just being loaded anew has nothing to touch.
+    return this.page.evaluate(findTarget, [name, selector]).catch(() => null);
+  }
+
+  sees(text, selector) {
+    return this.page.locator(selector).filter({ hasText: text, visible: true }).first().isVisible();
+  }
+
+  /** Touches the first of these names that comes into reach, and tells which it was. Gives up when none does. */
+  async tap(names, selector) {
+    const wanted = [names].flat();
+    for (const end = Date.now() + PATIENCE; Date.now() < end; await this.pause(100)) {
+      for (const name of wanted) {
+        const place = await this.find(name, selector);
+        if (!place) continue;
+        await this.touch(place);
+        return name;
+      }
+      // A question that may come at any time.
+      await this.answer('Yes');
+    }
+    throw new Error(`Out of reach: ${wanted.join(', ') || selector}`);
+  }
+
+  async touch({ x, y }) {
+    await this.page.touchscreen.tap(x, y);
+    // Two at one place that follow each other sooner are one to the app.
+    await this.pause(400);
+  }
+
+  /** Touches whichever of these is in reach. */
+  async tapIfThere(names, selector) {
+    for (const name of names) {
+      const place = await this.find(name, selector);
+      if (place) await this.touch(place);
+    }
+  }
+
+  /** Presses a button of a question, if one is asked. */
+  answer(...names) {
+    return this.tapIfThere(names, '[role=alertdialog] button');
+  }
+
+  /** Waits for a notice that begins like this, and that nobody has waited for yet. */
+  async hears(beginning) {
+    await this.until(() => this.notices.some((text) => text.startsWith(beginning)));
+    this.notices = [];
+  }
+
+  async until(isSo) {
+    const end = Date.now() + PATIENCE;
+    while (!(await isSo())) {
+      if (Date.now() > end) throw new Error('Nothing happens');
+      await this.pause(100);
+    }
+  }
+
+  async write(selector, text) {
+    await this.tap('', selector);
+    await this.page.keyboard.press('Control+A');
+    await this.page.keyboard.insertText(text);
+  }
+
+  /** Drags with one finger. */
+  async drag(from, to) {
+    const finger = await this.context.newCDPSession(this.page);
+    const touch = (type, ...touchPoints) => finger.send('Input.dispatchTouchEvent', { type, touchPoints });
+    await touch('touchStart', from);
+    for (let step = 1; step <= 8; step++) {
+      const between = (axis) => from[axis] + ((to[axis] - from[axis]) * step) / 8;
+      await touch('touchMove', { x: between('x'), y: between('y') });
+    }
+    await touch('touchEnd');
+    await finger.detach();
+  }
+
+  /** Moves the map until a place lies above its middle, where no panel covers it. */
+  async lookAt([longitude, latitude]) {
+    const { width, height } = this.page.viewportSize();
+    const show = (center) => this.page.evaluate((place) => window.map.setView({ center: place }), center);
+    await show({ longitude, latitude });
+    const [, below] = await this.placeAt({ x: width / 2, y: height * 0.65 });
+    await show({ longitude, latitude: below });
+    await this.pause(300);
+  }
+
+  /** Where a pixel of the map lies, as longitude and latitude. */
+  placeAt(pixel) {
+    return this.page.evaluate((xy) => {
+      const { longitude, latitude } = window.map.tryPixelToLocation(xy, 0);
+      return [longitude, latitude];
+    }, pixel);
+  }
+
+  pixelAt([longitude, latitude]) {
+    return this.page.evaluate(
+      (place) => {
+        const { x, y } = window.map.tryLocationToPixel(place, 0);
+        return { x, y };
+      },
+      { longitude, latitude },
+    );
+  }
+}

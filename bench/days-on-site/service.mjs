@@ -1,0 +1,40 @@
+/** The data service as somebody else sees it, and trouble with it on request. */
+export class Service {
+  constructor(address, world) {
+    this.base = new URL(`service/w-${world}/`, address);
+  }
+
+  async ask(page, params = {}) {
+    const answer = await fetch(new URL(page, this.base), {
+      method: 'POST',
+      body: new URLSearchParams(params),
+    });
+    return answer.json();
+  }
+
+  control(wishes) {
+    return fetch(new URL('test/set', this.base), {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(wishes),
+    });
+  }
+
+  /** All rows of a layer, none where nobody has made that layer yet. */
+  async rows(datasource, query = '') {
+    const key = (await this.ask('admin/getsik.aspx')).Response.Success.message;
+    const { Candy } = (await this.ask('InitSession.aspx', { sik: key })).Response;
+    const { Response } = await this.ask('GetQuery.aspx', {
+      MX_CANDY: Candy,
+      datasource,
+      query,
+      maxRecords: -1,
+    });
+    const rows = [Response.Results?.Data?.Row ?? []].flat();
+    return {
+      rows,
+      read: async (link) =>
+        Buffer.from(await (await fetch(new URL(`${link}&MX_CANDY=${Candy}`, this.base))).arrayBuffer()),
+    };
+  }
+}
