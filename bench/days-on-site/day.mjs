@@ -50,7 +50,6 @@ const ACTIONS = [
   entry(2, 'deletes a note', hasSaved('Notes'), async (day) => {
     const note = await day.toNote();
     await day.person.tap('Delete');
-    await day.person.tap('Delete', '[role=alertdialog] button');
     await day.person.hears('Deleted');
     day.book.save(note, null);
   }),
@@ -73,7 +72,6 @@ const ACTIONS = [
   entry(1, 'deletes a shape', hasSaved('Drawings'), async (day) => {
     const shape = await day.toShape();
     await day.person.tap('Delete');
-    await day.person.tap('Delete', '[role=alertdialog] button');
     await day.person.hears('Deleted');
     day.book.save(shape, null);
   }),
