@@ -672,6 +672,30 @@ test('what is entered in a second window goes out from the first, and outlives b
   closeFirst();
 });
 
+test('what a second window sends while the device makes room for its photo is left to the first one once', async () => {
+  await app.addNote(1);
+  const left: string[] = [];
+  const storage: Storage = new Proxy(localStorage, {
+    get: (target, name) => {
+      const member = Reflect.get(target, name);
+      if (typeof member !== 'function') return member;
+      return (...values: string[]) => {
+        if (name === 'setItem' && values[1].includes('AAAA')) throw new Error('Full');
+        if (name === 'setItem' && values[1].includes('PHOTO')) left.push(values[0]);
+        return member.apply(target, values);
+      };
+    },
+  });
+  const second = await EditApp.open(service, { claim: () => {}, storage });
+  const saved = second.save('update', { _RECSEQ: '1', PHOTO: 'data:image/png;base64,AAAA' });
+  await second.send();
+  await saved;
+  await app.send();
+  expect(left).toHaveLength(1);
+  expect(service.written).toEqual(['Insert s_1', 'Update s_1']);
+  second.close();
+});
+
 test('the second window sends what it has when the first is closed', async () => {
   let closeFirst = () => {};
   const claim = (granted: () => void) => {

@@ -321,7 +321,7 @@ export class OfflineQueue {
       entry.keeping = this.keepPictures(entry);
       await entry.keeping;
       entry.keeping = undefined;
-      if (!this.isOwner && !entry.edit.unkept) entry.key = this.journal.leave(entry.edit);
+      if (!this.isOwner && !entry.edit.unkept) entry.key ??= this.journal.leave(entry.edit);
     }
     await within(GRACE, this.owned);
     if (this.isOwner && this.entries.includes(entry)) {
