@@ -287,6 +287,29 @@ async function lostBallast({ rows, fates, connection, request }: Way): Promise<B
   };
 }
 
+/** What is known of the rows before they go out: a refused one can't, or not with all that it holds. */
+async function judgeRows(
+  rows: RequestRow[],
+  request: DeliveredRequest,
+  contents: Map<string, string>,
+  complaintOf: Complaint,
+  connection: IRemoteConnection,
+): Promise<RowFate[]> {
+  const fates: RowFate[] = [];
+  for (const row of rows) {
+    const complaint = complaintOf(row);
+    const lack = complaint ? null : await findLackOfRoom(row, contents, connection, request);
+    if (complaint || (lack && sparedFieldsOf(row).length === 0))
+      fates.push({ refusal: complaint ?? lack, isIncomplete: true });
+    else fates.push(lack ? { refusal: lack, isTight: true } : { refusal: null });
+  }
+  return fates;
+}
+
+/**
+ * Sends a request as its layers want it. What is refused goes out once more without what may be the reason: photos in sections, then
+ * fields that its layer has no longer.
+ */
 export async function deliver(
   request: DeliveredRequest,
   connection: IRemoteConnection,
@@ -300,14 +323,7 @@ export async function deliver(
   if (typeof text !== 'string') return text;
   const { contents, complaintOf } = await readContents({ ...request, xml: text }, owner);
   const rows = rowsOf(requestRoot(text)!);
-  const fates: RowFate[] = [];
-  for (const row of rows) {
-    const complaint = complaintOf(row);
-    const lack = complaint ? null : await findLackOfRoom(row, contents, connection, request);
-    if (complaint || (lack && sparedFieldsOf(row).length === 0))
-      fates.push({ refusal: complaint ?? lack, isIncomplete: true });
-    else fates.push(lack ? { refusal: lack, isTight: true } : { refusal: null });
-  }
+  const fates = await judgeRows(rows, request, contents, complaintOf, connection);
   const way: Way = { request, rows, fates, contents, connection, client, owner };
   const isAlone = rows.length === 1;
   let sent = await sendRows(
