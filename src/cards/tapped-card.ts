@@ -39,8 +39,8 @@ export function setupHilite(applicationObjects: ObjectRegistry): void {
   selector.addCallback('rlsSearching', () => answerTap(deselectFeature));
   selector.addCallback('rlsFound', (recordSet) =>
     answerTap(() => {
-      // The on-screen keyboard goes with the cursor.
-      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+      // The on-screen keyboard goes with the cursor. Who has tapped with the keyboard stays on the map.
+      document.querySelector<HTMLElement>(':focus:not(.wrapper-map)')?.blur();
       autoPanning.deactivate();
       const { dispatch } = StoreManager.getStore();
       dispatch(close());

@@ -79,3 +79,22 @@ test('the legend stays above the card over which it was opened, and makes room f
   showCard();
   expect(page.querySelector('.width-80')).toBeNull();
 });
+
+test('the keyboard comes back to where the legend was opened from', async () => {
+  setupQelStore();
+  render(
+    <>
+      <button type="button">Layers</button>
+      <LegendPanel />
+    </>,
+    page,
+  );
+  const opener = page.querySelector('button')!;
+  opener.focus();
+  toggleLegend();
+  const region = await vi.waitUntil(() => page.querySelector<HTMLElement>('.width-80'));
+  region.tabIndex = -1;
+  region.focus();
+  toggleLegend();
+  await vi.waitFor(() => expect(document.activeElement).toBe(opener));
+});

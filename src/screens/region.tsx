@@ -3,6 +3,7 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 import { connected } from '../foundation/store/connected.tsx';
 import { panelOnTop } from '../panels/on-top.ts';
 import { takeBackButton } from '../platform/shell/back-button.ts';
+import { keepWayBack } from '../platform/widgets/focus-return.ts';
 
 interface RegionProps {
   class: string;
@@ -25,6 +26,7 @@ export const Region = connected<RegionProps>(
     const isOver = onTop !== null && opening.current.onTop === onTop;
     const element = useRef<HTMLDivElement>(null);
     useLayoutEffect(() => onClose && takeBackButton(element.current!, onClose), [onClose]);
+    useLayoutEffect(() => (onClose ? keepWayBack(element.current!) : undefined), []);
     return <div ref={element} class={isOver ? `${classes} is-over-step` : classes} {...region} />;
   },
   () => ({ onTop: panelOnTop() }),

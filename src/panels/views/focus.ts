@@ -1,9 +1,7 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { takeBackButton } from '../../platform/shell/back-button.ts';
-import { rememberOpener } from '../../platform/widgets/focus-return.ts';
+import { keepWayBack } from '../../platform/widgets/focus-return.ts';
 import { holdFocus } from '../../platform/widgets/held-focus.ts';
-
-const isInside = (element: Element | null): boolean => element?.contains(document.activeElement) === true;
 
 /**
  * Takes the keyboard into a panel that opens, and back to where it was when the panel goes. Never within the drawing:
@@ -19,20 +17,18 @@ export function useFocus<Panel extends HTMLElement>(
   useLayoutEffect(() => {
     const element = panel.current;
     if (isHidden || !element) return;
-    const returnFocus = rememberOpener(element);
+    const returnFocus = keepWayBack(element);
     const leaveBackButton = goBack && takeBackButton(element, () => goBack(element));
     const releaseFocus = coversAll && holdFocus(element);
     queueMicrotask(() => {
       // Its owner may have chosen a field already.
-      if (element.isConnected && !isInside(element)) element.focus({ preventScroll: true });
+      if (element.isConnected && !element.contains(document.activeElement))
+        element.focus({ preventScroll: true });
     });
     return () => {
       leaveBackButton?.();
       if (releaseFocus) releaseFocus();
-      if (!isInside(element)) return;
-      queueMicrotask(() => {
-        if (document.activeElement === document.body || isInside(element)) returnFocus();
-      });
+      returnFocus();
     };
   }, [isHidden]);
   return panel;

@@ -27,3 +27,16 @@ export function rememberOpener(element: HTMLElement): () => void {
     }
   };
 }
+
+/** The same for what closes without a word: the keyboard is only taken back if it is in there when the returned function is called. */
+export function keepWayBack(element: HTMLElement): () => void {
+  const returnFocus = rememberOpener(element);
+  const isInside = () => element.contains(document.activeElement);
+  return () => {
+    if (!isInside()) return;
+    // Never within the drawing: a field that loses the focus may run commands.
+    queueMicrotask(() => {
+      if (document.activeElement === document.body || isInside()) returnFocus();
+    });
+  };
+}

@@ -5,6 +5,7 @@ import { ApplicationObjectNames, appRegistry } from '../../foundation/registries
 import { connected } from '../../foundation/store/connected.tsx';
 import { hiliteFeature } from '../../map/selection/highlight.ts';
 import { takeBackButton } from '../../platform/shell/back-button.ts';
+import { keepWayBack } from '../../platform/widgets/focus-return.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
@@ -29,6 +30,7 @@ class OpenDetails extends Component<DetailProperties> {
 
   private endWatching = () => {};
   private leaveBackButton: (() => void) | undefined;
+  private returnFocus: (() => void) | undefined;
 
   private get region(): HTMLElement | null | undefined {
     return this.bar.current?.parentElement;
@@ -38,7 +40,10 @@ class OpenDetails extends Component<DetailProperties> {
     // The one before may have been pulled up.
     const { region } = this;
     region?.scrollTo?.({ top: 0, behavior: 'instant' });
-    if (region) this.leaveBackButton = takeBackButton(region, this.props.closePanel);
+    if (region) {
+      this.leaveBackButton = takeBackButton(region, this.props.closePanel);
+      this.returnFocus = keepWayBack(region);
+    }
     if (this.props.recordSet) this.showOnMap(this.props.recordSet);
     this.watchRecord();
     portrait.addEventListener('change', this.followTurn);
@@ -73,6 +78,7 @@ class OpenDetails extends Component<DetailProperties> {
   override componentWillUnmount(): void {
     this.endWatching();
     this.leaveBackButton?.();
+    this.returnFocus?.();
     portrait.removeEventListener('change', this.followTurn);
     unfinishedChanged.removeCallback(this.followOffer);
   }
