@@ -47,6 +47,9 @@ const databases = new Map<string, Database>();
 /** A write has found no room since the last request. The database only speaks of an error of the disk then. */
 let isFull = false;
 
+/** The browser has closed the files, as an iPhone does behind an app that rests. Only a new thread can open them again. */
+let isClosed = false;
+
 /** Takes the lock and keeps it for as long as this thread lives. */
 function takeLock(): Promise<void> {
   return new Promise((resolve, reject) => {
@@ -88,7 +91,9 @@ async function openPool(): Promise<SAHPoolUtil> {
   // Failures go to whoever gave the statement, not to the console as well.
   const warn = () => {};
   const error = (...parts: unknown[]) => {
-    isFull ||= parts.some((part) => (part as Error | undefined)?.name === 'QuotaExceededError');
+    const names = parts.map((part) => (part as Error | undefined)?.name);
+    isFull ||= names.includes('QuotaExceededError');
+    isClosed ||= names.includes('InvalidStateError');
     console.error(...parts);
   };
   (globalThis as any).sqlite3ApiConfig = { disable, warn, error };
@@ -99,7 +104,10 @@ async function openPool(): Promise<SAHPoolUtil> {
   while (true) {
     try {
       const options = { name: POOL, preserveOnInitFailure: true, forceReinitIfPreviouslyFailed: true };
-      return await sqlite3.installOpfsSAHPoolVfs(options);
+      const files = await sqlite3.installOpfsSAHPoolVfs(options);
+      // Those of the page before a reload were told of in the same way.
+      isClosed = false;
+      return files;
     } catch (error) {
       if (performance.now() > end) throw error;
       if (hasRoom && (error as Error).name === 'QuotaExceededError') {
@@ -201,7 +209,9 @@ addEventListener('message', ({ data }: MessageEvent<WorkerRequest>) => {
   last = last.then(async () => {
     isFull = false;
     try {
-      postMessage({ number: data.number, ...(await run(data)) } satisfies WorkerReply);
+      const reply = await run(data);
+      if (isClosed) throw new Error('The files of the databases were closed. They are opened again.');
+      postMessage({ number: data.number, ...reply } satisfies WorkerReply);
     } catch (error) {
       postMessage({ number: data.number, unavailable: messageOf(error) } satisfies WorkerReply);
     }

@@ -92,6 +92,24 @@ test('there is room for one more database, however many other users have left on
   closeDatabases();
 });
 
+test('files that the browser has closed are opened again, with all that is in them', async () => {
+  const RealWorker = Worker;
+  const address = new URL('../../../testing/closable-databases.ts', import.meta.url);
+  vi.stubGlobal('Worker', function start() {
+    return new RealWorker(address, { type: 'module' });
+  });
+  const database = openDatabase('closed by the browser');
+  const add = () => transact(database, (transaction) => transaction.execute('INSERT INTO notes VALUES (1)'));
+  await transact(database, (transaction) => transaction.execute('CREATE TABLE notes (number)'));
+  expect(await add()).toBe('committed');
+  new BroadcastChannel('close files').postMessage('');
+  await expect.poll(add).toMatch('were closed');
+  expect(await read(database, 'SELECT * FROM notes')).not.toHaveLength(0);
+  expect(await add()).toBe('committed');
+  vi.unstubAllGlobals();
+  closeDatabases();
+});
+
 describe.each([
   ['the browser', async () => new BrowserDatabase('contract')],
   ['the phone', async () => new PluginDatabase(await makePlugin(), 'contract', false)],

@@ -1,0 +1,2 @@
+import './closable-files.ts';
+import '../src/platform/database/database-worker.ts';
