@@ -950,8 +950,9 @@ describe('a change', () => {
       const [{ id }] = listUnacceptedEdits();
       expect(await retryUnacceptedEdit(id)).toEqual({ isEmpty: true, notAccepted: 0 });
       await syncAgain();
-      const asked = "SELECT TITLE, BODY FROM Notes WHERE _STATUS = 'Active' AND _QEL_ID = '0_2'";
-      expect(await read(asked)).toEqual([{ TITLE: 'Fence over the line', BODY }]);
+      const asked = "SELECT TITLE, BODY, IMAGE_BODY FROM Notes WHERE _STATUS = 'Active' AND _QEL_ID = '0_2'";
+      const IMAGE_BODY = expect.stringMatching(/^GetMedia/);
+      expect(await read(asked)).toEqual([{ TITLE: 'Fence over the line', BODY, IMAGE_BODY }]);
       expect(await titlesThere()).toHaveProperty('0_2');
     };
 
@@ -959,9 +960,10 @@ describe('a change', () => {
       ['when the device has just heard of the others', false],
       ['long after that', true],
     ])(
-      'without knowing of it is kept, and brings the record back if it is wanted, %s',
+      'without knowing of it is kept with its photo, and brings the record back if it is wanted, %s',
       async (_when, isStale) => {
-        await write('Update', { _QEL_ID: '0_2', BODY: 'Mine' });
+        const IMAGE_BODY = `data:image/jpeg;base64,${'A'.repeat(8000)}`;
+        await write('Update', { _QEL_ID: '0_2', BODY: 'Mine', IMAGE_BODY });
         await nextSecond();
         await change({ _QEL_ID: '0_2' }, 'Delete');
         if (isStale) {
@@ -990,7 +992,7 @@ describe('a change', () => {
 
   test('goes out also where the layer has a field that no request can name', async () => {
     await world.control({
-      alter: { resource: NOTES, add: [{ name: '1ST %', type: 'string', value: 'there' }] },
+      alter: { resource: NOTES, add: [{ name: '1ST %', type: 'string' }] },
     });
     endApp();
     await startApp();
