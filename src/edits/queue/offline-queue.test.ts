@@ -304,7 +304,7 @@ test.each<[Trouble, string]>([
   },
 );
 
-test('of several rows only the refused one is set aside, and it can be thrown away', async () => {
+test('of several rows only the one of a deleted record is set aside; it can be thrown away, or bring the record back', async () => {
   await app.addNote(1);
   const rows = [
     { _RECSEQ: '1', TEXT: 'changed' },
@@ -316,8 +316,11 @@ test('of several rows only the refused one is set aside, and it can be thrown aw
   expect([xml.includes('nowhere'), xml.includes('changed'), words]).toEqual([
     true,
     false,
-    'The record does not exist',
+    expect.stringContaining('brings it back'),
   ]);
+  app.queue.retry(id);
+  expect(app.queue.waitingEdits()[0].xml).toContain('_STATUS="Active"');
+  await app.send();
   app.queue.discard(id);
   app = await app.restart();
   expect(app.queue.setAside()).toEqual([]);

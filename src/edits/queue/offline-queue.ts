@@ -34,6 +34,7 @@ import {
   type TransactionRequest,
 } from '../request-rows.ts';
 import { BrowserTextStore, type TextStore } from '../text-store.ts';
+import { bringingBack, DELETED, MAY_COME_BACK } from './deleted-records.ts';
 import { EditCopies } from './edit-copies.ts';
 import {
   changeIn,
@@ -47,6 +48,7 @@ import { EditWaits } from './edit-waits.ts';
 import { findArrived, OpenTries } from './open-tries.ts';
 import { claimEdits } from './page-lock.ts';
 import { judgeRefusal, TRIES } from './refusals.ts';
+import { areDeleted } from './service-questions.ts';
 import { SetAsideEdits } from './set-aside.ts';
 
 /** Milliseconds before the second and the third try. */
@@ -83,6 +85,8 @@ interface Entry {
   complaints: string[];
   /** The service's words about each row that it refused in the last try. */
   refusals: string[];
+  /** Its records were deleted: the user may want them back. */
+  isOfDeleted?: boolean;
   /** How often it failed on its way, though the service was there. */
   faults: number;
   /** How often nobody could say what has become of its last try. */
@@ -717,6 +721,7 @@ export class OfflineQueue {
       await this.rest(edit.tries ?? 1);
       return true;
     }
+    entry.isOfDeleted = await areDeleted(edit, this.connections[edit.connectionId]);
     return this.refuse(entry);
   }
 
@@ -738,7 +743,9 @@ export class OfflineQueue {
   /** With `isUnsent` they are tried again by themselves, behind the others. */
   private putDoubtfulAside(isUnsent = false): void {
     for (const entry of this.doubtful.splice(0)) {
-      this.putAside(entry, joined(entry.refusals), isUnsent);
+      const { isOfDeleted, refusals } = entry;
+      this.putAside(entry, isOfDeleted ? MAY_COME_BACK : joined(refusals), isUnsent && !isOfDeleted);
+      if (isOfDeleted) entry.refusals = refusals.map(() => DELETED);
       this.complete(entry, null);
     }
   }
@@ -873,7 +880,8 @@ export class OfflineQueue {
     const edit = this.allSetAside().find((other) => other.id === id);
     // A later edit of the same record will take it in; behind that one it would bring back the former values.
     if (!edit || this.waitingEdits().some((later) => shareRecords(later, edit))) return;
-    const { words: _words, isUnsent: _isUnsent, ...stored } = edit;
+    const { words, isUnsent: _isUnsent, ...stored } = edit;
+    if (words === MAY_COME_BACK) stored.xml = bringingBack(stored.xml);
     // What was refused three times need not be tried as often again.
     const marks = isKnown && { isKnown, tries: TRIES - 1 };
     const revision = (edit.revision ?? 0) + 1;

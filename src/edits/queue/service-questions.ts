@@ -16,7 +16,13 @@ import type { ResourceMetadata } from '../../records/record-output.ts';
 import type { CommitReport } from '../edit-client.ts';
 import { keptIdsIn } from '../media/media.ts';
 import { findResource } from '../request-draft.ts';
-import { type RequestRow, recordIdOf, type TransactionRequest } from '../request-rows.ts';
+import {
+  type RequestRow,
+  recordIdOf,
+  requestRoot,
+  rowsOf,
+  type TransactionRequest,
+} from '../request-rows.ts';
 import type { TransactionClient } from '../transaction-client.ts';
 
 export function sendRequest(client: TransactionClient, request: TransactionRequest): Promise<CommitReport> {
@@ -79,6 +85,10 @@ export const isMadeBy = ({ action, row }: RequestRow, version: ServerRow): boole
     ? version._STATUS === 'Deleted'
     : comparedIn(row).every(({ name, value }) => plain(version[name]) === plain(value));
 
+/** Records may also be marked as deleted. */
+const isDeletion = ({ action, row }: RequestRow) =>
+  action === 'Delete' || row.getAttribute('_STATUS') === 'Deleted';
+
 /**
  * Whether the service refuses a row because it has arrived before: the record to insert is there, or the one to delete is gone.
  * Null when that can't be found out now. Where nobody knows of an earlier try (`wasSent`), the line may have doubled this one; but the
@@ -90,7 +100,8 @@ export function hasArrived(
   temporaryResourceName: string,
   { wasSent, ownVersion }: { wasSent: boolean; ownVersion: string | null },
 ): Promise<boolean | null> {
-  const { action, resource, row } = entry;
+  const { resource, row } = entry;
+  const action = isDeletion(entry) ? 'Delete' : entry.action;
   const id = recordIdOf(row);
   // Only of these two the record itself tells. A version from a device that has arrived is not refused.
   if (!id || (action !== 'Insert' && action !== 'Delete')) return Promise.resolve(false);
@@ -114,6 +125,21 @@ export function hasArrived(
       (failure) => done(isRefusal(failure) ? false : null),
     );
   });
+}
+
+/** Whether a request changes records only that the service doesn't have any more, as far as it says so. */
+export async function areDeleted(
+  { xml, temporaryResourceName }: TransactionRequest,
+  connection: IConnection,
+): Promise<boolean> {
+  const rows = rowsOf(requestRoot(xml)!);
+  if (rows.some((row) => row.action !== 'Update' || isDeletion(row))) return false;
+  const isGone = (row: RequestRow) =>
+    hasArrived({ ...row, action: 'Delete' }, connection, temporaryResourceName, {
+      wasSent: false,
+      ownVersion: null,
+    });
+  return (await Promise.all(rows.map(isGone))).every((answer) => answer === true);
 }
 
 /** What differs between two versions of a record that hold the same. */

@@ -119,9 +119,9 @@ test('a change of a record that was deleted meanwhile is kept, and would bring i
   client.update(note(1, { TITLE: 'Fence' }), NOTES);
   expect(await commit()).toMatchObject({ 2: 3, 3: [null, null, null, expect.stringContaining('deleted')] });
   expect(await titles()).toEqual([]);
-  const [{ id, xml }, ...others] = editQueue.setAside();
-  expect(others).toEqual([]);
-  expect(xml).toMatch(/<Update .*TITLE="Fence" _STATUS="Active"/);
+  const [{ id, xml, words }, ...others] = editQueue.setAside();
+  expect([words, others]).toEqual([expect.stringContaining('brings it back'), []]);
+  expect(xml).toMatch(/<Update .*TITLE="Fence"/);
   editQueue.discard(id);
 });
 

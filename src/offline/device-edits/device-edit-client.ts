@@ -1,6 +1,7 @@
 import { type DraftMark, markOf, wasStored } from '../../edits/drafts/draft-marks.ts';
 import type { CommitReport, EditClient, RowOutcome } from '../../edits/edit-client.ts';
 import type { ActionEntry, TransactionEvent } from '../../edits/edit-versions.ts';
+import { DELETED } from '../../edits/queue/deleted-records.ts';
 import { highestQueuedNumber } from '../../edits/queue/waiting-edits.ts';
 import { NUMBER_LIMIT, needsNumbers, reserveNumbers } from '../../edits/records/record-numbers.ts';
 import { requestOf } from '../../edits/request-draft.ts';
@@ -27,7 +28,7 @@ import { standardResourceName } from '../../records/resource-names.ts';
 import { IRowAction } from '../../records/row-actions.ts';
 import { forgetMarks, readMarks } from '../tables/draft-marks.ts';
 import { NoSuchRecord, type RecordValues, RefusedChange, TeTransaction } from '../tables/versioned-rows.ts';
-import { DELETED, keepForDeleted } from './deleted-records.ts';
+import { keepForDeleted } from './deleted-records.ts';
 import { EditOrder } from './edit-order.ts';
 import { LeftToService } from './left-to-service.ts';
 import { copyMedia } from './media-in-rows.ts';
