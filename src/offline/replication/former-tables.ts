@@ -43,7 +43,9 @@ export async function leaveFormerTables(
   for (const { tableName, resourceName, lastRowId, metadata, isLoaded } of [...bookmarks.values()]) {
     const hasName = (table: ReplicatedTable) => table.tableName.toLowerCase() === tableName.toLowerCase();
     const hasLayer = ({ resource }: ReplicatedTable) => resource.toLowerCase() === resourceName;
-    if (configured.some((table) => table.tableName === tableName && hasLayer(table))) continue;
+    // Without its folders, a start doesn't know which layer is meant.
+    const mayHaveLayer = (table: ReplicatedTable) => hasLayer(table) || table.resource.includes('$(');
+    if (configured.some((table) => table.tableName === tableName && mayHaveLayer(table))) continue;
     const former = { tableName, resource: resourceName, lastRowId, metadata: JSON.parse(metadata ?? 'null') };
     if (isLoaded) await handOver(former, tables, connection, connectionId);
     if (!configured.some((table) => hasName(table) || hasLayer(table))) continue;

@@ -542,6 +542,14 @@ test.each([
   expect(total).toBe(Number(there.Response.Results.totalRecords));
 });
 
+test('a start that does not know the folder of a table’s layer leaves the table as it is', async () => {
+  await sync(notes());
+  endApp();
+  await startApp();
+  await sync(notes({ resource: '$(UNKNOWN)/Notes' }));
+  expect(await titlesHere()).toEqual(await titlesThere());
+});
+
 test('pages that failures have made small grow again with the line', async () => {
   await world.control({ fail: { page: 'sync', message: 'Out of order', times: 3 } });
   expect(await sync(notes({ maxRecords: 4, minRecords: 1, errorReductionRate: 0.5 }))).toBeUndefined();
