@@ -118,7 +118,7 @@ export class Dialog {
         const { activeElement } = document;
         if (activeElement === document.body || element.contains(activeElement)) this.#returnFocus?.();
       }
-      raiseToasts();
+      raiseToasts(element);
       if (!options.staysOnClose && !element.open) element.remove();
       options.onClose?.(this);
     });
@@ -163,7 +163,7 @@ export class Dialog {
   /** Closes it and takes it out of the page, also when it usually stays there. */
   remove(): void {
     this.close();
-    raiseToasts();
+    raiseToasts(this.element);
     this.element.remove();
   }
 

@@ -38,14 +38,14 @@ function findList(): HTMLElement {
 
 /**
  * Has the notices lie above everything. An open dialog takes all that is outside of it away from fingers and screen readers, so they
- * lie in the newest.
+ * lie in the newest. With a dialog that goes, only those in it.
  */
-export function raiseToasts(): void {
-  if (!list) return;
+export function raiseToasts(dialog?: Element): void {
+  if (!list?.hasChildNodes() || dialog?.contains(list) === false) return;
   const home = [...document.querySelectorAll('dialog:modal')].at(-1) ?? document.body;
   // The list closes when it moves.
   if (list.parentElement !== home) home.append(list);
-  if (list.childElementCount > 0 && !list.matches(':popover-open')) list.showPopover?.();
+  if (!list.matches(':popover-open')) list.showPopover?.();
 }
 
 /**
