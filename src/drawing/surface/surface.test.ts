@@ -175,14 +175,21 @@ test('a drawing turns clockwise around its origin, else its centre, for this ren
 test.each([
   ['an area', CanvasPolygon],
   ['a line', CanvasLine],
-])('%s whose countless lines cross holds nobody up, and is drawn to its end', (_what, Primitive) => {
-  const corners = Array.from({ length: 40_000 }, (_, i): [number, number] => [
-    150 + 80 * Math.cos(i * 2.4),
-    100 + 80 * Math.sin(i * 2.4),
-  ]);
-  const endless = new Primitive(surface, map, at(...corners, [290, 190]));
-  const start = performance.now();
-  render(endless, { FILL_COLOR: '#80FFFF00', STROKE_COLOR: '#FF0000', SIZE: 4 });
-  expect([isPainted(289, 189), isPainted(5, 5)]).toEqual([true, false]);
-  expect(performance.now() - start).toBeLessThan(4000);
-});
+])(
+  '%s whose countless lines cross takes little longer than a small one, and is drawn to its end',
+  (_what, Primitive) => {
+    const timeFor = (count: number) => {
+      const corners = Array.from({ length: count }, (_, i): [number, number] => [
+        150 + 80 * Math.cos(i * 2.4),
+        100 + 80 * Math.sin(i * 2.4),
+      ]);
+      const scribble = new Primitive(surface, map, at(...corners, [290, 190]));
+      const start = performance.now();
+      render(scribble, { FILL_COLOR: '#80FFFF00', STROKE_COLOR: '#FF0000', SIZE: 4 });
+      expect([isPainted(289, 189), isPainted(5, 5)]).toEqual([true, false]);
+      return performance.now() - start;
+    };
+    // Drawn in one piece, it would take a hundred times as long.
+    expect(timeFor(40_000) / timeFor(4000)).toBeLessThan(25);
+  },
+);
