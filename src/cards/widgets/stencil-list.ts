@@ -1,4 +1,5 @@
 import { StaticEvent } from '../../foundation/events/event.ts';
+import { afterTap } from '../../platform/widgets/after-tap.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { StencilClassWidget } from './stencil-widget.ts';
@@ -36,6 +37,11 @@ export class StencilClassWidgetList extends StencilClassWidget {
     this.recordSet = recordSet ?? this.recordSet;
     this.renderInvoked = true;
     this.htmlDom = element;
+    afterTap(() => this.drawItems(element, clear), element);
+  }
+
+  private drawItems(element: HTMLElement, clear?: boolean): void {
+    if (this.isDisposed) return;
     const former = this.items;
     this.items = new Map(
       this.recordSet.toArray().map((record) => [record, former?.get(record) ?? this.makeItem(record)]),
