@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import { editQueue } from '../edits/persistence.ts';
-import { belongsToEdits, findLogin } from '../edits/queue/waiting-edits.ts';
+import { belongsToEdits, findLogin, watchSending } from '../edits/queue/waiting-edits.ts';
 import { BrowserTextStore } from '../edits/text-store.ts';
 import { isSwitchedOnline, switchOnline } from '../foundation/connection/connectivity.ts';
 import type { IRemoteConnection } from '../foundation/connection/types.ts';
@@ -165,10 +165,17 @@ test('an expired session asks once, logs in again and goes on; after a no or a f
   press('Yes');
   await isAskedAgain();
   const redraw = vi.spyOn(resolveName('map')!, 'askAgain');
+  const waysToLogin: unknown[] = [];
+  const stopWatching = watchSending(() => waysToLogin.push(findLogin()));
   press('Yes');
   await vi.waitFor(() => expect(document.body.textContent).toContain('Session is refreshed.'));
+  stopWatching();
   expect(redraw).toHaveBeenCalled();
+  // Whoever has told of the missing login hears that it is there.
+  expect(waysToLogin.at(-1)).toBeNull();
   expect(await ask()).toBe('answer');
+  // The next test looks whether there is such a notice.
+  await vi.waitFor(() => expect(document.body.textContent).not.toContain('Session is refreshed.'), 10_000);
 });
 
 test('when somebody else logs in, the app starts again before anything is sent', async () => {

@@ -151,8 +151,8 @@ export function watchDiscards(callback: () => void): () => void {
 }
 
 /**
- * Calls back each time that edits have been sent, or could not be, and when they begin to wait for a login. Gives the way to
- * end that.
+ * Calls back each time that edits have been sent, or could not be, and when they begin to wait for a login or have it. Gives the
+ * way to end that.
  */
 export function watchSending(callback: () => void): () => void {
   const events = [editQueue.runEnded, held, outboxChanged];
@@ -250,7 +250,7 @@ let stopSending = () => {};
 /** Begins a new session; there while the user does without one. */
 let logIn: (() => void) | null = null;
 
-/** Notified when the edits begin to wait for a login. */
+/** Notified when the edits begin to wait for a login, and when there is one. */
 const held = new QelEvent<void>();
 
 /** The way to a new session, where the edits wait for that. */
@@ -278,7 +278,9 @@ const HURRY = 10_000;
  */
 export function keepSendingEdits(): void {
   stopSending();
+  const wasHeld = logIn !== null;
   logIn = null;
+  if (wasHeld) held._notify();
   // Without it, a browser that runs short of space may throw away what waits.
   navigator.storage?.persist?.().catch(logError);
   const send = () => {
