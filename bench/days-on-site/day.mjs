@@ -276,6 +276,8 @@ export class Day {
     const middle = [0, 1].map(
       (axis) => corners.reduce((sum, corner) => sum + corner[axis], 0) / corners.length,
     );
+    // The map still moves to the property that was just found.
+    await this.person.pause(1500);
     await this.person.lookAt(middle);
     await this.person.touch(await this.person.pixelAt(middle));
     return shape;

@@ -100,7 +100,9 @@ export class Sketch {
     ]);
     const pixel = { x: Math.round(wanted.x), y: Math.round(wanted.y) };
     if (isNew) await day.person.touch(pixel);
-    else await day.person.drag(await day.person.pixelAt(corners[index]), pixel);
+    // A question may have caught the touch.
+    if (isNew && (await day.person.answer('Yes'))) await day.person.touch(pixel);
+    if (!isNew) await day.person.drag(await day.person.pixelAt(corners[index]), pixel);
     states.push(corners.toSpliced(index, 1, await day.person.placeAt(pixel)));
     await day.person.pause(1200);
   }

@@ -13,7 +13,12 @@ async function findTarget([name, selector]) {
   const boxOf = (element) => element.getBoundingClientRect();
   for (const element of [...document.querySelectorAll(selector)].filter(isNamed).filter(isShown).reverse()) {
     const before = boxOf(element);
-    element.scrollIntoView({ block: 'nearest' });
+    if (
+      !element.contains(
+        document.elementFromPoint(before.left + before.width / 2, before.top + before.height / 2),
+      )
+    )
+      element.scrollIntoView({ block: 'center' });
     await new Promise((resolve) => setTimeout(resolve, 60));
     const { left, top, width, height } = boxOf(element);
     const [x, y] = [left + width / 2, top + height / 2];
@@ -40,7 +45,8 @@ function watchNotices() {
 export class Person {
   /** Errors of the page, and notices that say nothing. */
   faults = [];
-  notices = [];
+  /** Repeats the last touch. */
+  again = async () => {};
 
   constructor(address, world, folder) {
     Object.assign(this, { address, world, folder });
@@ -87,7 +93,6 @@ export class Person {
     page.on('console', (line) => {
       if (!line.text().startsWith('Notice: ')) return;
       const text = line.text().slice(8);
-      this.notices.push(text);
       console.log(`      “${text}”`);
       if (text.length < 4 || /undefined|null|NaN|\[object|\b\w*Error\b/.test(text))
         this.faults.push(`A notice that says nothing: “${text}”`);
@@ -122,10 +127,11 @@ export class Person {
         const place = await this.find(name, selector);
         if (!place) continue;
         await this.touch(place);
+        this.again = () => this.tapIfThere([name], selector);
         return name;
       }
-      // A question that may come at any time.
-      await this.answer('Yes');
+      // A question that may come at any time, and then catches what was meant for the page.
+      if (await this.answer('Yes', 'OK')) await this.again();
     }
     throw new Error(`Out of reach: ${wanted.join(', ') || selector}`);
   }
@@ -136,12 +142,15 @@ export class Person {
     await this.pause(400);
   }
 
-  /** Touches whichever of these is in reach. */
+  /** Touches whichever of these is in reach, and tells whether there was any. */
   async tapIfThere(names, selector) {
+    let isTouched = false;
     for (const name of names) {
       const place = await this.find(name, selector);
       if (place) await this.touch(place);
+      isTouched ||= place !== null;
     }
+    return isTouched;
   }
 
   /** Presses a button of a question, if one is asked. */
@@ -149,10 +158,8 @@ export class Person {
     return this.tapIfThere(names, '[role=alertdialog] button');
   }
 
-  /** Waits for a notice that begins like this, and that nobody has waited for yet. */
-  async hears(beginning) {
-    await this.until(() => this.notices.some((text) => text.startsWith(beginning)));
-    this.notices = [];
+  hears(words) {
+    return this.until(() => this.sees(words, '.toast'));
   }
 
   async until(isSo) {
@@ -165,8 +172,14 @@ export class Person {
 
   async write(selector, text) {
     await this.tap('', selector);
-    await this.page.keyboard.press('Control+A');
-    await this.page.keyboard.insertText(text);
+    const type = async () => {
+      await this.page.keyboard.press('Control+A');
+      await this.page.keyboard.insertText(text);
+    };
+    await type();
+    this.again = async () => {
+      if (await this.tapIfThere([''], selector)) await type();
+    };
   }
 
   /** Drags with one finger. */
