@@ -317,6 +317,18 @@ export class Day {
     await this.person.signIn(this.login);
   }
 
+  /** What the service has refused is listed in the menu, and goes out when the person says so. */
+  async sendRefused() {
+    const { person } = this;
+    await this.toMap();
+    await person.tap('Menu');
+    if (!(await person.tapIfThere([''], '#unsavedEdits.is-urgent'))) return;
+    await person.until(async () => {
+      await person.tapIfThere(['Send again']);
+      return person.sees('All your changes are sent.', '.unsaved-edits');
+    });
+  }
+
   /** The evening: the line is good, all that is open is finished, and all that was refused is sent again. */
   async settle() {
     await this.mend();
@@ -327,6 +339,7 @@ export class Day {
         while (this.paper) await this.paper.forth();
       }
       if (await this.person.find('Go on')) throw new Error('The app offers what is finished');
+      await this.sendRefused();
       await this.changeUser();
     }
     const rowsOf = async (login, layer) => {
