@@ -187,6 +187,27 @@ test('edits that an early version of the app has stored, without ids and times, 
   expect(texts()).toEqual(['note 1', 'note 2', 'note 3']);
 });
 
+test('an edit that an earlier version of the app has set aside, with a copy under its time, is there once and waits for its user', async () => {
+  fail('transaction', 'rows refused', 3);
+  await app.addNote(1);
+  await app.queue.whenKept();
+  app.close();
+  const copies = new BrowserTextStore(`copies of ${service.device}`);
+  const [{ id, words: _words, ...waiting }] = app.queue.setAside();
+  await copies.remove(id);
+  await copies.put(String(waiting.savedAt), JSON.stringify(waiting));
+  app = await EditApp.open(service);
+  await app.send();
+  expect([texts(), app.queue.setAside().length]).toEqual([[], 1]);
+  app.queue.retry(id);
+  await app.send();
+  theirs();
+  await app.queue.whenKept();
+  app = await app.restart();
+  await app.send();
+  expect([texts(), app.queue.setAside()]).toEqual([['theirs'], []]);
+});
+
 const versionOfOthers = { _QEL_ID: 's_1', _CREATEDBY: 'a colleague', TEXT: 'theirs' };
 
 test.each<[string, Record<string, string>[], Trouble | undefined]>([

@@ -227,13 +227,23 @@ export class OfflineQueue {
       entry.edit.savedAt = Math.max(entry.edit.savedAt ?? 0, this.journal.nextTime());
       this.entries.push(entry);
     }
-    const known = new Set(this.allKept().map(({ id }) => id));
-    const lost = copied.filter(({ id }) => !known.has(id));
+    const lost = this.lostOf(copied);
     for (const edit of lost) if (isSetAside(edit)) this.aside.takeBack(edit);
     this.takeUp(lost.filter((edit) => !isSetAside(edit)).map((edit) => entryOf(edit)));
     for (const entry of this.entries) this.keep(entry);
     if (own.size > 0 || lost.length > 0) this.run();
     else if (hasChanged) this.runEnded._notify(this.report(!this.hasPendingTransactions()));
+  }
+
+  /** Of the copies those whose edits are nowhere else: local storage has lost them. */
+  private lostOf(copied: StoredEdit[]): StoredEdit[] {
+    const kept = this.allKept();
+    const known = new Set(kept.map(({ id }) => id));
+    // Earlier versions of the app named a copy by the time of its edit, also when that was set aside under another id.
+    const times = new Set(kept.map(({ savedAt }) => String(savedAt)));
+    const unknown = copied.filter(({ id }) => !known.has(id));
+    for (const { id } of unknown) if (times.has(id)) this.copies.forget(id);
+    return unknown.filter(({ id }) => !times.has(id));
   }
 
   /**
