@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { answerOf } from '../platform/database/indexed-db.ts';
 import { BrowserTextStore } from './text-store.ts';
 
 test('a database that the browser has closed is opened again', async () => {
@@ -10,6 +11,16 @@ test('a database that the browser has closed is opened again', async () => {
   database.dispatchEvent(new Event('close'));
   await store.put('2', 'after');
   expect(await store.ids()).toEqual(['1', '2']);
+});
+
+test('a later version of the app adds a store beside an open page, and this version goes on with its own', async () => {
+  const store = new BrowserTextStore('of two versions');
+  await store.put('1', 'before');
+  const later = indexedDB.open('of two versions', 2);
+  later.onupgradeneeded = () => later.result.createObjectStore('more');
+  (await answerOf(later)).close();
+  await store.put('2', 'after');
+  expect(await new BrowserTextStore('of two versions').ids()).toEqual(['1', '2']);
 });
 
 test('a page that WebKit refuses its databases gets to them all the same', async () => {

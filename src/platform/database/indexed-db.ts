@@ -20,7 +20,10 @@ let frame: HTMLIFrameElement | undefined;
 const factory = (): IDBFactory => frame?.contentWindow?.indexedDB ?? indexedDB;
 
 /**
- * Opens one of the browser's own databases; whoever holds it hears when the browser closes it, and opens it again.
+ * Opens one of the browser's own databases; whoever holds it hears when it is closed, and opens it again.
+ *
+ * Another version of the app may need more stores: a window that is open makes way for it, and whoever goes back to this version
+ * finds his own stores all the same, since it asks for no number.
  *
  * An iPhone may end the process that has the databases while the app rests. From then on WebKit opens none for the page ("Refresh the page
  * to try again"), but it does for a new frame: what the user has entered needn't go with the page.
@@ -31,12 +34,16 @@ export async function openStores(
   closed: () => void,
 ): Promise<IDBDatabase> {
   const open = async (from: IDBFactory) => {
-    const request = from.open(name, 1);
+    const request = from.open(name);
     request.onupgradeneeded = () => {
       for (const store of stores) request.result.createObjectStore(store);
     };
     const database = await answerOf(request);
     database.onclose = closed;
+    database.onversionchange = () => {
+      database.close();
+      closed();
+    };
     return database;
   };
   const tried = factory();
