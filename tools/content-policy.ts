@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import type { Plugin } from 'vite';
 import type { Settings } from '../src/start/product-settings.ts';
 import { builtSettings, PAGE } from './product-settings.ts';
@@ -22,17 +23,26 @@ function hostsIn(value: unknown, found = new Set<string>()): Set<string> {
   return found;
 }
 
+/** The scripts that stand in the page itself, as a policy names them. */
+const scriptsIn = (html: string): string[] =>
+  [...html.matchAll(/<script>(.*?)<\/script>/gs)].map(
+    ([, text]) => `'sha256-${createHash('sha256').update(text).digest('base64')}'`,
+  );
+
 /**
  * What the built page may load, run and reach: itself, and the hosts that its settings name. Styles may stand in the markup
  * of templates. Whatever else needs a host is added to the settings, as `furtherHosts`.
  */
-function policyFor(settings: Settings): string {
+function policyFor(settings: Settings, html: string): string {
   const hosts = [...hostsIn(settings), ...(settings.mapKey ? MAP_PROVIDER : [])];
   /** Files of the device, as plugins of a phone's shell name them. */
   const device = ['file:', 'content:', 'cdvfile:'];
   const rules: Record<string, string[]> = {
     'default-src': ["'none'"],
-    'script-src': ["'self'", "'wasm-unsafe-eval'", ...(settings.mapKey ? MAP_PROVIDER : [])],
+    'script-src': [
+      ...["'self'", "'wasm-unsafe-eval'", ...scriptsIn(html)],
+      ...(settings.mapKey ? MAP_PROVIDER : []),
+    ],
     // The reader of buckets comes within the app's own code.
     'worker-src': ["'self'", 'blob:'],
     'style-src': ["'self'", "'unsafe-inline'", ...(settings.mapKey ? MAP_PROVIDER : [])],
@@ -52,18 +62,18 @@ function policyFor(settings: Settings): string {
 
 /** Writes the content policy into the built page. */
 export function contentPolicy(): Plugin {
-  let content: string;
+  let settings: Settings;
   return {
     name: 'content-policy',
     apply: 'build',
     configResolved(config) {
-      content = policyFor(builtSettings(config));
+      settings = builtSettings(config);
     },
     transformIndexHtml: {
       // It holds for what stands behind it.
       order: 'post',
-      handler: () => {
-        const attrs = { 'http-equiv': 'Content-Security-Policy', content };
+      handler: (html) => {
+        const attrs = { 'http-equiv': 'Content-Security-Policy', content: policyFor(settings, html) };
         return [{ tag: 'meta', attrs, injectTo: 'head-prepend' }];
       },
     },

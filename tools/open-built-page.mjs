@@ -1,6 +1,6 @@
 /**
  * Opens the built product once in Chromium, and fails when the page reports an error, wants something that its content policy
- * forbids, or never becomes usable.
+ * forbids, or never becomes usable. Without its first files, as after an update of the server, it has to say so.
  */
 import { openWatchedPage, serveBuiltPage, tellOutcome } from './built-page.mjs';
 
@@ -12,6 +12,9 @@ const code = await tellOutcome('The built page', errors, async () => {
   const login = page.frameLocator('iframe').getByRole('button', { name: 'Log in' });
   await login.click({ timeout: 60_000 });
   await page.waitForSelector('[data-ready="true"]', { state: 'attached', timeout: 60_000 });
+  await page.route('**/assets/index-*.js', (route) => route.fulfill({ status: 404 }));
+  await page.reload();
+  await page.getByRole('button', { name: 'Restart Application' }).waitFor();
 });
 await close();
 process.exit(code);
