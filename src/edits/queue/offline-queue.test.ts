@@ -342,9 +342,23 @@ test('of several rows only the one of a deleted record is set aside; it can be t
   app.queue.retry(id);
   expect(app.queue.waitingEdits()[0].xml).toContain('_STATUS="Active"');
   await app.send();
+  // Where the service doesn't bring it back, it says why.
+  expect(app.queue.setAside()).toMatchObject([{ id, words: 'The record does not exist' }]);
   app.queue.discard(id);
   app = await app.restart();
   expect(app.queue.setAside()).toEqual([]);
+});
+
+test('changes of several deleted records do not hold up the others', async () => {
+  await app.addNote(4);
+  service.trouble = () => 'cut before';
+  app = await app.restart();
+  for (let number = 1; number <= 4; number++)
+    await app.save('update', { _RECSEQ: String(number), TEXT: 'changed' });
+  await app.send();
+  mend();
+  expect(await app.send()).toEqual({ isEmpty: true, notAccepted: 3 });
+  expect(texts()).toEqual(['changed']);
 });
 
 test('of several rows whose answer was lost, only those go out again that have not arrived', async () => {
@@ -436,7 +450,8 @@ test('what a read-only database refuses goes out by itself when that has passed'
 
 test('what is refused on its own account is set aside as soon as the service takes another edit', async () => {
   service.trouble = () => 'cut before';
-  for (let number = 1; number <= 4; number++) await app.save('update', { _RECSEQ: String(number) });
+  service.refuses = (row) => Number(row.getAttribute('_RECSEQ')) <= 4;
+  for (let number = 1; number <= 4; number++) await app.addNote(number);
   await app.send();
   mend();
   expect(await app.send()).toEqual({ isEmpty: false, notAccepted: 3 });

@@ -85,8 +85,6 @@ interface Entry {
   complaints: string[];
   /** The service's words about each row that it refused in the last try. */
   refusals: string[];
-  /** Its records were deleted: the user may want them back. */
-  isOfDeleted?: boolean;
   /** How often it failed on its way, though the service was there. */
   faults: number;
   /** How often nobody could say what has become of its last try. */
@@ -731,8 +729,11 @@ export class OfflineQueue {
       await this.rest(edit.tries ?? 1);
       return true;
     }
-    entry.isOfDeleted = await areDeleted(edit, this.connections[edit.connectionId]);
-    return this.refuse(entry);
+    if (!(await areDeleted(edit, this.connections[edit.connectionId]))) return this.refuse(entry);
+    // That says nothing of the others. The user may want the records back.
+    this.putAside(entry, MAY_COME_BACK);
+    entry.refusals = entry.refusals.map(() => DELETED);
+    return this.complete(entry, null);
   }
 
   /**
@@ -753,9 +754,7 @@ export class OfflineQueue {
   /** With `isUnsent` they are tried again by themselves, behind the others. */
   private putDoubtfulAside(isUnsent = false): void {
     for (const entry of this.doubtful.splice(0)) {
-      const { isOfDeleted, refusals } = entry;
-      this.putAside(entry, isOfDeleted ? MAY_COME_BACK : joined(refusals), isUnsent && !isOfDeleted);
-      if (isOfDeleted) entry.refusals = refusals.map(() => DELETED);
+      this.putAside(entry, joined(entry.refusals), isUnsent);
       this.complete(entry, null);
     }
   }

@@ -127,13 +127,16 @@ export function hasArrived(
   });
 }
 
-/** Whether a request changes records only that the service doesn't have any more, as far as it says so. */
+/**
+ * Whether a request changes records only that the service doesn't have any more, as far as it says so. Where it was to bring them back, the
+ * service's own words tell why it didn't.
+ */
 export async function areDeleted(
   { xml, temporaryResourceName }: TransactionRequest,
   connection: IConnection,
 ): Promise<boolean> {
   const rows = rowsOf(requestRoot(xml)!);
-  if (rows.some((row) => row.action !== 'Update' || isDeletion(row))) return false;
+  if (rows.some(({ action, row }) => action !== 'Update' || row.hasAttribute('_STATUS'))) return false;
   const isGone = (row: RequestRow) =>
     hasArrived({ ...row, action: 'Delete' }, connection, temporaryResourceName, {
       wasSent: false,
