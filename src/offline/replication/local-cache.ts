@@ -91,6 +91,8 @@ const RUN_STATE = [
   'fittingRows',
 ];
 
+const SET_UP_ANEW = 'The tables have been set up anew meanwhile.';
+
 function tellEnd(callback: RunCallback, failures: TableFailure[]): void {
   if (failures.length > 0) callSafely(callback, failures);
   else callSafely(callback);
@@ -171,12 +173,24 @@ export class LocalCacheEngine {
     this.outbox = null;
     this.runs = null;
     this.opened = null;
+    this.breakOff();
     this.phase = { name: 'new', callbacks: callback ? [callback] : [] };
     this.interval = Math.max(0, Number(interval) || 0);
     this.takeParameters(parameters ?? {});
     this.takeTables(tables ?? []);
     this.stopWatchingNetwork ??= watchNetwork((isOnline) => isOnline && this.goOnline());
     if (this.settings.syncOnStartup === true) this.startSyncing();
+  }
+
+  /** The run under way has no end any more. Whoever waits for it, or for the next one, hears so. */
+  private breakOff(): void {
+    const { phase, tables } = this;
+    const next = phase.name === 'run' ? phase.next : null;
+    if (phase.name === 'run') phase.next = null;
+    const callbacks = [...phase.callbacks, ...(next ?? [])];
+    const error = new Error(SET_UP_ANEW);
+    const failures = tables.map((table) => ({ table, error }));
+    for (const callback of callbacks) queueMicrotask(() => tellEnd(callback, failures));
   }
 
   private takeParameters(parameters: ReplicationParameters): void {
@@ -250,7 +264,12 @@ export class LocalCacheEngine {
   private async runTables(run: Run): Promise<TableFailure[]> {
     // Whoever listens right after `init` hears of the end too.
     await null;
-    if (this.phase !== run || this.tables.length === 0) return [];
+    if (this.phase !== run) return [];
+    if (this.tables.length === 0) {
+      // Something may wait in those of a former configuration. The app has nothing to wait for.
+      this.openTables().catch(logError);
+      return [];
+    }
     const runs = await this.openTables();
     if (this.phase !== run) return [];
     this.tableChangeEvents.onSyncStart._notify();
@@ -261,7 +280,7 @@ export class LocalCacheEngine {
     if (missing.length === 0 || this.phase !== run) return failures;
     run.isOnlyLoading = true;
     if (run.next) this.runMeanwhile(run);
-    else if (this.isHurried && this.interval > 0) this.runLater();
+    else if (this.interval > 0) this.runLater();
     failures.push(...(await loads));
     run.isOnlyLoading = false;
     await run.meanwhile;
@@ -285,6 +304,7 @@ export class LocalCacheEngine {
     }
     // Whoever has just heard of the end may ask for the next one at once.
     run.meanwhile = null;
+    if (this.phase === run && run.isOnlyLoading && this.interval > 0) this.runLater();
   }
 
   private async runAll(runs: TableRun[]): Promise<TableFailure[]> {
@@ -336,7 +356,7 @@ export class LocalCacheEngine {
     await leaveFormerTables(this.tables, bookmarks, tables, this.connectionObj!, this.connectionId);
     const refusedRows = new RefusedRows(tables.database, this.tables);
     await refusedRows.load();
-    if (this.deviceTables !== tables) throw new Error('The tables have been set up anew meanwhile.');
+    if (this.deviceTables !== tables) throw new Error(SET_UP_ANEW);
     const shared: Replication = {
       connectionId: this.connectionId,
       connection: this.connectionObj!,
@@ -507,8 +527,7 @@ export class LocalCacheEngine {
     this.outbox?.noteCommit();
     if (wasHurried || !this.isHurried) return;
     const isBetweenRuns = this.timer !== undefined;
-    const isOnlyLoading = this.phase.name === 'run' && this.phase.isOnlyLoading;
-    if (isBetweenRuns || (isOnlyLoading && this.interval > 0)) this.runLater();
+    if (isBetweenRuns) this.runLater();
   }
 
   /** Tells whether the table has rows that are still to be sent. */
