@@ -279,10 +279,10 @@ export class OfflineQueue {
     return answer?.given;
   }
 
-  /** Resolves when all that was saved so far outlives the app. */
+  /** Resolves when all that was saved so far outlives the app, but for what `notKept` tells. */
   async whenKept(): Promise<void> {
-    await Promise.all(this.entries.map(({ keeping }) => keeping));
-    await this.copies.whenWritten();
+    await this.fromDatabase(Promise.all(this.entries.map(({ keeping }) => keeping)));
+    await this.fromDatabase(this.copies.whenWritten());
   }
 
   private hearOtherWindow({ key, newValue }: StorageChange): void {

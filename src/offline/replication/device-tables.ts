@@ -294,10 +294,25 @@ export class DeviceTables {
     });
   }
 
-  async finishLoad({ tableName }: ReplicatedTable): Promise<void> {
+  /** Says whether the table is whole, and answers for its resource. */
+  async noteLoaded({ tableName }: ReplicatedTable, isLoaded: boolean): Promise<void> {
     await inTransaction(this.database, (transaction) =>
-      transaction.execute(`UPDATE ${BOOKMARKS} SET isLoaded = 1 WHERE tableName = ?`, [tableName]),
+      transaction.execute(`UPDATE ${BOOKMARKS} SET isLoaded = ? WHERE tableName = ?`, [
+        ...[isLoaded ? 1 : 0, tableName],
+      ]),
     );
+  }
+
+  /** The fields that have or had a value in one of the records that wait to be sent. */
+  async fieldsInOutbox({ tableName, metadata }: ReplicatedTable): Promise<string[]> {
+    const names = columnsOf(metadata).map(({ name }) => name);
+    const name = quoted(tableName);
+    const [counts] = await this.database.read(
+      `SELECT ${names.map((field) => `count(${quoted(field)}) AS ${quoted(field)}`).join()} FROM ${name}
+       WHERE _QEL_ID IN (SELECT _QEL_ID FROM ${name} WHERE ${ROW_NUMBER} > ${LAST_EXCHANGED})`,
+      [tableName],
+    );
+    return names.filter((field) => counts[field] > 0);
   }
 
   /** Whether a version that was made here has taken the place of another one since the table was last cleared. */

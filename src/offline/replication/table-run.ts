@@ -158,12 +158,10 @@ export class TableRun {
 
   private get target(): Target {
     const { table, shared, device } = this;
-    const { database } = shared.tables;
+    const target = { ...shared, database: shared.tables.database, device };
     return {
-      ...shared,
-      database,
-      device,
-      beforeStoring: (rows) => keepUnseenChanges(table, rows, { ...shared, database, device }),
+      ...target,
+      beforeStoring: (rows) => keepUnseenChanges(table, rows, target),
       notStored: (store) => this.keptPage.keep(store),
     };
   }
@@ -189,13 +187,15 @@ export class TableRun {
         if (!isFirst && !edits.haveArrived()) break;
         await pull(table, isFirst, {
           ...this.target,
+          // Versions that this device has replaced earlier are over: here they would take their records away.
+          device: undefined,
           prepare: () => this.makeTable(),
           applied: (_changes, _result, { done, total }) =>
             isFirst && shared.loading(table, { done: rowsBefore + done, total: rowsBefore + total }),
         });
         await sendQueuedOf(table, shared.connection);
       }
-      await shared.tables.finishLoad(table);
+      await shared.tables.noteLoaded(table, true);
       const whole: Whole = {
         name: 'whole',
         exchangedAt: performance.now(),
