@@ -85,9 +85,9 @@ export const isMadeBy = ({ action, row }: RequestRow, version: ServerRow): boole
     ? version._STATUS === 'Deleted'
     : comparedIn(row).every(({ name, value }) => plain(version[name]) === plain(value));
 
-/** Records may also be marked as deleted. */
+/** Records may also be marked as deleted, as a device marks each of their versions that is over. */
 const isDeletion = ({ action, row }: RequestRow) =>
-  action === 'Delete' || row.getAttribute('_STATUS') === 'Deleted';
+  action === 'Delete' || (row.getAttribute('_STATUS') === 'Deleted' && !row.getAttribute('_RETIREDBY'));
 
 /**
  * Whether the service refuses a row because it has arrived before: the record to insert is there, or the one to delete is gone.

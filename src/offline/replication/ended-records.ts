@@ -1,36 +1,39 @@
 import { RequestDraft } from '../../edits/request-draft.ts';
 import type { IRemoteConnection, ServerRow } from '../../foundation/connection/types.ts';
 import { setField } from '../../foundation/util/xml.ts';
-import type { Database } from '../../platform/database/database.ts';
+import type { Row } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { keepForDeleted } from '../device-edits/deleted-records.ts';
 import { enteredColumnsIn } from './apply-page.ts';
 import { NOT_REFUSED } from './device-tables.ts';
-import { changesUnseenBy } from './joined-changes.ts';
+import { changesUnseenBy, isEnd, timeOf } from './joined-changes.ts';
+import { versionsOf } from './others-changes.ts';
+import type { PullTarget } from './page-request.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
-
-interface Target {
-  connection: IRemoteConnection;
-  database: Database;
-  /** Begins the names of all edit versions of this device. */
-  device?: string;
-}
 
 /** Called before the rows are stored. What they take away without knowing of it stays among the edits that are not sent. */
 export async function keepUnseenChanges(
-  { tableName, metadata, resource, lastRowId = 0 }: ReplicatedTable,
+  table: ReplicatedTable,
   rows: ServerRow[],
-  { connection, database, device }: Target,
+  target: PullTarget & { connection: IRemoteConnection },
 ): Promise<void> {
-  const ends = rows.filter(({ _STATUS, _RETIREDBY }) => _STATUS === 'Deleted' && !_RETIREDBY);
-  for (const end of ends) {
-    const here = await database.read(
-      `SELECT * FROM ${quoted(tableName)} WHERE _QEL_ID = ? AND ${NOT_REFUSED} ORDER BY _SEQ_ID`,
-      [end._QEL_ID, tableName],
-    );
-    const isOwn = ({ _SEQ_ID, _CREATEDBY }: ServerRow) =>
-      _SEQ_ID > lastRowId || (!!device && String(_CREATEDBY).startsWith(device));
-    const unseen = changesUnseenBy(end, here, isOwn, enteredColumnsIn(end, metadata));
+  const { tableName, metadata, resource, lastRowId = 0 } = table;
+  const { connection, database, device } = target;
+  const isOfDevice = ({ _CREATEDBY }: Row) => !!device && String(_CREATEDBY).startsWith(device);
+  const sql = `SELECT * FROM ${quoted(tableName)} WHERE _QEL_ID = ? AND _STATUS = 'Active' AND ${NOT_REFUSED}`;
+  const found = rows.filter(isEnd).map(async (end) => {
+    const [own] = await database.read(sql, [end._QEL_ID, tableName]);
+    // The later one holds.
+    const isTaken = own && (own._SEQ_ID > lastRowId || isOfDevice(own)) && timeOf(own) <= timeOf(end);
+    return isTaken ? [{ end, own }] : [];
+  });
+  const taken = (await Promise.all(found)).flat();
+  if (taken.length === 0) return;
+  const ids = taken.map(({ end }) => end._QEL_ID);
+  const versions = await versionsOf(table, ids, target);
+  for (const { end, own } of taken) {
+    const there = versions.filter(({ _QEL_ID }) => _QEL_ID === end._QEL_ID);
+    const unseen = changesUnseenBy(end, own, there, isOfDevice, enteredColumnsIn(end, metadata));
     if (!unseen) continue;
     const toXml = (document: Document) => {
       const element = document.createElement('Row');

@@ -23,9 +23,18 @@ export interface Column {
 /** When a version was made, in milliseconds since 1970. */
 export const timeOf = ({ _CREATEDDATE }: Row) => readDateText(String(_CREATEDDATE))?.getTime() ?? 0;
 
+/** The time of a version that takes the place of both; null where none can be later. */
+export function timeAfter(one: Row, other: Row): string | null {
+  const time = new Date(Math.max(timeOf(one), timeOf(other)) + 1000);
+  return time.getTime() > LAST_TIME ? null : `${time.toISOString().slice(0, 19)}Z`;
+}
+
 /** Whether two versions of one record are the same. */
 export const isSameVersion = (row: Row, former: Row) =>
   row._CREATEDBY === former._CREATEDBY && row._CREATEDDATE === former._CREATEDDATE;
+
+/** Whether a version says that its record was deleted, and holds. */
+export const isEnd = ({ _STATUS, _RETIREDBY }: Row) => _STATUS === 'Deleted' && !_RETIREDBY;
 
 function isSameValue(type: string, one: unknown, other: unknown): boolean {
   const read = (value: unknown) => (type.startsWith('date') && readDateText(String(value))) || value;
@@ -71,8 +80,7 @@ export function joinVersions(
   columns: Column[],
 ): Row | null {
   const own = here.find(({ _STATUS }) => _STATUS === 'Active');
-  const isEnd = other._STATUS === 'Deleted' && !other._RETIREDBY;
-  if (!own || isEnd || here.some((version) => isSameVersion(version, other))) return null;
+  if (!own || isEnd(other) || here.some((version) => isSameVersion(version, other))) return null;
   const place = there.findIndex((version) => isSameVersion(version, other));
   const held = thoseThatHeld(there.slice(0, Math.max(place, 0)));
   const isHere = (version: Row) => here.some((each) => isSameVersion(each, version));
@@ -98,31 +106,42 @@ export function joinVersions(
     (holdsOther ? isOwn(column) : isTheirs(column)) &&
     !isSameValue(column.type, own[column.name], column.write(other[column.name]));
   if (!values.some(isLost)) return null;
-  const time = new Date(Math.max(timeOf(own), timeOf(other)) + 1000);
-  if (time.getTime() > LAST_TIME) return null;
+  const _CREATEDDATE = timeAfter(own, other);
+  if (!_CREATEDDATE) return null;
   const taken = values.filter(isTheirs).map(({ name, write }) => [name, write(other[name])]);
-  return { ...own, ...Object.fromEntries(taken), _CREATEDDATE: `${time.toISOString().slice(0, 19)}Z` };
+  return { ...own, ...Object.fromEntries(taken), _CREATEDDATE };
 }
 
 /**
  * What was entered on this device and somebody else didn't know of when he deleted the record: the fields in which his version still holds
  * what was there before.
  *
- * @param here the versions on this device, in their order; `isOwn` tells those that were made here
+ * @param own the version of this device that held last
+ * @param there all versions that the data service has of the record; `isOwn` tells those that were made here
  */
 export function changesUnseenBy(
   end: ServerRow,
-  here: Row[],
+  own: Row,
+  there: ServerRow[],
   isOwn: (version: Row) => boolean,
   columns: Column[],
 ): Row | null {
-  const own = here.find(({ _STATUS }) => _STATUS === 'Active');
-  // The later one holds.
-  if (!own || !isOwn(own) || timeOf(own) > timeOf(end)) return null;
-  const former = here.findLast((version) => !isOwn(version)) ?? here[0];
+  const earlier = there.filter(
+    (version) =>
+      !isSameVersion(version, end) && !isSameVersion(version, own) && timeOf(version) <= timeOf(own),
+  );
+  earlier.sort((one, another) => timeOf(one) - timeOf(another));
+  const former = earlier.findLast((version) => !isOwn(version)) ?? earlier[0];
+  if (!former) return null;
+  // There, a photo has got another name than here.
+  const sent = there.find((version) => isSameVersion(version, own));
   const unseen = columns.filter(({ name, type, write }) => {
-    const isAsBefore = (value: unknown) => isSameValue(type, former[name], value);
-    return !MARKS.test(name) && !isAsBefore(own[name]) && isAsBefore(write(end[name]));
+    const isOwnValue = (value: unknown) =>
+      isSameValue(type, sent ? write(sent[name]) : own[name], write(value));
+    const isKnownThere = (version: ServerRow) => isSameValue(type, write(version[name]), write(end[name]));
+    return (
+      !MARKS.test(name) && !isOwnValue(former[name]) && !isOwnValue(end[name]) && earlier.some(isKnownThere)
+    );
   });
   return unseen.length > 0 ? Object.fromEntries(unseen.map(({ name }) => [name, own[name]])) : null;
 }

@@ -3,16 +3,28 @@ import { isUnanswered, type ServerRow } from '../../foundation/connection/types.
 import type { Row } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { type AppliedChanges, applyPage } from './apply-page.ts';
-import { isSameVersion } from './joined-changes.ts';
+import { isEnd, isSameVersion } from './joined-changes.ts';
 import { type PullTarget, pullVersions } from './page-request.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 
 /** So many records are looked up with one statement. */
 const PORTION = 200;
 
+/** All versions that the data service has of these records. */
+export async function versionsOf(
+  table: ReplicatedTable,
+  ids: string[],
+  target: PullTarget,
+): Promise<ServerRow[]> {
+  return pullVersions(table, ids, target).catch((failure) => {
+    if (isUnanswered(failure)) throw failure;
+    return [];
+  });
+}
+
 /**
- * All versions that the data service has of those records that were last changed on this device, and of which `rows` tell a version that
- * it doesn't know.
+ * The same for those records that were last changed on this device, and of which `rows` tell a version that it doesn't know. Who deletes a
+ * record has nothing to add to it.
  */
 export async function findVersions(
   table: ReplicatedTable,
@@ -38,14 +50,10 @@ export async function findVersions(
     (_SEQ_ID > lastRowId || (!!target.device && String(_CREATEDBY).startsWith(target.device)));
   const concerned = rows.filter((row) => {
     const versions = here.get(row._QEL_ID) ?? [];
-    return versions.some(isOwn) && !versions.some((version) => isSameVersion(version, row));
+    return !isEnd(row) && versions.some(isOwn) && !versions.some((version) => isSameVersion(version, row));
   });
   if (concerned.length === 0) return [];
-  const wanted = [...new Set(concerned.map(({ _QEL_ID }) => _QEL_ID))];
-  return pullVersions(table, wanted, target).catch((failure) => {
-    if (isUnanswered(failure)) throw failure;
-    return [];
-  });
+  return versionsOf(table, [...new Set(concerned.map(({ _QEL_ID }) => _QEL_ID))], target);
 }
 
 /**

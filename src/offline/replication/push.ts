@@ -211,9 +211,10 @@ async function settle(
   let hasReplaced = false;
   await inTransaction(target.tables.database, (transaction) => {
     const settled = rows.filter((row) => !isOpen(row));
-    hasReplaced = target.refusedRows.replace(transaction, table, settled);
     for (const { row } of open) raiseRows(transaction, table.tableName, '_SEQ_ID = ?', [row._SEQ_ID]);
     for (const { row, words } of final) target.refusedRows.add(transaction, table, row, words);
+    const added = final.map(({ row }) => row);
+    hasReplaced = target.refusedRows.replace(transaction, table, settled, added);
     writeBookmarks(transaction, next);
   });
   table.lastRowId = next.lastRowId;
@@ -223,6 +224,6 @@ async function settle(
   target.logs.record(table.tableName, 'ERROR', { debug: words, count: refused.length, json: refused });
   if (final.length === 0) return open.length;
   await target.refusedRows.load();
-  tellOfRefusals(final.length, final[0].words);
+  tellOfRefusals(new Set(final.map(({ row }) => row._QEL_ID)).size, final[0].words);
   return open.length;
 }

@@ -4,7 +4,7 @@ import type { Database, Row, Transaction } from '../../platform/database/databas
 import { quoted } from '../../platform/database/quoted.ts';
 import { columnsIn, replaceVersion } from './apply-page.ts';
 import { inTransaction, NOT_REFUSED, REFUSED, raiseRows } from './device-tables.ts';
-import { joinVersions } from './joined-changes.ts';
+import { isEnd, joinVersions, timeAfter } from './joined-changes.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 
 interface Entry {
@@ -51,14 +51,22 @@ export class RefusedRows {
     const earlier = `SELECT 1 FROM ${quoted(tableName)} WHERE _QEL_ID = ? AND _SEQ_ID < ?`;
     transaction.execute(
       `INSERT INTO ${REFUSED} (tableName, rowNumber, recordId, action, words)
-       VALUES (?, ?, ?, CASE WHEN ? = 'Deleted' THEN 'Delete' WHEN EXISTS (${earlier}) THEN 'Update' ELSE 'Insert' END, ?)`,
-      [tableName, row._SEQ_ID, row._QEL_ID, row._STATUS, row._QEL_ID, row._SEQ_ID, words],
+       VALUES (?, ?, ?, CASE WHEN ? THEN 'Delete' WHEN EXISTS (${earlier}) THEN 'Update' ELSE 'Insert' END, ?)`,
+      [tableName, row._SEQ_ID, row._QEL_ID, isEnd(row) ? 1 : 0, row._QEL_ID, row._SEQ_ID, words],
     );
   }
 
-  /** A later version that was made of a refused one says all that it said. Tells whether there was one. */
-  replace(transaction: Transaction, { tableName }: ReplicatedTable, later: readonly Row[]): boolean {
-    const ids = new Set(this.entries.map(({ row }) => row._QEL_ID));
+  /**
+   * A later version that was made of a refused one says all that it said. `added` are refused ones of this transaction. Tells whether there
+   * was one.
+   */
+  replace(
+    transaction: Transaction,
+    { tableName }: ReplicatedTable,
+    later: readonly Row[],
+    added: readonly Row[],
+  ): boolean {
+    const ids = new Set([...this.entries.map(({ row }) => row), ...added].map(({ _QEL_ID }) => _QEL_ID));
     const versions = later.filter(({ _QEL_ID }) => ids.has(_QEL_ID));
     if (versions.length === 0) return false;
     transaction.executeMany(
@@ -103,18 +111,24 @@ export class RefusedRows {
     await this.load();
   }
 
-  /** Somebody else's version may hold since: it takes in what was refused. */
-  private joinCurrent(transaction: Transaction, { tableName, row }: Entry): void {
+  /** Somebody else's version may hold since: it takes in what was refused. Where he has deleted the record, it comes back. */
+  private joinCurrent(transaction: Transaction, { tableName, action, row }: Entry): void {
     const metadata = this.tables.find((table) => table.tableName === tableName)?.metadata;
     const name = quoted(tableName);
-    const sql = `SELECT * FROM ${name} WHERE _QEL_ID = ? AND (_STATUS = 'Active' OR _SEQ_ID < ?) AND ${NOT_REFUSED} ORDER BY _SEQ_ID`;
+    const sql = `SELECT * FROM ${name} WHERE _QEL_ID = ? AND (_RETIREDBY IS NULL OR _SEQ_ID < ?) AND ${NOT_REFUSED} ORDER BY _SEQ_ID`;
     transaction.execute(sql, [row._QEL_ID, row._SEQ_ID, tableName], ({ rows }) => {
-      const current = rows.find(({ _STATUS }) => _STATUS === 'Active');
+      const current = rows.find(({ _RETIREDBY }) => !_RETIREDBY);
       const former = rows.findLast(({ _SEQ_ID }) => _SEQ_ID < row._SEQ_ID);
       if (!current || !former || current._CREATEDBY === row._CREATEDBY) return;
+      if (action === 'Delete') {
+        const _CREATEDDATE = isEnd(current) ? null : timeAfter(row, current);
+        const end = { ...current, _STATUS: 'Deleted', _CREATEDBY: row._CREATEDBY, _CREATEDDATE };
+        if (_CREATEDDATE) replaceVersion(transaction, name, end);
+        return;
+      }
       const own = { ...row, _STATUS: 'Active', _RETIREDBY: null, _RETIREDDATE: null };
-      const columns = columnsIn(current as ServerRow, metadata);
-      const joined = joinVersions([former, own], current as ServerRow, [], former, columns);
+      const other = { ...current, _STATUS: 'Active' } as ServerRow;
+      const joined = joinVersions([former, own], other, [], former, columnsIn(other, metadata));
       if (joined) replaceVersion(transaction, name, { ...joined, _SEQ_ID: current._SEQ_ID });
     });
   }

@@ -68,6 +68,8 @@ const notes = (settings: Partial<ReplicatedTable> = {}) => ({
   ...settings,
 });
 
+const CONTACTS = { tableName: 'Contacts', resource: 'Wrenford.ida/Contacts' };
+
 /** Gives the tables that the first run has failed for. */
 const sync = (...tables: ReplicatedTable[]): Promise<TableFailure[] | undefined> =>
   new Promise((resolve) => engine.init('MX', databaseName, tables, 0, resolve, { requestTimeout: 5000 }));
@@ -213,11 +215,16 @@ describe('a field without a value', () => {
     expect((await world.state()).transactions.at(-1).xml).toContain('BODY=""');
   });
 
-  test('is left alone at the service where the configuration doesn’t have it fetched', async () => {
-    const table = { ...notes(), fields: '_QEL_ID, BODY' };
-    await sync(table);
+  test.each([
+    ['doesn’t have it fetched', notes({ fields: '_QEL_ID, BODY' })],
+    ['may never have had it fetched, and no longer names the table', CONTACTS],
+  ])('is left alone at the service where the configuration %s', async (_what, next) => {
+    await sync(notes({ fields: '_QEL_ID, BODY' }));
     await write('Update', { _QEL_ID: '0_2', BODY: '' });
-    await syncAgain();
+    endApp();
+    await startApp();
+    await sync(next);
+    await expect.poll(async () => (await world.state()).transactions).toHaveLength(1);
     const [{ xml }] = (await world.state()).transactions;
     const [row] = new DOMParser().parseFromString(xml, 'text/xml').getElementsByTagName('Row');
     expect(['BODY', 'DRAW_TYPE'].map((name) => row.getAttribute(name))).toEqual(['', null]);
@@ -299,10 +306,26 @@ describe('a first load', () => {
     ['at once', false],
     ['while its tables are being opened', true],
   ])('takes place once, though the engine is set up anew %s', async (_when, isOpening) => {
-    sync(notes());
+    const former = sync(notes());
     if (isOpening) await new Promise((done) => setTimeout(done, 1));
     await sync(notes());
+    // Whoever waits for its end doesn't wait for ever.
+    expect(await former).toHaveLength(1);
     expect((await pulls()).map(({ recordfrom }) => recordfrom)).toEqual(['1']);
+  });
+
+  test('brings the records too that this device has changed before', async () => {
+    await sync(notes());
+    useLocalClient();
+    await write('Insert', newNote(1, 'New'));
+    await write('Update', { _QEL_ID: '7000_1', TITLE: 'Newer' });
+    await write('Update', { _QEL_ID: '0_2', TITLE: 'Changed' });
+    await syncAgain();
+    await new Promise((done) => engine.dropTable(notes(), done));
+    endApp();
+    await startApp();
+    await sync(notes());
+    expect(await titlesHere()).toEqual(await titlesThere());
   });
 
   test('takes its time over a thin line, as long as something comes', async () => {
@@ -522,10 +545,11 @@ test('a table with a part of its layer has all records of that part, and none th
 });
 
 test.each([
-  ['no longer names the table', { tableName: 'Contacts', resource: 'Wrenford.ida/Contacts' }],
-  ['has another layer under its name', { tableName: 'Notes', resource: 'Wrenford.ida/Contacts' }],
-  ['has the layer under another name', { tableName: 'Remarks', resource: NOTES }],
-])('what was entered arrives, also when the configuration %s', async (_what, table) => {
+  ['no longer names the table', [CONTACTS]],
+  ['has another layer under its name', [{ ...CONTACTS, tableName: 'Notes' }]],
+  ['has the layer under another name', [notes({ tableName: 'Remarks' })]],
+  ['names no table at all', []],
+])('what was entered arrives, also when the configuration %s', async (_what, tables) => {
   await sync(notes());
   await write('Insert', newNote(1, 'New'));
   await write('Update', { _QEL_ID: '0_2', TITLE: 'Refused' });
@@ -534,12 +558,53 @@ test.each([
   await write('Update', { _QEL_ID: '7000_1', TITLE: 'Newer' });
   endApp();
   await startApp();
-  expect(await sync(table)).toBeUndefined();
+  expect(await sync(...tables)).toBeUndefined();
   await expect.poll(titlesThere).toMatchObject({ '7000_1': 'Newer', '0_2': 'Refused' });
   expect(countEdits()).toEqual({ waiting: 0, setAside: 0 });
-  const [{ total }] = await read(`SELECT count(*) AS total FROM ${table.tableName} WHERE _STATUS = 'Active'`);
-  const there = await world.ask('GetQuery.aspx', { datasource: table.resource, maxRecords: 1 });
-  expect(total).toBe(Number(there.Response.Results.totalRecords));
+  for (const { tableName, resource } of tables) {
+    const [{ total }] = await read(`SELECT count(*) AS total FROM ${tableName} WHERE _STATUS = 'Active'`);
+    const there = await world.ask('GetQuery.aspx', { datasource: resource, maxRecords: 1 });
+    expect(total).toBe(Number(there.Response.Results.totalRecords));
+  }
+});
+
+test('what was entered stays in a table that is no longer named while the device has no room for it elsewhere', async () => {
+  await sync(notes());
+  await write('Insert', newNote(1, 'New'));
+  endApp();
+  await startApp();
+  await world.control({ fail: { page: 'transaction', cut: 'before', times: 99 } });
+  const refuse = () => {
+    throw new Error('Full');
+  };
+  const places = [
+    vi.spyOn(Storage.prototype, 'setItem').mockImplementation(refuse),
+    vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(refuse),
+  ];
+  await sync(CONTACTS);
+  for (const place of places) place.mockRestore();
+  const waiting =
+    'SELECT TITLE FROM Notes WHERE _SEQ_ID > (SELECT lastRowId FROM LastSyncIdTable WHERE tableName = ?)';
+  expect(await openDatabase(databaseName).read(waiting, ['Notes'])).toEqual([{ TITLE: 'New' }]);
+  await world.control({ mend: true });
+  await sendEdits();
+});
+
+test('a table that is not named for a while does not answer any more, and is brought up to date when it is named again', async () => {
+  await sync(notes());
+  endApp();
+  await startApp();
+  await sync(CONTACTS);
+  const loaded = await read('SELECT tableName FROM LastSyncIdTable WHERE isLoaded = 1');
+  expect(loaded).toEqual([{ tableName: 'Contacts' }]);
+  await change({ _QEL_ID: '0_1', TITLE: 'Meanwhile' });
+  await change({ _QEL_ID: '0_3' }, 'Delete');
+  endApp();
+  await startApp();
+  const asked = (await pulls()).length;
+  await sync(notes(), CONTACTS);
+  expect(await titlesHere()).toEqual(await titlesThere());
+  expect((await pulls()).slice(asked).map(({ recordfrom }) => recordfrom)).not.toContain('1');
 });
 
 test('a start that does not know the folder of a table’s layer leaves the table as it is', async () => {
@@ -712,6 +777,22 @@ test('while a table is loaded first, what is saved in the others is sent, and no
   endNeed();
   expect(await ended).toMatchObject([{ table: { tableName: 'Addresses' } }]);
   expect(await read("SELECT name FROM sqlite_master WHERE name = 'Addresses'")).toEqual([]);
+});
+
+test('a row that is refused while a table is loaded first is soon tried again', async () => {
+  await sync(notes());
+  endApp();
+  await startApp();
+  const endNeed = needLine();
+  engine.init('MX', databaseName, [notes(), { tableName: 'Addresses', resource: ADDRESSES }], 600);
+  await syncAgain();
+  await world.control({ refuse: { resource: 'Notes', times: 1 } });
+  await write('Insert', newNote(1, 'New'));
+  await syncAgain();
+  expect(await titlesThere()).not.toHaveProperty('7000_1');
+  await expect.poll(titlesThere).toMatchObject({ '7000_1': 'New' });
+  expect(engine.missingTables()).toMatchObject([{ tableName: 'Addresses' }]);
+  endNeed();
 });
 
 describe('a change', () => {
@@ -987,6 +1068,37 @@ describe('a change', () => {
       },
     );
 
+    test.each([
+      ['only an earlier one', 'Earlier'],
+      ['neither that nor an earlier one', 'As it was'],
+    ])('who knows %s is kept, also long after it was sent', async (_what, BODY) => {
+      await change({ _QEL_ID: '0_2', BODY: 'As it was' });
+      await syncAgain();
+      for (const text of ['Earlier', 'Mine']) await write('Update', { _QEL_ID: '0_2', BODY: text });
+      await syncAgain();
+      endApp();
+      await startApp();
+      await sync(notes());
+      await nextSecond();
+      await change({ _QEL_ID: '0_2', BODY, _STATUS: 'Deleted' });
+      await syncAgain();
+      expect(unsent()).toEqual([['Mine', expect.stringContaining('deleted')]]);
+      for (const { id } of listUnacceptedEdits()) await discardUnacceptedEdit(id);
+    });
+
+    test('and that was refused before brings the record back when it is sent again', async () => {
+      await write('Update', { _QEL_ID: '0_2', TITLE: 'Refused' });
+      await world.control({ refuse: { resource: 'Notes', times: 3 } });
+      for (let run = 0; run < 3; run++) await syncAgain();
+      await nextSecond();
+      await change({ _QEL_ID: '0_2' }, 'Delete');
+      await syncAgain();
+      const [{ id }] = listUnacceptedEdits();
+      expect(await retryUnacceptedEdit(id)).toEqual({ isEmpty: true, notAccepted: 0 });
+      expect(await titlesThere()).toMatchObject({ '0_2': 'Refused' });
+      expect(await titlesHere()).toEqual(await titlesThere());
+    });
+
     test('who has read it is over with the record', async () => {
       await write('Update', { _QEL_ID: '0_2', BODY: 'Mine' });
       await syncAgain();
@@ -1071,6 +1183,28 @@ describe('a change', () => {
     expect(await read("SELECT TITLE, BODY FROM Notes WHERE _STATUS = 'Active' AND _QEL_ID = '0_2'")).toEqual([
       { TITLE: 'Refused', BODY: 'Theirs' },
     ]);
+  });
+
+  test('that was refused with the one before it stands in the list once, and not as a deletion', async () => {
+    await write('Update', { _QEL_ID: '0_2', TITLE: 'One' });
+    await write('Update', { _QEL_ID: '0_2', BODY: 'Two' });
+    await world.control({ refuse: { resource: 'Notes', times: 6 } });
+    for (let run = 0; run < 3; run++) await syncAgain();
+    const [{ id, rows }, ...others] = listUnacceptedEdits();
+    expect([rows, others]).toMatchObject([[{ action: 'Update', values: { TITLE: 'One', BODY: 'Two' } }], []]);
+    await retryUnacceptedEdit(id);
+    expect(await titlesThere()).toMatchObject({ '0_2': 'One' });
+  });
+
+  test('that deletes a record, was refused and is sent again does so also where somebody else has changed it since', async () => {
+    await write('Delete', { _QEL_ID: '0_2' });
+    await world.control({ refuse: { resource: 'Notes', times: 3 } });
+    for (let run = 0; run < 3; run++) await syncAgain();
+    await change({ _QEL_ID: '0_2', BODY: 'Theirs' });
+    await syncAgain();
+    await retryUnacceptedEdit(listUnacceptedEdits()[0].id);
+    expect(await titlesThere()).not.toHaveProperty('0_2');
+    expect(await titlesHere()).toEqual(await titlesThere());
   });
 
   test('that is thrown away leaves what the service has', async () => {
