@@ -1,11 +1,10 @@
 import { clone } from '../foundation/util/copies.ts';
 import { readWkt } from '../geometry/texts/wkt.ts';
 import { readDateText } from './answers/date-texts.ts';
+import { NUMBER_TYPES } from './answers/number-texts.ts';
 import { isSameObject } from './compare.ts';
 import { ValueMap } from './field-table.ts';
 import type { Record } from './record.ts';
-
-const NUMBERS = new Set(['int', 'uint', 'byte', 'double']);
 
 /** Undefined, null, an empty text and an empty list or table are all no value; so are a date and a number that are none. */
 function isNothing(value: any): boolean {
@@ -61,7 +60,7 @@ export function isSameContent(one: any, other: any, dataType?: string): boolean 
   if (isPlain(one) || isPlain(other)) return isSamePlain(fromJson(one), fromJson(other));
   if (isShape(one) || isShape(other)) return shapeText(one) === shapeText(other);
   if (typeof one === 'object' || typeof other === 'object') return isSameObject(one, other);
-  if (NUMBERS.has(dataType!) && String(one).trim() && String(other).trim()) {
+  if (NUMBER_TYPES.has(dataType!) && String(one).trim() && String(other).trim()) {
     const [first, second] = [Number(one), Number(other)];
     if (!Number.isNaN(first) && !Number.isNaN(second)) return first === second;
   }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { inTimeZone } from '../../testing/time-zone.ts';
+import { inLanguage, inTimeZone } from '../../testing/time-zone.ts';
 import { Point } from '../geometry/point.ts';
 import { Polygon } from '../geometry/polygon.ts';
 import { FieldTypes } from './answers/field-types.ts';
@@ -35,6 +35,23 @@ test('a day is written as one also where the clock is put forward at its midnigh
     expect(getFieldValueFromMetadata(metadata, 'SOLD_ON', '2024-09-08')).toBe('2024-09-08T00:00:00');
     expect(getFieldValueFromMetadata(null, 'BUILT_ON', new Date(2024, 8, 8))).toBe('9/8/2024');
   }));
+
+test.each([
+  ['de-DE', '-2,5', '-2.5'],
+  ['de-DE', '1.5', '1.5'],
+  ['de-DE', '2 to 2,5', '2 to 2,5'],
+  ['ar-EG', '٢٫٥', '2.5'],
+  ['en-US', '1,234', '1,234'],
+])('on a phone in %s, "%s" goes into a field for numbers as "%s"', (language, typed, written) =>
+  inLanguage(language, () => {
+    const attributes = { HEIGHT: 'double', SIGN: 'string' };
+    const AttributeType = Object.entries(attributes).map(([name, type]) => ({ name, Datatype: { type } }));
+    const texts = Object.keys(attributes).map((name) =>
+      getFieldValueFromMetadata({ Schema: { ElementType: { AttributeType } } }, name, typed),
+    );
+    expect(texts).toEqual([written, typed]);
+  }),
+);
 
 test('a row holds the text of every field that has a value, and its row actions', () => {
   const record = new Record();

@@ -1,6 +1,7 @@
 import type { ServerAttribute, ServerJSON, ServerRow } from '../foundation/connection/types.ts';
 import { setField } from '../foundation/util/xml.ts';
 import { isWholeDay, readDateText, writeDateTime, writeShortDate } from './answers/date-texts.ts';
+import { NUMBER_TYPES, plainNumber } from './answers/number-texts.ts';
 import { ValueMap } from './field-table.ts';
 import type { Record } from './record.ts';
 import type { RecordSet } from './record-set.ts';
@@ -77,6 +78,7 @@ export function getFieldValueFromMetadata(
   dataTypes: { [name: string]: string } = new ValueMap<string>(),
 ): any {
   const schemaType = schemaTypeOf(metadata, fieldName);
+  if (typeof value === 'string' && NUMBER_TYPES.has(schemaType!)) return plainNumber(value);
   if (schemaType !== 'date' && schemaType !== 'datetime') return getFieldValue(fieldName, value, dataTypes);
 
   const isText = typeof value === 'string' && value.trim() !== '';

@@ -18,6 +18,15 @@ test.each([
   expect(submit().values.DAY).toEqual(new Date(expected));
 });
 
+test('a day that begins at one o’clock, since the clock is put forward, hands that on to no other day', () =>
+  inTimeZone('Africa/Cairo', () => {
+    const { find, submit } = showForm('<Field Name="DAY" Type="Date"/>', {
+      record: recordOf({ DAY: new Date(2026, 3, 24) }),
+    });
+    enter(find('#DAY'), '2026-05-04');
+    expect(submit().values).toEqual({ DAY: new Date(2026, 4, 4) });
+  }));
+
 test('a date that is cleared is null, and one that is left alone stays as it was', () => {
   const { find, submit } = showForm(
     '<Field Name="DAY" Type="Date"/><Field Name="TOLD" Type="Date" Initial="soon"/>',

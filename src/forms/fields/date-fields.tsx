@@ -1,5 +1,5 @@
 import { useRef } from 'preact/hooks';
-import { readDateText, writeDateTime } from '../../records/answers/date-texts.ts';
+import { isWholeDay, readDateText, writeDateTime } from '../../records/answers/date-texts.ts';
 import {
   type EnteredParts,
   enteredPartsOf,
@@ -37,6 +37,8 @@ function withParts(instant: Date, { date, time }: EnteredParts): Date {
   if (date && date !== shown.date) {
     const [year, month, day] = date.split('-').map(Number);
     next.setFullYear(year, month - 1, day);
+    // Where the clock is put forward at midnight, a day begins at one o'clock; no other does.
+    if (isWholeDay(instant)) next.setHours(0, 0, 0, 0);
   }
   if (time && time !== shown.time) {
     const [hours, minutes] = time.split(':').map(Number);

@@ -1,4 +1,5 @@
 import { readConfiguredDate } from '../../records/answers/date-texts.ts';
+import { plainNumber } from '../../records/answers/number-texts.ts';
 
 /** How validators read what a form holds: texts, numbers, flags, dates and structures alike. */
 
@@ -16,7 +17,7 @@ export function numberOf(value: unknown): number {
   if (value instanceof Date) return value.getTime();
   if (typeof value === 'boolean' || typeof value === 'number') return Number(value);
   if (typeof value !== 'string') return Number.NaN;
-  return Number(value);
+  return Number(plainNumber(value));
 }
 
 /** Milliseconds since 1970. What has no offset is local time, so that a limit is the day that the user picks. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { inLanguage } from '../../../testing/time-zone.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { loadScriptHost } from '../../platform/scripts/script-host.ts';
 import { INCOMPLETE_VALUE } from './incomplete-value.ts';
@@ -91,6 +92,14 @@ test('a bound has its own message, and bounds that exclude each other are droppe
   expect(console.error).toHaveBeenCalledTimes(1);
   expect(answerOf(new validators.Date(), 'soon')).toEqual([false, 'Value is not a date']);
 });
+
+test('a number is one as the phone writes it', () =>
+  inLanguage('de-DE', () => {
+    const range = new validators.Range({ min: '2.5', max: '3' });
+    const isFine = (typed: string) => answerOf(range, typed) === true;
+    expect(['2,4', '2,5', '2.5'].map(isFine)).toEqual([false, true, true]);
+    expect(answerOf(new validators.Digits(), '1.234,5')).not.toBe(true);
+  }));
 
 test('an address of many points takes no time', () => {
   const start = performance.now();
