@@ -22,6 +22,9 @@ const RIVALS = [
 
 const isBenchmark = process.argv.includes('bench');
 
+/** Pixels of the screen for one of the page, as most phones have them: what takes the one for the other shows only there. */
+const PHONE_DENSITY = 3;
+
 /**
  * Benchmarks run on a new device with a storage on the disk, as a phone has it. Where the tests run, all files lie in the memory
  * of another process, and a database there is many times slower.
@@ -54,6 +57,7 @@ export default mergeConfig(
         screenshotFailures: false,
         provider: playwright({
           launchOptions: { executablePath: findChromium() },
+          contextOptions: { deviceScaleFactor: isBenchmark ? 1 : PHONE_DENSITY },
           persistentContext: isBenchmark && newDevice(),
         }),
         instances: [{ browser: 'chromium' }],

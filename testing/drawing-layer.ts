@@ -4,6 +4,7 @@ import { getMap } from '../src/map/facade/view.ts';
 import type { QelMap } from '../src/map/object/types.ts';
 import { loadMapControl } from '../src/platform/map-control/map-control.ts';
 import { PixelReference, pixelToLatLng } from '../src/resources/pixels.ts';
+import { paintOn } from './pixels.ts';
 
 /** A drawing layer on a map of 300 × 200 pixels, for tests. */
 export async function openDrawingLayer(center = { x: -97, y: 33 }, zoomLevel = 17): Promise<DrawingLayer> {
@@ -27,5 +28,5 @@ export function placeAt(map: QelMap, x: number, y: number): Point {
 
 /** Red, green, blue and alpha at a pixel of the layer's surface. */
 export function paintAt(layer: DrawingLayer, x: number, y: number): number[] {
-  return [...layer.getShapeLayer().context.getImageData(x, y, 1, 1).data];
+  return paintOn(layer.getShapeLayer().context, x, y);
 }

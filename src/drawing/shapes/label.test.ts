@@ -23,7 +23,7 @@ function show<T extends Label | Marker>(Shape: new (...values: any[]) => T, prop
   return shape;
 }
 
-/** The smallest box around everything painted, in pixels from the canvas's corner. */
+/** The size of the smallest box around everything painted, in pixels of the page. */
 function paintedBox({ _canvas: canvas }: Label | Marker) {
   const { width, height } = canvas!;
   const { data } = canvas!.getContext('2d')!.getImageData(0, 0, width, height);
@@ -34,7 +34,7 @@ function paintedBox({ _canvas: canvas }: Label | Marker) {
     xs.push(i % width);
     ys.push(Math.floor(i / width));
   }
-  const extent = (values: number[]) => Math.max(...values) - Math.min(...values) + 1;
+  const extent = (values: number[]) => (Math.max(...values) - Math.min(...values) + 1) / devicePixelRatio;
   return { width: extent(xs), height: extent(ys) };
 }
 

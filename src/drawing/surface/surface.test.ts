@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { paintOn } from '../../../testing/pixels.ts';
 import { getMap } from '../../map/facade/view.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { loadMapControl, mapControl } from '../../platform/map-control/map-control.ts';
@@ -39,7 +40,7 @@ const SQUARE: [number, number][] = [
 ];
 
 /** Red, green, blue and alpha. */
-const pixel = (x: number, y: number) => [...surface.context.getImageData(x, y, 1, 1).data];
+const pixel = (x: number, y: number) => paintOn(surface.context, x, y);
 const isPainted = (x: number, y: number) => pixel(x, y)[3] > 0;
 
 function render(primitive: CanvasLine | CanvasPolygon, properties: object): void {
@@ -52,7 +53,8 @@ test('a surface covers the map, lets taps through, and goes when it is disposed'
   const container = document.getElementById('sketch')!;
   expect(map.getRootElement().contains(container)).toBe(true);
   expect(container.style).toMatchObject({ zIndex: '10001', pointerEvents: 'none', position: 'absolute' });
-  expect([surface.context.canvas.width, surface.context.canvas.height]).toEqual([300, 200]);
+  const { width, height } = surface.context.canvas.getBoundingClientRect();
+  expect([width, height]).toEqual([300, 200]);
 
   surface.context.fillStyle = '#ff0000';
   surface.context.fillRect(0, 0, 9, 9);
@@ -100,15 +102,16 @@ test('a surface shows what was rendered last', () => {
 
 /** All that is to be seen of a surface on white ground, whichever of its canvases shows it. */
 function pictureOf(id: string): Uint8ClampedArray {
-  const context = document.createElement('canvas').getContext('2d')!;
+  const [width, height] = [300 * devicePixelRatio, 150 * devicePixelRatio];
+  const pixelsOf = (length: string) => (Number.parseFloat(length) || 0) * devicePixelRatio;
+  const context = new OffscreenCanvas(width, height).getContext('2d')!;
   context.fillStyle = '#FFFFFF';
-  context.fillRect(0, 0, 300, 150);
+  context.fillRect(0, 0, width, height);
   for (const canvas of document.querySelectorAll<HTMLCanvasElement>(`#${id} canvas`)) {
     const { display, left, top } = canvas.style;
-    if (display !== 'none' && canvas.width)
-      context.drawImage(canvas, Number.parseFloat(left) || 0, Number.parseFloat(top) || 0);
+    if (display !== 'none' && canvas.width) context.drawImage(canvas, pixelsOf(left), pixelsOf(top));
   }
-  return context.getImageData(0, 0, 300, 150).data;
+  return context.getImageData(0, 0, width, height).data;
 }
 
 /** Colours may be rounded in another way. */

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import '../../../drawing/surface/names.ts';
+import { paintOn } from '../../../../testing/pixels.ts';
 import {
   connect,
   elementOf,
@@ -112,8 +113,10 @@ test.each([
 
 /** Whether the highlight covers a pixel of the map. */
 function isLit(x: number, y: number): boolean {
-  const canvas = [...map.getRootElement().querySelectorAll('canvas')].find(({ width }) => width === 300)!;
-  return canvas.getContext('2d')!.getImageData(x, y, 1, 1).data[3] > 0;
+  const canvas = [...map.getRootElement().querySelectorAll('canvas')].find(
+    ({ style }) => style.width === '300px',
+  )!;
+  return paintOn(canvas.getContext('2d')!, x, y)[3] > 0;
 }
 
 test('a highlight follows its feature over tile borders, and the map when it moves', async () => {
