@@ -70,6 +70,20 @@ test('what is wrong stands below its field once that was left, and a refused for
   expect(find('#NAME-error')).toBeNull();
 });
 
+test('the line with what is missing never covers the field that the keyboard has reached', () => {
+  const names = ['A', 'B', 'C', 'D', 'E', 'F'];
+  const fields = names.map((name) => `<Field Name="${name}" Type="TextBox" Label="${name}">${REQUIRED()}</Field>`);
+  const { find, submit, surface } = showForm(fields.join(''));
+  surface.className = 'panel-body';
+  surface.style.cssText = 'height: 300px; overflow: auto';
+  submit();
+  const line = find('.step-notice').getBoundingClientRect();
+  for (const name of names) {
+    find(`#${name}`).focus();
+    expect(find(`#${name}`).getBoundingClientRect().bottom, name).toBeLessThan(line.top);
+  }
+});
+
 test('Enter leads to the next field and never submits', async () => {
   const { find } = showForm('<Field Name="A" Type="TextBox"/><Field Name="B" Type="TextBox"/>');
   await userEvent.type(find('#A'), 'one{Enter}');
