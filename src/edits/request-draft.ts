@@ -1,7 +1,7 @@
 import type { IConnection } from '../foundation/connection/types.ts';
 import { Resources, resourceKey } from '../foundation/registries/resources.ts';
 import { getConnectionId } from '../foundation/util/basics.ts';
-import { getNodeXml, getXmlDom } from '../foundation/util/xml.ts';
+import { getNodeXml, getXmlDom, setField } from '../foundation/util/xml.ts';
 import type { Record } from '../records/record.ts';
 import { type DraftMark, markOf, wasStored } from './drafts/draft-marks.ts';
 import { keyOf, type TransactionRequest } from './request-rows.ts';
@@ -22,6 +22,15 @@ export function findResource(resourceName: string, connectionId: string): any {
 function isTemporary(resourceName: string): boolean {
   return /_T\d/i.test(resourceName);
 }
+
+/** A row of values as they are, for whoever has no record. */
+export const plainRow = (values: { [field: string]: unknown }): Pick<Record, 'toXml'> => ({
+  toXml(document: Document) {
+    const row = document.createElement('Row');
+    for (const [name, value] of Object.entries(values)) setField(row, name, value ?? '');
+    return row;
+  },
+});
 
 /** Changes that are being gathered in one request document. */
 export class RequestDraft {

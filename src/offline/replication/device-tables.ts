@@ -303,18 +303,6 @@ export class DeviceTables {
     );
   }
 
-  /** The fields that have or had a value in one of the records that wait to be sent. */
-  async fieldsInOutbox({ tableName, metadata }: ReplicatedTable): Promise<string[]> {
-    const names = columnsOf(metadata).map(({ name }) => name);
-    const name = quoted(tableName);
-    const [counts] = await this.database.read(
-      `SELECT ${names.map((field) => `count(${quoted(field)}) AS ${quoted(field)}`).join()} FROM ${name}
-       WHERE _QEL_ID IN (SELECT _QEL_ID FROM ${name} WHERE ${ROW_NUMBER} > ${LAST_EXCHANGED})`,
-      [tableName],
-    );
-    return names.filter((field) => counts[field] > 0);
-  }
-
   /** Whether a version that was made here has taken the place of another one since the table was last cleared. */
   async hasReplaced({ tableName }: ReplicatedTable, device: string): Promise<boolean> {
     const sql = `SELECT 1 FROM ${quoted(tableName)} WHERE _STATUS = 'Deleted' AND _RETIREDBY LIKE ? LIMIT 1`;

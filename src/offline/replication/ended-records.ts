@@ -1,6 +1,5 @@
-import { RequestDraft } from '../../edits/request-draft.ts';
+import { plainRow, RequestDraft } from '../../edits/request-draft.ts';
 import type { IRemoteConnection, ServerRow } from '../../foundation/connection/types.ts';
-import { setField } from '../../foundation/util/xml.ts';
 import type { Row } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { keepForDeleted } from '../device-edits/deleted-records.ts';
@@ -35,14 +34,8 @@ export async function keepUnseenChanges(
     const there = versions.filter(({ _QEL_ID }) => _QEL_ID === end._QEL_ID);
     const unseen = changesUnseenBy(end, own, there, isOfDevice, enteredColumnsIn(end, metadata));
     if (!unseen) continue;
-    const toXml = (document: Document) => {
-      const element = document.createElement('Row');
-      const values = { _QEL_ID: end._QEL_ID, ...unseen };
-      for (const [name, value] of Object.entries(values)) setField(element, name, value ?? '');
-      return element;
-    };
     const draft = new RequestDraft(connection, connection.getTransactionClient()?.getVersionId() ?? null);
-    draft.add('Update', { toXml }, resource);
+    draft.add('Update', plainRow({ _QEL_ID: end._QEL_ID, ...unseen }), resource);
     await keepForDeleted(draft.toRequest(), connection);
   }
 }

@@ -41,6 +41,13 @@ function isSameValue(type: string, one: unknown, other: unknown): boolean {
   return isSameContent(read(one), read(other), type);
 }
 
+/** What a version says otherwise than the one before it; of a new record, all that was entered. */
+export function changesIn(version: Row, former: Row | undefined, columns: Column[]): Row {
+  const isNews = ({ name, type }: Column) =>
+    !MARKS.test(name) && !isSameValue(type, former?.[name], version[name]);
+  return Object.fromEntries(columns.filter(isNews).map(({ name }) => [name, version[name]]));
+}
+
 /** When the parts of a record that differ between the first version and the last one have got what they hold. */
 function changesOf(versions: Row[], columns: Column[]): Map<string, number> {
   const times = new Map<string, number>();

@@ -556,10 +556,16 @@ test.each([
   await world.control({ refuse: { resource: 'Notes', times: 6 } });
   for (let run = 0; run < 3; run++) await syncAgain();
   await write('Update', { _QEL_ID: '7000_1', TITLE: 'Newer' });
+  await write('Delete', { _QEL_ID: '0_3' });
   endApp();
   await startApp();
+  await change({ _QEL_ID: '0_2', BODY: 'Theirs' });
   expect(await sync(...tables)).toBeUndefined();
   await expect.poll(titlesThere).toMatchObject({ '7000_1': 'Newer', '0_2': 'Refused' });
+  await expect.poll(titlesThere).not.toHaveProperty('0_3');
+  // What others have entered meanwhile stays.
+  const query = { datasource: NOTES, keyName: '_QEL_ID', keyValue: '0_2' };
+  expect((await world.ask('GetByKey.aspx', query)).Response.Results.Data.Row.BODY).toBe('Theirs');
   expect(countEdits()).toEqual({ waiting: 0, setAside: 0 });
   for (const { tableName, resource } of tables) {
     const [{ total }] = await read(`SELECT count(*) AS total FROM ${tableName} WHERE _STATUS = 'Active'`);
