@@ -285,7 +285,9 @@ test('what a full device has no room for goes to the data service, but not befor
       "CREATE TRIGGER full BEFORE INSERT ON notes BEGIN SELECT RAISE(ABORT, 'disk is full'); END",
     ),
   );
-  expect(await save('insert', note(2, { TITLE: 'Fence' }))).toBe('written');
+  service.refuses = (row) => row.hasAttribute('SIDX');
+  const GEOMETRY = readWkt('POINT(10 50)');
+  expect(await save('insert', note(2, { TITLE: 'Fence', GEOMETRY }))).toBe('written');
   expect(await save('update', note(2, { TITLE: 'Wall' }))).toBe('written');
   expect(await save('update', note(1, { TITLE: 'Hedge' }))).toBe('failed');
   expect(service.written).toEqual(['Insert 70_2', 'Update 70_2']);

@@ -37,6 +37,8 @@ export class LeftToService {
   /** Gives why the service didn't take the change. One that waits for the network is kept, and counts as written. */
   send({ action, record, resource }: Change): Promise<RowOutcome> {
     const connectionId = this.connectionId();
+    // Only tables on the device know it. They may have failed after the record had got it.
+    record.val('SIDX', null, false);
     const change = { action: action as RecordChange['action'], record, resourceName: resource };
     return new Promise((heard) => {
       editQueue.add(
