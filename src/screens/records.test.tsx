@@ -311,6 +311,25 @@ test('a list opens with its title before the answer comes; closed meanwhile, it 
   expect(page.querySelector('.panel.on-right')).toBeNull();
 });
 
+test.each([0, 12])(
+  'a panel whose list was awaited keeps its height, and so its buttons, when %i records come',
+  async (count) => {
+    const record = await world.tappedParcel('11-114-18');
+    const records = Array.from({ length: count }, (_, index) => {
+      const copy = record.clone();
+      copy.val('_QEL_ID', `copy${index}`);
+      return copy;
+    });
+    dispatch(lists.show(new RecordSet(['_QEL_ID']), 'MX', 'Property', { isWaiting: true }));
+    const panel = page.querySelector<HTMLElement>('.panel.on-right')!;
+    const height = panel.offsetHeight;
+    await new Promise((resolve) => setTimeout(resolve, 600));
+    dispatch(lists.show(setOf(...records), 'MX', 'Property', {}));
+    await expect.poll(() => panel.querySelector('[aria-busy="true"]')).toBeNull();
+    expect(panel.offsetHeight).toBe(height);
+  },
+);
+
 test('of two thousand records only those near by are made into cards', async () => {
   const record = await world.tappedParcel('11-114-18');
   const many = Array.from({ length: 2000 }, (_, index) => {

@@ -1,5 +1,6 @@
 import './card-list.css';
 import { Component, createRef } from 'preact';
+import { useEffect, useRef } from 'preact/hooks';
 import { SurfaceTransformerV2, type WidgetTemplate } from '../../cards/transformer/record-transformer.ts';
 import { connected } from '../../foundation/store/connected.tsx';
 import { memo } from '../../foundation/store/memo.tsx';
@@ -157,14 +158,26 @@ function Title({ title }: CardSection['options']) {
   );
 }
 
-/** The shape of what will come. */
+/** Milliseconds after which a finger may be on its way to a button above the list. */
+const REACTION = 400;
+
+/**
+ * The shape of what will come. Whatever that is: a button that the user has seen above it stays where it is, since its panel keeps its
+ * height from then on.
+ */
 function AwaitedList({ title }: CardSection['options']) {
+  const place = useRef<HTMLElement>(null);
+  useEffect(() => {
+    const panel = place.current?.closest<HTMLElement>('.panel');
+    const timer = setTimeout(() => panel?.setAttribute('data-keeps-height', ''), REACTION);
+    return () => clearTimeout(timer);
+  }, []);
   return (
-    <aside class="view-sites" aria-busy="true">
+    <aside class="view-sites" aria-busy="true" ref={place}>
       <Title title={title} />
       <div class="card_list-block">
         <ul class="card_list" aria-label="Loading...">
-          {[1, 2, 3].map((row) => (
+          {[1, 2, 3, 4, 5, 6, 7, 8].map((row) => (
             <li key={row} class="card_list-item card-head">
               <div class="id-summary-name" />
               <div class="id-summary-address" />
