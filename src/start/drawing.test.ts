@@ -4,9 +4,11 @@ import { tablesAreWhole } from '../../testing/whole-tables.ts';
 import { drawingSessionOf } from '../commands/drawing/drawing-session.ts';
 import { withDrawingsLayer } from '../commands/drawing/drawings-layer.ts';
 import { EditShapeCommand } from '../commands/drawing/edit-shape.ts';
+import { resumeShape } from '../commands/drawing/resume-shape.ts';
 import { sendEdits } from '../edits/queue/waiting-edits.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
+import { Point } from '../geometry/point.ts';
 import type { Polygon } from '../geometry/polygon.ts';
 import { setView } from '../map/facade/view.ts';
 import type { QelMap } from '../map/object/types.ts';
@@ -237,6 +239,17 @@ test('who draws on a layer that is switched off sees it again', async () => {
   layer.refresh();
   await new Promise<void>((resolve) => withDrawingsLayer(map, () => resolve()));
   expect(resourceReference.visibilityPreference).toBe(true);
+});
+
+test('who goes on with a drawing that the app has ended in has it in sight', async () => {
+  const corners = [[-98.2, 38.5]];
+  const content = { drawing: 'area', corners };
+  await resumeShape({ open: async () => ({ content, textOf: () => '' }) } as any);
+  const { x, y } = latLngToPixel(map, new Point(corners[0][0], corners[0][1]), PixelReference.Control);
+  expect([x, y].map(Math.round)).toEqual([map.getWidth() / 2, expect.any(Number)]);
+  expect(y).toBeGreaterThan(64);
+  expect(y).toBeLessThan(map.getHeight() - 64);
+  press('Cancel');
 });
 
 test('a measurement is told until it has been read, and never kept', async () => {

@@ -3,6 +3,7 @@ import type { ServerJSON } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Bounds } from '../../geometry/bounds.ts';
+import type { Point } from '../../geometry/point.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import { getLayerByName } from '../../map/composition/layer-tools.ts';
 import { setView } from '../../map/facade/view.ts';
@@ -62,7 +63,7 @@ export class EditShapeCommand extends AbstractCommand {
         this.finish();
         return;
       }
-      bringIntoSight(map, record.val('GEOMETRY'));
+      bringIntoSight(map, record.val('GEOMETRY').getPoints());
       drawingSessionOf(map).edit(record, symbolizers, { reference, mapLayer: layerOf(map, reference) });
       this.finish();
     });
@@ -140,10 +141,10 @@ const BAR = { below: 600, height: 128 };
 
 /**
  * While a shape is changed, one finger doesn't move the map: so the shape must be seen whole from the beginning. The map moves no
- * further than it has to.
+ * further than it has to, but has what was far away in its middle.
  */
-function bringIntoSight(map: QelMap, geometry: Geometry): void {
-  const box = new Bounds(geometry.getPoints());
+export function bringIntoSight(map: QelMap, points: Point[]): void {
+  const box = new Bounds(points);
   const [from, to] = [box.getNorthWest(), box.getSouthEast()].map((corner) =>
     latLngToPixel(map, corner, PixelReference.Control),
   );
@@ -155,9 +156,9 @@ function bringIntoSight(map: QelMap, geometry: Geometry): void {
   if (!(excess >= 0)) return;
   const levels = Math.max(0, Math.ceil(Math.log2(excess)));
   const middle = { x: width / 2, y: height / 2 };
-  if (levels === 0) {
-    const x = Math.min(0, from.x - MARGIN) + Math.max(0, to.x - right);
-    const y = Math.min(0, from.y - MARGIN) + Math.max(0, to.y - bottom);
+  const x = Math.min(0, from.x - MARGIN) + Math.max(0, to.x - right);
+  const y = Math.min(0, from.y - MARGIN) + Math.max(0, to.y - bottom);
+  if (levels === 0 && Math.hypot(x, y) < width) {
     if (x === 0 && y === 0) return;
     setView(map, {
       center: pixelToLatLng(map, { x: middle.x + x, y: middle.y + y }, PixelReference.Control),

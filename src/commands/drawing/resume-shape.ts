@@ -1,5 +1,6 @@
 import { Qel } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { Point } from '../../geometry/point.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
@@ -7,7 +8,7 @@ import type { FoundDraft } from '../../state/drafts/drafts.ts';
 import { readBack } from '../../state/drafts/written-values.ts';
 import { drawingSessionOf, type KeptShape } from './drawing-session.ts';
 import { withDrawingsLayer } from './drawings-layer.ts';
-import { EditShapeCommand } from './edit-shape.ts';
+import { bringIntoSight, EditShapeCommand } from './edit-shape.ts';
 
 /** Goes on with a shape that the app has ended in the middle of. Tells whether its tool is at work; if not, the user knows why. */
 export async function resumeShape(found: FoundDraft): Promise<boolean> {
@@ -29,15 +30,17 @@ export async function resumeShape(found: FoundDraft): Promise<boolean> {
         resolve(executed);
       });
       command.exec(records);
-    } else if (shape.drawing.startsWith('measure')) {
-      session.resumePath(found, shape, null);
-      resolve(true);
-    } else {
-      const goOn = (target: Parameters<typeof session.resumePath>[2]) => {
-        session.resumePath(found, shape, target);
-        resolve(true);
-      };
-      withDrawingsLayer(map, goOn, () => resolve(false));
+      return;
     }
+    const goOn = (target: Parameters<typeof session.resumePath>[2]) => {
+      bringIntoSight(
+        map,
+        shape.corners.map(([x, y]) => new Point(x, y)),
+      );
+      session.resumePath(found, shape, target);
+      resolve(true);
+    };
+    if (shape.drawing.startsWith('measure')) goOn(null);
+    else withDrawingsLayer(map, goOn, () => resolve(false));
   });
 }
