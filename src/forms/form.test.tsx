@@ -72,7 +72,9 @@ test('what is wrong stands below its field once that was left, and a refused for
 
 test('the line with what is missing never covers the field that the keyboard has reached', () => {
   const names = ['A', 'B', 'C', 'D', 'E', 'F'];
-  const fields = names.map((name) => `<Field Name="${name}" Type="TextBox" Label="${name}">${REQUIRED()}</Field>`);
+  const fields = names.map(
+    (name) => `<Field Name="${name}" Type="TextBox" Label="${name}">${REQUIRED()}</Field>`,
+  );
   const { find, submit, surface } = showForm(fields.join(''));
   surface.className = 'panel-body';
   surface.style.cssText = 'height: 300px; overflow: auto';
