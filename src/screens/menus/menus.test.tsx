@@ -13,6 +13,7 @@ import { toggleSlideMenu } from '../../state/branches/main-container.ts';
 import { createMenu } from '../../state/branches/menu.ts';
 import { LegendPanel } from '../legend/legend-panel.tsx';
 import '../names.ts';
+import { changeDataState, keepUpToDate } from '../unsaved-edits/data-state.ts';
 import { MapController } from './map-menu.tsx';
 import { SettingMenu } from './setting-menu.tsx';
 import { TopToolbar } from './top-toolbar.tsx';
@@ -88,6 +89,19 @@ test('menus appear when their file has come, and a tap or a double tap runs the 
   run.mockImplementationOnce(() => showToast('There is nothing to undo.'));
   tap('#one');
   expect(isOpen()).toBeFalsy();
+});
+
+test('the rows of the open menu stay where they are when the first exchange of the tables has ended', () => {
+  keepUpToDate(Date.now() - 60_000);
+  render(<SettingMenu />, page);
+  dispatch(createMenu([{ Id: 'one', Label: 'First', List: 'Lists' }], 'Settings'));
+  const placeOfFirst = () => page.querySelector('#one')!.getBoundingClientRect().top;
+  const before = placeOfFirst();
+  changeDataState({ upToDate: Date.now() });
+  expect(text('.menu-status span')[0]).toMatch('Up to date');
+  expect(placeOfFirst()).toBe(before);
+  changeDataState({ upToDate: null });
+  localStorage.clear();
 });
 
 test('a title bar has the buttons of its menu, and a cross of its own while it has none', async () => {

@@ -1,5 +1,7 @@
 import { QelEvent } from '../../foundation/events/event.ts';
+import { pageStorage } from '../../foundation/util/page-storage.ts';
 import type { PullProgress } from '../../offline/replication/page-request.ts';
+import { currentUser } from '../../state/application-context.ts';
 
 /** How far the tables are that the device has never held as a whole. Until they are there, the app needs a network. */
 export interface FirstLoad extends PullProgress {
@@ -26,6 +28,19 @@ export const dataStateChanged = new QelEvent<void>();
 export function changeDataState(state: Partial<DataState>): void {
   Object.assign(dataState, state);
   dataStateChanged._notify();
+}
+
+const keyOf = () => `tablesUpToDate_${currentUser()}`;
+
+/** When the user's tables were the same last, be it before this start. */
+export const lastUpToDate = (): number | null => Number(pageStorage()?.getItem(keyOf())) || null;
+
+export function keepUpToDate(time: number): void {
+  try {
+    pageStorage()?.setItem(keyOf(), String(time));
+  } catch {
+    // A full storage has edits to keep, which matter more.
+  }
 }
 
 const countOf = (count: number) => count.toLocaleString('en-US');

@@ -3,7 +3,7 @@ import { useEffect, useReducer } from 'preact/hooks';
 import { countEdits, findLogin, watchSending } from '../../edits/queue/waiting-edits.ts';
 import { connected } from '../../foundation/store/connected.tsx';
 import { currentUser } from '../../state/application-context.ts';
-import { dataState, dataStateChanged, firstLoadWords } from './data-state.ts';
+import { dataState, dataStateChanged, firstLoadWords, lastUpToDate } from './data-state.ts';
 import { dayAndTime } from './day-and-time.ts';
 import { showUnsavedEdits, waitingWords } from './unsaved-edits.tsx';
 
@@ -47,7 +47,12 @@ function findStatus(): Status | null {
       : 'Not up to date';
     return { icon: 'fa-exclamation-triangle', kind: 'is-waiting', text, more: 'Tried again by itself' };
   }
-  return upToDate ? { icon: 'fa-check', kind: '', text: 'Up to date', more: dayAndTime(upToDate) } : null;
+  if (upToDate) return { icon: 'fa-check', kind: '', text: 'Up to date', more: dayAndTime(upToDate) };
+  // Until the first exchange has ended: a row that came only then would push the menu's others away under the finger.
+  const last = lastUpToDate();
+  return last
+    ? { icon: 'fa-refresh', kind: 'is-waiting', text: 'Last updated', more: dayAndTime(last) }
+    : null;
 }
 
 /** The first row of the menu: how the data on the device stand, and the way to what isn't saved yet. */

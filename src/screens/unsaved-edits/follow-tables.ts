@@ -1,16 +1,12 @@
 import { errorMessage } from '../../foundation/connection/types.ts';
-import { pageStorage } from '../../foundation/util/page-storage.ts';
 import { LocalCache } from '../../offline/replication/local-cache.ts';
 import type { PullProgress } from '../../offline/replication/page-request.ts';
-import { currentUser } from '../../state/application-context.ts';
-import { changeDataState, dataState, type FirstLoad } from './data-state.ts';
+import { changeDataState, dataState, type FirstLoad, keepUpToDate, lastUpToDate } from './data-state.ts';
 
 /**
  * Tells the screen how the exchange of the tables goes. It stands apart from what it tells, since the engine that exchanges them comes
  * after the first screen.
  */
-
-const keyOf = () => `tablesUpToDate_${currentUser()}`;
 
 /** By the names of the tables. */
 const progressOf = new Map<string, PullProgress>();
@@ -38,13 +34,8 @@ LocalCache.loading.addCallback(({ done, total, table }) => {
 onSyncEnd.addCallback((result) => {
   const hasTables = Object.keys(LocalCache.getAllTableStatuses()).length > 0;
   const hasFailed = 'Error' in result;
-  const kept = Number(pageStorage()?.getItem(keyOf())) || null;
-  const upToDate = hasFailed ? kept : Date.now();
-  try {
-    if (hasTables && !hasFailed) pageStorage()?.setItem(keyOf(), String(upToDate));
-  } catch {
-    // A full storage has edits to keep, which matter more.
-  }
+  if (hasTables && !hasFailed) keepUpToDate(Date.now());
+  const upToDate = hasFailed ? lastUpToDate() : Date.now();
   const isMissingSome = LocalCache.missingTables().length > 0;
   const hasLoaded = isMissingSome || dataState.firstLoad !== null;
   const stopped = {
