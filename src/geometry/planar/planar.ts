@@ -5,12 +5,15 @@ import type * as Library from './planar-library.ts';
 
 let library: typeof Library | undefined;
 
+const importLibrary = () => import('./planar-library.ts');
+
 /**
  * Loads the planar geometry library: predicates, buffers and distances. It is large, and the geometry classes do without
- * it. Once this is done, everything that needs it is synchronous.
+ * it. Once this is done, everything that needs it is synchronous. Without it no start comes to its end: one request that a weak line
+ * cuts is made again.
  */
 export async function loadPlanarLibrary(): Promise<void> {
-  library ??= await import('./planar-library.ts');
+  library ??= await importLibrary().catch(importLibrary);
 }
 
 export function isPlanarLibraryLoaded(): boolean {
