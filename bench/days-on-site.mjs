@@ -7,6 +7,7 @@
  *   --seed 1        of the first day
  *   --steps 25      things that the person does in a day
  *   --address …     of a running server, in place of the built product
+ *   --former …      folder of an earlier build in the mode "preview": the phone has it until midday, and gets the new one then
  */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -21,13 +22,14 @@ const { values } = parseArgs({
     seed: { type: 'string', default: '1' },
     steps: { type: 'string', default: '25' },
     address: { type: 'string' },
+    former: { type: 'string' },
   },
 });
 const { address, close } = await openForMeasuring(values.address);
 const failed = [];
 for (let seed = Number(values.seed); seed < Number(values.seed) + Number(values.days); seed++) {
   const folder = mkdtempSync(join(tmpdir(), `day-${seed}-`));
-  const day = new Day(address, seed, folder);
+  const day = new Day(address, seed, folder, values.former);
   console.log(`\nDay ${seed}`);
   const faults = await day.run(Number(values.steps));
   const [there, gone] = day.book.counts;
@@ -35,7 +37,10 @@ for (let seed = Number(values.seed); seed < Number(values.seed) + Number(values.
   for (const fault of faults) console.log(`  FAULT ${fault}`);
   if (faults.length > 0) {
     failed.push(seed);
-    console.log(`  Once more: node bench/days-on-site.mjs --days 1 --seed ${seed} --steps ${values.steps}`);
+    const former = values.former ? ` --former ${values.former}` : '';
+    console.log(
+      `  Once more: node bench/days-on-site.mjs --days 1 --seed ${seed} --steps ${values.steps}${former}`,
+    );
   } else rmSync(folder, { recursive: true, force: true });
 }
 console.log(

@@ -152,11 +152,11 @@ export class Day {
   faults = [];
   #number = 10;
 
-  constructor(address, seed, folder) {
+  constructor(address, seed, folder, formerBuild) {
     Object.assign(this, { seed, folder });
     const world = `day-${seed}-${Date.now()}`;
     this.service = new Service(address, world);
-    this.person = new Person(address, world, folder);
+    this.person = new Person(address, world, folder, formerBuild);
   }
 
   between = (from, to) => Math.floor(from + this.random() * (to - from + 1));
@@ -182,6 +182,8 @@ export class Day {
     for (let step = 1; step <= steps && this.faults.length === 0; step++) {
       // What takes longer on one day than on the next changes nothing later on.
       this.random = randomFrom(this.seed, step);
+      if (step === Math.ceil(steps / 2) && this.person.formerBuild)
+        await this.try('update', () => this.update());
       await this.try(`${step}`, () => this.step(step));
     }
     this.random = randomFrom(this.seed, steps + 1);
@@ -290,6 +292,13 @@ export class Day {
     this.book.turnPage();
     await person.killApp();
     await person.openApp();
+  }
+
+  /** The phone gets the new version of the app, over whatever the former one has left. */
+  async update() {
+    console.log('  The new version comes');
+    this.person.formerBuild = undefined;
+    await this.restart();
   }
 
   /** Opens the first of what the app offers to go on with, and finds out what that is. */

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { killDevice, newDevice, whenSettled } from '../../tools/built-page.mjs';
 
 const [WIDTH, HEIGHT] = [390, 844];
@@ -48,8 +49,8 @@ export class Person {
   /** Repeats the last touch. */
   again = async () => {};
 
-  constructor(address, world, folder) {
-    Object.assign(this, { address, world, folder });
+  constructor(address, world, folder, formerBuild) {
+    Object.assign(this, { address, world, folder, formerBuild });
   }
 
   async openApp() {
@@ -64,8 +65,18 @@ export class Person {
     );
     this.context.setDefaultTimeout(PATIENCE);
     await this.context.addInitScript(watchNotices);
+    if (this.formerBuild) await this.serveFormerBuild(this.formerBuild);
     this.page = await this.openWindow();
     await this.isReady();
+  }
+
+  /** In place of the server's files of the app. */
+  serveFormerBuild(folder) {
+    const isFile = ({ pathname }) => !pathname.startsWith('/service/');
+    return this.context.route(isFile, (route) => {
+      const { pathname } = new URL(route.request().url());
+      return route.fulfill({ path: join(folder, pathname === '/' ? 'index.html' : pathname) });
+    });
   }
 
   isReady() {
