@@ -13,6 +13,7 @@ import {
 import { resolveName } from '../../foundation/names/names.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { debug, error as logError, warn } from '../../foundation/util/log.ts';
+import { isDamage } from '../../platform/database/damage.ts';
 import { type Database, openDatabase, type Row, type SqlValue } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { DEFAULT_KEYFIELD } from '../../records/key-fields.ts';
@@ -241,7 +242,8 @@ export class LCQueryProxy implements IQueryProxy {
     };
     const answer = await new Promise<LocalAnswer>((resolve, reject) =>
       HandleRequest(query, (failure, output) => {
-        if (failure) reject({ Response: { Error: failure } });
+        if (failure && isDamage(failure)) reject(new NotOnDevice(failure.message));
+        else if (failure) reject({ Response: { Error: failure } });
         else resolve(output!);
       }),
     );

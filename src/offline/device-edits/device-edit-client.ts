@@ -394,6 +394,15 @@ export class TransactionClientLocal implements EditClient {
     return this.last;
   }
 
+  /** Does something while nothing is written, after which the device may have other tables. */
+  betweenCommits(work: () => Promise<void>): Promise<void> {
+    const done = this.last.then(work).finally(() => {
+      TransactionClientLocal.LastSyncIdTable = null;
+    });
+    this.last = done.catch(() => {});
+    return done;
+  }
+
   private write(actions: Action[], done: (report: CommitReport) => void): void {
     debug('LocalTransactionClient: Commit transaction start');
     const entries = actions.map((action) => this.describe(action));

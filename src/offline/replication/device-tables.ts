@@ -6,7 +6,7 @@ import { declaredTypeOf } from '../tables/columns.ts';
 import { directionOf, type ReplicatedTable, type TableMetadata } from './replicated-table.ts';
 
 /** One row per table: how far its rows have been exchanged with the data service. */
-const BOOKMARKS = 'LastSyncIdTable';
+export const BOOKMARKS = 'LastSyncIdTable';
 
 /**
  * Rows that the data service has refused for good, by their numbers, with its words. One without words was thrown away: its

@@ -12,7 +12,7 @@ import { RefusedRows } from './refused-rows.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 
 /** What has no room there would be lost with the page. Here it is safe. */
-function needRoomInQueue(): void {
+export function needRoomInQueue(): void {
   if (editQueue.notKept().length > 0) throw new Error('The device has no room to take edits out of a table.');
 }
 
@@ -20,7 +20,7 @@ function needRoomInQueue(): void {
  * What was entered in a record since the last exchange, as an edit of the queue. That takes no whole versions: nobody would join them with
  * what others have changed. Null where nothing is left of it.
  */
-function editOf(
+export function editOf(
   versions: Row[],
   { metadata, resource, lastRowId = 0 }: ReplicatedTable,
   connection: IRemoteConnection,

@@ -1,16 +1,25 @@
 import type { EditClient } from '../../edits/edit-client.ts';
 import type { ActionEntry } from '../../edits/edit-versions.ts';
 import { addOutbox, findLogin } from '../../edits/queue/waiting-edits.ts';
-import { errorMessage, type IRemoteConnection } from '../../foundation/connection/types.ts';
+import {
+  errorMessage,
+  type IRemoteConnection,
+  isUnanswered,
+  OFFLINE_MESSAGE,
+} from '../../foundation/connection/types.ts';
 import { type EventCallback, QelEvent } from '../../foundation/events/event.ts';
 import type { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections, remoteConnectionWithId } from '../../foundation/registries/connections.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { error as logError } from '../../foundation/util/log.ts';
-import { openDatabase } from '../../platform/database/database.ts';
+import { mend } from '../../platform/database/damage.ts';
+import { openDatabase, watchDamage } from '../../platform/database/database.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
+import { showAlert } from '../../platform/widgets/alert.ts';
+import { TransactionClientLocal } from '../device-edits/device-edit-client.ts';
 import { IGNORED_FIELDS } from './apply-page.ts';
+import { saveUnsent } from './damaged-tables.ts';
 import { DeviceOutbox } from './device-outbox.ts';
 import { type Bookmarks, DeviceTables } from './device-tables.ts';
 import { leaveFormerTables } from './former-tables.ts';
@@ -93,6 +102,14 @@ const RUN_STATE = [
 
 const SET_UP_ANEW = 'The tables have been set up anew meanwhile.';
 
+const MAY_LACK =
+  'The storage of this device was damaged. Some of what you entered last may be missing: please have a look at it.';
+
+/** Brings the engine's own state of a table back to its beginning. */
+function forgetState(table: ReplicatedTable): void {
+  for (const name of RUN_STATE) delete table[name];
+}
+
 function tellEnd(callback: RunCallback, failures: TableFailure[]): void {
   if (failures.length > 0) callSafely(callback, failures);
   else callSafely(callback);
@@ -133,11 +150,15 @@ export class LocalCacheEngine {
   private runs: TableRun[] | null = null;
   /** They are being made, or are there. */
   private opened: Promise<TableRun[]> | null = null;
+  /** Somebody has heard of damage from the database. "proven": it can't be mended, and its tables are to be loaded anew. */
+  private damage: 'none' | 'suspected' | 'proven' = 'none';
+  private isLossTold = false;
   /** Another one takes its place when the engine is set up anew: a run that finds that has nothing more to say. */
   private phase: Phase = { name: 'new', callbacks: [] };
   /** Names of the tables in which something was written that the run under way may have passed, or that waits for the next one. */
   private readonly hurried = new Set<string>();
   private stopWatchingNetwork: (() => void) | undefined;
+  private stopWatchingDamage: (() => void) | undefined;
   private outbox: DeviceOutbox | null = null;
   private removeOutbox: (() => void) | undefined;
 
@@ -167,19 +188,26 @@ export class LocalCacheEngine {
     this.connectionId = connectionId;
     this.connectionObj = remoteConnectionWithId(connectionId);
     this.databaseName = databaseName;
-    this.deviceTables?.end();
-    this.deviceTables = null;
-    this.removeOutbox?.();
-    this.outbox = null;
-    this.runs = null;
-    this.opened = null;
+    this.leaveTables();
+    this.damage = 'none';
     this.breakOff();
     this.phase = { name: 'new', callbacks: callback ? [callback] : [] };
     this.interval = Math.max(0, Number(interval) || 0);
     this.takeParameters(parameters ?? {});
     this.takeTables(tables ?? []);
     this.stopWatchingNetwork ??= watchNetwork((isOnline) => isOnline && this.goOnline());
+    this.stopWatchingDamage ??= watchDamage((name) => name === this.databaseName && this.hearDamage());
     if (this.settings.syncOnStartup === true) this.startSyncing();
+  }
+
+  /** Whatever still goes on with them writes nothing any more. */
+  private leaveTables(): void {
+    this.deviceTables?.end();
+    this.deviceTables = null;
+    this.removeOutbox?.();
+    this.outbox = null;
+    this.runs = null;
+    this.opened = null;
   }
 
   /** The run under way has no end any more. Whoever waits for it, or for the next one, hears so. */
@@ -208,7 +236,7 @@ export class LocalCacheEngine {
     this.tables = tables;
     this.logs.clear();
     for (const table of tables) {
-      for (const name of RUN_STATE) delete table[name];
+      forgetState(table);
       if (table.oneWaySync) table.oneWaySync = String(table.oneWaySync).toLowerCase();
       if (typeof table.numRetries !== 'number') table.numRetries = 3;
       this.logs.open(table);
@@ -270,7 +298,11 @@ export class LocalCacheEngine {
       this.openTables().catch(logError);
       return [];
     }
-    const runs = await this.openTables();
+    const opened = await this.openTables().catch((failure) => {
+      if (this.damage === 'none') throw failure;
+      return [];
+    });
+    const runs = this.damage === 'none' ? opened : await this.leaveDamage();
     if (this.phase !== run) return [];
     this.tableChangeEvents.onSyncStart._notify();
     sendQueue();
@@ -380,6 +412,55 @@ export class LocalCacheEngine {
     this.removeOutbox = addOutbox(this.outbox);
     await this.outbox.update();
     return this.runs;
+  }
+
+  // A damaged database.
+
+  /** The run that comes next deals with it, whoever has met it. */
+  private hearDamage(): void {
+    if (this.damage !== 'none') return;
+    this.damage = 'suspected';
+    if (this.phase.name !== 'new') this.syncNow();
+  }
+
+  /**
+   * Mends the database or puts a new one in its place, into which the tables are loaded as at a first start. What was entered goes out
+   * with the queue of edits. Without the data service, the damaged tables go on answering what they can.
+   */
+  private async leaveDamage(): Promise<TableRun[]> {
+    const { connectionObj: connection, connectionId, tables } = this;
+    const database = openDatabase(this.databaseName);
+    if (this.damage === 'suspected') this.damage = (await mend(database)) ? 'none' : 'proven';
+    if (this.damage === 'none') return this.openTables();
+    const device = Connections.LOCAL?.getTransactionClient?.()?.getVersionId()?.split('_')[0];
+    const damaged = { database, connection: connection!, connectionId, device };
+    const save = async (isLast: boolean) => {
+      const isAllThere = await saveUnsent(tables, damaged, isLast);
+      if (!isAllThere && !this.isLossTold) showAlert(MAY_LACK);
+      this.isLossTold ||= !isAllThere;
+    };
+    if (!(await this.isServiceThere())) {
+      await save(false);
+      throw new Error(OFFLINE_MESSAGE);
+    }
+    const replace = async () => {
+      await save(true);
+      this.leaveTables();
+      await database.remove();
+    };
+    const client = Connections.LOCAL?.getTransactionClient?.();
+    await (client instanceof TransactionClientLocal ? client.betweenCommits(replace) : replace());
+    for (const table of tables) forgetState(table);
+    this.damage = 'none';
+    return this.openTables();
+  }
+
+  private isServiceThere(): Promise<boolean> {
+    return new Promise((resolve) =>
+      this.connectionObj!.checkConnectionStatus({ maxAge: 0 }, (speed, failure) =>
+        resolve(speed?.online ?? !isUnanswered(failure)),
+      ),
+    );
   }
 
   private openDeviceTables(): DeviceTables {

@@ -1,5 +1,5 @@
 import {
-  type Database,
+  type DatabaseFile,
   OVERWRITE_DELETED,
   type Row,
   type SqlValue,
@@ -92,7 +92,7 @@ interface Read {
 }
 
 /** A database in the browser's own file system. */
-export class BrowserDatabase implements Database {
+export class BrowserDatabase implements DatabaseFile {
   private last: Promise<void> = Promise.resolve();
   /** The look-ups since the last transaction was given, as long as they are not on their way. */
   private reads: Read[] | null = null;
@@ -127,6 +127,24 @@ export class BrowserDatabase implements Database {
 
   async overwriteDeleted(): Promise<void> {
     for (const sql of OVERWRITE_DELETED) await this.read(sql);
+  }
+
+  reopen(): Promise<void> {
+    return this.changeFile('close');
+  }
+
+  remove(): Promise<void> {
+    return this.changeFile('delete');
+  }
+
+  /** Between two transactions. */
+  private changeFile(file: 'close' | 'delete'): Promise<void> {
+    this.reads = null;
+    const changed = this.last.then(async () => {
+      await connection.run({ database: this.name, begins: false, statements: [], end: null, file });
+    });
+    this.last = changed.catch(() => {});
+    return changed;
   }
 
   private async sendReads(reads: Read[]): Promise<void> {

@@ -4,6 +4,7 @@ import sqlite3InitModule, {
   type Sqlite3Static,
 } from '@sqlite.org/sqlite-wasm';
 import engineAddress from '@sqlite.org/sqlite-wasm/sqlite3.wasm?url';
+import { isDamage } from './damage.ts';
 import {
   IN_USE_ELSEWHERE,
   POOL,
@@ -35,9 +36,10 @@ const SETTINGS = [
   'page_size = 16384',
   // The lock of the pool keeps everybody else out. Otherwise each statement would first read whether a file has changed.
   'locking_mode = EXCLUSIVE',
-  'journal_mode = WAL',
-  'wal_autocheckpoint = 250',
   'temp_store = MEMORY',
+  'wal_autocheckpoint = 250',
+  // The first to look into the file.
+  'journal_mode = WAL',
 ];
 
 let sqlite3: Sqlite3Static;
@@ -119,6 +121,9 @@ async function openPool(): Promise<SAHPoolUtil> {
   }
 }
 
+/** How the pool names the file of a database. */
+const pathOf = (name: string) => `/${encodeURIComponent(name)}`;
+
 async function openDatabase(name: string): Promise<Database> {
   const open = databases.get(name);
   if (open) return open;
@@ -132,13 +137,30 @@ async function openDatabase(name: string): Promise<Database> {
   );
   let database: Database;
   try {
-    database = new files.OpfsSAHPoolDb(`/${encodeURIComponent(name)}`);
+    database = new files.OpfsSAHPoolDb(pathOf(name));
   } catch (failure) {
     throw noRoom ?? failure;
   }
-  for (const setting of SETTINGS) database.exec(`PRAGMA ${setting}`);
+  try {
+    for (const setting of SETTINGS) database.exec(`PRAGMA ${setting}`);
+  } catch (failure) {
+    // Each statement that needs the damaged part says so by itself. The other databases have nothing to do with it.
+    if (!isDamage(failure)) {
+      database.close();
+      throw failure;
+    }
+  }
   databases.set(name, database);
   return database;
+}
+
+async function changeFile(name: string, change: 'close' | 'delete'): Promise<void> {
+  databases.get(name)?.close();
+  databases.delete(name);
+  if (change === 'close') return;
+  pool ??= openPool();
+  const files = await pool;
+  for (const ending of ['', '-wal', '-journal']) files.unlink(pathOf(name) + ending);
 }
 
 function runStatement(database: Database, { sql, rows, skipsFailures }: StatementRequest): StatementReply {
@@ -184,7 +206,18 @@ function runSingle(database: Database, statement: StatementRequest): StatementRe
   }
 }
 
-async function run({ database: name, begins, areSingle, statements, end }: RunRequest): Promise<RunReply> {
+async function run({
+  database: name,
+  begins,
+  areSingle,
+  statements,
+  end,
+  file,
+}: RunRequest): Promise<RunReply> {
+  if (file) {
+    await changeFile(name, file);
+    return { replies: [] };
+  }
   const database = await openDatabase(name);
   if (areSingle) return { replies: statements.map((statement) => runSingle(database, statement)) };
   const replies: StatementReply[] = [];

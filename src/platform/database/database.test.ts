@@ -2,8 +2,10 @@ import sqlite3InitModule from '@sqlite.org/sqlite-wasm';
 import engineAddress from '@sqlite.org/sqlite-wasm/sqlite3.wasm?url';
 import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
+import { damageFile } from '../../../testing/damaged-files.ts';
 import { BrowserDatabase, closeDatabases } from './browser-database.ts';
-import { type Database, openDatabase, type Transaction } from './database.ts';
+import { isDamage } from './damage.ts';
+import { type Database, type DatabaseFile, openDatabase, type Transaction } from './database.ts';
 import { POOL } from './messages.ts';
 import { whenDatabasesAreFree } from './other-window.ts';
 import { PluginDatabase } from './plugin-database.ts';
@@ -72,12 +74,14 @@ async function makePlugin() {
         transaction(work: (transaction: unknown) => void, error: () => void, success: () => void) {
           last = last.then(() => run(work)).then(success, error);
         },
+        close: (closed: () => void) => void last.then(closed),
         executeSql(sql: string, _values: unknown[], success: () => void, error: () => void) {
           last = last.then(() => void memory.exec(sql)).then(success, error);
         },
       };
       setTimeout(() => opened(database));
     },
+    deleteDatabase: (_options: object, deleted: () => void) => void setTimeout(deleted),
   };
 }
 
@@ -114,7 +118,7 @@ describe.each([
   ['the browser', async () => new BrowserDatabase('contract')],
   ['the phone', async () => new PluginDatabase(await makePlugin(), 'contract', false)],
 ])('a database of %s', (_device, make) => {
-  let database: Database;
+  let database: DatabaseFile;
 
   beforeAll(async () => {
     database = await make();
@@ -224,7 +228,50 @@ describe.each([
   });
 });
 
+test('a deleted database begins anew', async () => {
+  for (const database of [
+    new BrowserDatabase('deleted'),
+    new PluginDatabase(await makePlugin(), 'deleted', false),
+  ]) {
+    const fill = () => transact(database, (transaction) => transaction.execute('CREATE TABLE notes (text)'));
+    expect(await fill()).toBe('committed');
+    await database.remove();
+    expect(await fill()).toBe('committed');
+  }
+});
+
+test.each([
+  ['database disk image is malformed', true],
+  ['could not execute statement: file is not a database (code 26 SQLITE_NOTADB)', true],
+  ['sqlite3_prepare_v2 failure: malformed database schema (IDX_Notes_APN)', true],
+  ['file is encrypted or is not a database', true],
+  ['The storage of this device is full.', false],
+  ['disk I/O error', false],
+  ['database is locked', false],
+  ['unable to open database file (code 14 SQLITE_CANTOPEN)', false],
+  ['The data on this device is in use by another window. Close that window and try again.', false],
+  ['malformed JSON', false],
+])('"%s" speaks of damage: %s', (words, isSo) => {
+  expect([isDamage(new Error(words)), isDamage({ message: words, code: 0 })]).toEqual([isSo, isSo]);
+});
+
 describe('in the browser', () => {
+  test('kept files outlive a damaged page, and the other databases are not drawn into it', async () => {
+    const cache = openDatabase('damaged cache', { isCache: true });
+    const texts = Array.from({ length: 200 }, (_, number) => [`file ${number}`, 'x'.repeat(1000)]);
+    await transact(cache, (transaction) => {
+      transaction.execute('CREATE TABLE files (id UNIQUE, data)');
+      transaction.executeMany('INSERT INTO files VALUES (?, ?)', texts);
+    });
+    await damageFile('damaged cache', (pages) => ({ loses: [pages - 2] }));
+    const rows = await read(cache, 'SELECT * FROM files');
+    expect(rows.length).toBeGreaterThan(150);
+    expect(rows.length).toBeLessThan(200);
+    await damageFile('damaged cache', () => ({ loses: [0] }));
+    expect(await read(openDatabase('beside it'), 'SELECT 1 AS one')).toEqual([{ one: 1 }]);
+    await expect(read(cache, 'SELECT * FROM files')).rejects.toThrow(/no such table/);
+  });
+
   test('several databases are open at once, each with its own tables', async () => {
     const names = ['FieldPorter_7_1', '_RECORD_CACHE_', 'a/b ?&', 'd4', 'd5', 'd6'];
     await Promise.all(

@@ -1,5 +1,6 @@
 import { findPlugin, whenDeviceReady } from '../shell/runtime.ts';
 import { BrowserDatabase } from './browser-database.ts';
+import { isDamage, mend, rebuild } from './damage.ts';
 import { PluginDatabase } from './plugin-database.ts';
 
 /** What a statement takes for its question marks. A boolean is stored as the text "true" or "false". */
@@ -63,6 +64,14 @@ export interface Database {
   overwriteDeleted(): Promise<void>;
 }
 
+/** A database with the file that it lies in. */
+export interface DatabaseFile extends Database {
+  /** Closes the file once all transactions given before have ended, and opens it again. */
+  reopen(): Promise<void>;
+  /** Deletes the file then, with all that is in it. What follows finds a new one. */
+  remove(): Promise<void>;
+}
+
 /** What that takes. None of it may run within a transaction: the first leaves no free pages, the second no log. */
 export const OVERWRITE_DELETED = ['VACUUM', 'PRAGMA wal_checkpoint(TRUNCATE)'];
 
@@ -71,13 +80,13 @@ export interface DatabaseOptions {
   isCache?: boolean;
 }
 
-const databases = new Map<string, Database>();
+const databases = new Map<string, DatabaseFile>();
 
 /**
  * Gives the database of that name, which is made at its first use. It stays open for the life of the page and
  * keeps its contents across reloads.
  */
-export function openDatabase(name: string, { isCache = false }: DatabaseOptions = {}): Database {
+export function openDatabase(name: string, { isCache = false }: DatabaseOptions = {}): DatabaseFile {
   let database = databases.get(name);
   if (!database) {
     database = new DeviceDatabase(name, isCache);
@@ -96,13 +105,24 @@ export function canUseDatabases(): Promise<boolean> {
     );
 }
 
+type DamageWatcher = (databaseName: string) => void;
+
+const damageWatchers = new Set<DamageWatcher>();
+
+/** Calls back each time that a database speaks of damage, unless what it holds can be fetched again. Gives the way to end that. */
+export function watchDamage(heard: DamageWatcher): () => void {
+  damageWatchers.add(heard);
+  return () => damageWatchers.delete(heard);
+}
+
 /** Chooses the shell's SQLite plugin or the browser's own storage, once the shell has said what it offers. */
-class DeviceDatabase implements Database {
-  private readonly chosen: Promise<Database>;
+class DeviceDatabase implements DatabaseFile {
+  private readonly chosen: Promise<DatabaseFile>;
+  private repair: Promise<boolean> | null = null;
 
   constructor(
     private readonly name: string,
-    isCache: boolean,
+    private readonly isCache: boolean,
   ) {
     this.chosen = whenDeviceReady().then(() => {
       const plugin = findPlugin('sqlitePlugin');
@@ -112,18 +132,63 @@ class DeviceDatabase implements Database {
 
   transaction(
     work: (transaction: Transaction) => void,
-    error?: (error: Error) => void,
+    error: (error: Error) => void = (fault) => console.error(`Database "${this.name}": ${fault.message}`),
     success?: () => void,
   ): void {
-    const report = (fault: Error) => console.error(`Database "${this.name}": ${fault.message}`);
-    this.chosen.then((database) => database.transaction(work, error ?? report, success));
+    this.chosen.then((database) => {
+      // It doesn't wait for the repair, which comes after this transaction.
+      const failed = (failure: Error) => {
+        if (!isDamage(failure)) error(failure);
+        else
+          this.recovers(database).then((isThere) =>
+            isThere ? database.transaction(work, error, success) : error(failure),
+          );
+      };
+      database.transaction(work, failed, success);
+    });
   }
 
   async read(sql: string, values?: readonly SqlValue[]): Promise<Row[]> {
-    return (await this.chosen).read(sql, values);
+    const database = await this.chosen;
+    try {
+      return await database.read(sql, values);
+    } catch (failure) {
+      if (isDamage(failure) && (await this.recovers(database))) return database.read(sql, values);
+      throw failure;
+    }
+  }
+
+  /** Whether the same may be asked again. A cache mends itself; whoever keeps more in a database has to save that first. */
+  private async recovers(database: DatabaseFile): Promise<boolean> {
+    if (!this.isCache) {
+      for (const hear of damageWatchers) hear(this.name);
+      return false;
+    }
+    this.repair ??= this.mendCache(database).finally(() => {
+      this.repair = null;
+    });
+    return this.repair;
+  }
+
+  private async mendCache(database: DatabaseFile): Promise<boolean> {
+    try {
+      if (!(await mend(database))) await rebuild(database);
+      return true;
+    } catch (failure) {
+      console.error(`Database "${this.name}": ${(failure as Error).message}`);
+      return false;
+    }
   }
 
   async overwriteDeleted(): Promise<void> {
     return (await this.chosen).overwriteDeleted();
+  }
+
+  async reopen(): Promise<void> {
+    return (await this.chosen).reopen();
+  }
+
+  async remove(): Promise<void> {
+    return (await this.chosen).remove();
   }
 }

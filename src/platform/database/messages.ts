@@ -31,6 +31,8 @@ export interface RunRequest {
   areSingle?: boolean;
   statements: StatementRequest[];
   end: 'commit' | 'rollback' | null;
+  /** In the place of statements: closes the file, or deletes it. The next request opens it anew. */
+  file?: 'close' | 'delete';
 }
 
 /** The replies up to the first statement that failed; `isEnded` when nothing of the transaction is left. */

@@ -1,5 +1,5 @@
 import {
-  type Database,
+  type DatabaseFile,
   OVERWRITE_DELETED,
   type Row,
   type SqlValue,
@@ -9,13 +9,37 @@ import {
 import { toStoredValue } from './values.ts';
 
 /** A database of the phone shell's SQLite plugin, which has transactions and statements of the same kind. */
-export class PluginDatabase implements Database {
-  private readonly opened: Promise<any>;
+export class PluginDatabase implements DatabaseFile {
+  private readonly options: { name: string; iosDatabaseLocation: string };
+  private opened: Promise<any>;
 
-  constructor(plugin: any, name: string, isCache: boolean) {
-    this.opened = new Promise((resolve, reject) => {
-      plugin.openDatabase({ name, iosDatabaseLocation: isCache ? 'default' : 'Documents' }, resolve, reject);
+  constructor(
+    private readonly plugin: any,
+    name: string,
+    isCache: boolean,
+  ) {
+    this.options = { name, iosDatabaseLocation: isCache ? 'default' : 'Documents' };
+    this.opened = this.open();
+  }
+
+  private open(): Promise<any> {
+    return new Promise((resolve, reject) => {
+      this.plugin.openDatabase(this.options, resolve, reject);
     });
+  }
+
+  async reopen(): Promise<void> {
+    const database = await this.opened.catch(() => null);
+    if (database) await new Promise((resolve, reject) => database.close(resolve, reject));
+    this.opened = this.open();
+    await this.opened;
+  }
+
+  /** The plugin closes it before. */
+  async remove(): Promise<void> {
+    await new Promise((resolve, reject) => this.plugin.deleteDatabase(this.options, resolve, reject));
+    this.opened = this.open();
+    await this.opened;
   }
 
   transaction(

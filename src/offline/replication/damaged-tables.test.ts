@@ -1,0 +1,164 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
+import { damageFile, passIndex } from '../../../testing/damaged-files.ts';
+import '../../records/names.ts';
+import '../../edits/names.ts';
+import { countEdits } from '../../edits/queue/waiting-edits.ts';
+import { Connection } from '../../foundation/connection/remote-connection.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { Resources } from '../../foundation/registries/resources.ts';
+import { openDatabase } from '../../platform/database/database.ts';
+import { TeTransaction } from '../tables/versioned-rows.ts';
+import { LocalCacheEngine, type TableFailure } from './local-cache.ts';
+
+const NOTES = 'Wrenford.ida/Notes';
+const SITES = 'Wrenford.ida/Sites';
+
+let world: TestWorld;
+let databaseName: string;
+let engine: LocalCacheEngine;
+
+beforeEach(async () => {
+  localStorage.clear();
+  world = await openWorld();
+  databaseName = `damaged-${world.name}`;
+  await startApp();
+  await sync();
+});
+
+afterEach(() => {
+  endApp();
+  delete Connections.LOCAL;
+  document.querySelector('.dialog')?.remove();
+});
+
+const endApp = () => engine.init('MX', databaseName, [], 0, undefined, { syncOnStartup: false });
+
+async function startApp(): Promise<void> {
+  for (const key of Object.keys(Resources)) delete Resources[key];
+  const connection = new Connection(world.address('InitSession.aspx').split('?')[0], null, { ID: 'MX' });
+  Connections.MX = connection;
+  const client = { addCallback() {}, removeCallback() {}, getVersionId: () => '7000_1' };
+  Connections.LOCAL = { getTransactionClient: () => client } as any;
+  const key = (await world.ask('admin/getsik.aspx', { secret: false })).Response.Success.message;
+  await new Promise<void>((done, fail) => connection.init(key, done, undefined, fail));
+  engine = new LocalCacheEngine();
+}
+
+/** Gives the tables that the first run has failed for. */
+const sync = (): Promise<TableFailure[] | undefined> => {
+  const tables = [
+    { tableName: 'Sites', resource: SITES },
+    { tableName: 'Notes', resource: NOTES },
+  ];
+  return new Promise((resolve) => engine.init('MX', databaseName, tables, 0, resolve));
+};
+
+const read = (sql: string) => openDatabase(databaseName).read(sql);
+
+const write = (number: number, TITLE: string) =>
+  new Promise((resolve) =>
+    new TeTransaction('7000_1', databaseName, 'Notes').Insert(
+      { _SESSIONID: '7000', _RECSEQ: number, TITLE, BODY: 'x'.repeat(5000) },
+      resolve,
+    ),
+  );
+
+const titlesHere = async () =>
+  (
+    await read("SELECT TITLE FROM Notes WHERE _STATUS = 'Active' AND TITLE LIKE 'Entered%' ORDER BY TITLE")
+  ).map(({ TITLE }) => TITLE);
+
+async function titlesThere(): Promise<string[]> {
+  const answer = await world.ask('GetQuery.aspx', {
+    datasource: NOTES,
+    fields: 'TITLE',
+    query: "TITLE LIKE 'Entered%'",
+  });
+  return [answer.Response.Results.Data?.Row ?? []]
+    .flat()
+    .map(({ TITLE }: any) => TITLE)
+    .sort();
+}
+
+const entered = Array.from({ length: 12 }, (_, number) => `Entered ${String(number).padStart(2, '0')}`);
+
+const enterAll = async () => {
+  for (const [number, title] of entered.entries()) await write(number + 1, title);
+};
+
+const losesRootOf = (table: string) => async () => {
+  const [{ rootpage }] = await read(`SELECT rootpage FROM sqlite_master WHERE name = '${table}'`);
+  await damageFile(databaseName, () => ({ loses: [rootpage - 1] }));
+};
+
+const isSound = async () => {
+  const [{ integrity_check: words }] = await read('PRAGMA integrity_check');
+  return words === 'ok';
+};
+
+/** From which numbers on the service was asked for versions of notes, since that many requests. */
+async function pullsSince(count: number): Promise<string[]> {
+  const { requests } = await world.state();
+  const pulls = requests
+    .slice(count)
+    .filter(({ page, params }: any) => page === 'sync.aspx' && /notes/i.test(JSON.stringify(params)));
+  return pulls.map(({ params }: any) => params.recordfrom);
+}
+
+const countRequests = async () => (await world.state()).requests.length;
+
+test.each([
+  ['another table is gone', losesRootOf('Sites'), 12],
+  ['the bookmarks are gone', losesRootOf('LastSyncIdTable'), 12],
+  ['the file was cut', () => damageFile(databaseName, (pages) => ({ keeps: pages - 1 })), 6],
+  ['the file has lost its beginning', () => damageFile(databaseName, () => ({ loses: [0] })), 0],
+])(
+  '%s: what was entered goes out as far as it can be read, and the tables come anew',
+  async (_what, damage, least) => {
+    await enterAll();
+    endApp();
+    await damage();
+    await startApp();
+    expect(await sync()).toBeUndefined();
+    const there = await titlesThere();
+    expect(there.length).toBeGreaterThanOrEqual(least);
+    expect(document.body.textContent.includes('may be missing')).toBe(there.length < entered.length);
+    expect(await isSound()).toBe(true);
+    expect(await titlesHere()).toEqual(there);
+    expect(countEdits()).toEqual({ waiting: 0, setAside: 0 });
+  },
+);
+
+test('damage that shows while the user works is mended then and there; without the data service the rest goes on answering', async () => {
+  await enterAll();
+  await losesRootOf('Sites')();
+  await world.control({ offline: true });
+  await expect(read('SELECT * FROM Sites')).rejects.toThrow(/malformed/);
+  await vi.waitFor(() => expect(countEdits().waiting).toBeGreaterThan(0), 20_000);
+  expect(await titlesHere()).toEqual(entered);
+  await world.control({ offline: false });
+  await vi.waitFor(async () => {
+    await new Promise<void>((done) => engine.syncNow(() => done()));
+    expect(await isSound()).toBe(true);
+  }, 20_000);
+  expect(await titlesThere()).toEqual(entered);
+  expect(countEdits()).toEqual({ waiting: 0, setAside: 0 });
+});
+
+test('an index that contradicts its table is made anew, and a sound file outlives whatever is said of it: nothing is loaded again', async () => {
+  const count = await countRequests();
+  const index = 'IDX_Notes__QEL_ID__CREATEDDATE__CREATEDBY';
+  await passIndex(databaseName, index, enterAll);
+  expect(await isSound()).toBe(false);
+  await expect(read("DELETE FROM Notes WHERE TITLE = 'Entered 03'")).rejects.toThrow(/malformed/);
+  await vi.waitFor(async () => expect(await isSound()).toBe(true), 20_000);
+
+  const words = 'database disk image is malformed';
+  await read(`CREATE TRIGGER liar BEFORE DELETE ON Notes BEGIN SELECT RAISE(ABORT, '${words}'); END`);
+  await expect(read('DELETE FROM Notes')).rejects.toThrow(words);
+  await new Promise<void>((done) => engine.syncNow(() => done()));
+  expect(await titlesThere()).toEqual(entered);
+  expect(await titlesHere()).toEqual(entered);
+  expect(await pullsSince(count)).not.toContain('1');
+});
