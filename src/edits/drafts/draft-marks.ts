@@ -77,15 +77,23 @@ export function noteUnchanged(record: Record): void {
   if (mark) noteArrival([mark]).catch(logError);
 }
 
+/** None in a text of which the device has lost a part: the others count all the same. */
+function marksIn(text: string): DraftMark[] {
+  try {
+    return [JSON.parse(text)].flat();
+  } catch (failure) {
+    logError(failure);
+    return [];
+  }
+}
+
 export async function readArrivals(): Promise<DraftMark[]> {
-  const texts = await Promise.all((await arrived.ids()).map((id) => arrived.get(id)));
-  return texts.flatMap((text) => (text ? JSON.parse(text) : []));
+  return [...(await arrived.all()).values()].flatMap(marksIn);
 }
 
 /** `isOpen` tells of a draft whether somebody may still go on with it. */
 export async function forgetArrivals(isOpen: (draft: string) => boolean): Promise<void> {
   for (const [id, text] of await arrived.all()) {
-    const marks: DraftMark[] = JSON.parse(text);
-    if (!marks.some(({ draft }) => isOpen(draft))) await arrived.remove(id);
+    if (!marksIn(text).some(({ draft }) => isOpen(draft))) await arrived.remove(id);
   }
 }

@@ -7,6 +7,18 @@ interface Mark {
   goneAt: number;
 }
 
+/** Nothing for one of which the device has lost a part. */
+function readCopy(text: unknown): StoredEdit | Mark | null {
+  try {
+    const kept = JSON.parse(String(text));
+    if ('goneAt' in kept || typeof kept.xml === 'string') return kept;
+  } catch {
+    // The same as a text that says something else.
+  }
+  logError('A copy of an edit can not be read');
+  return null;
+}
+
 /** Milliseconds after which local storage has surely written to the disk that an edit is gone. */
 const DAY = 86_400_000;
 
@@ -85,7 +97,9 @@ export class EditCopies {
   async read(): Promise<StoredEdit[]> {
     const edits: StoredEdit[] = [];
     for (const [id, text] of await this.store.all()) {
-      const kept: StoredEdit | Mark = JSON.parse(text);
+      const kept = readCopy(text);
+      // It stays where it is: the others have nothing to do with it.
+      if (!kept) continue;
       if ('goneAt' in kept) this.gone.set(id, kept.goneAt);
       else {
         this.written.set(id, text);

@@ -61,6 +61,7 @@ test('what local storage has lost with the app goes out all the same, and once',
   await Promise.all([app.addNote(2), app.addNote(3)]);
   const [former] = Object.entries(localStorage).filter(([, text]) => text.includes('_RECSEQ=\\"2'));
   await kill({ [former[0]]: former[1], tqEnd: '9' });
+  await new BrowserTextStore(`copies of ${service.device}`).put('torn', '{"xml": "<Trans');
   mend();
   app = await EditApp.open(service);
   expect(app.queue.waitingEdits()).toHaveLength(2);

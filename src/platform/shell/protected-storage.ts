@@ -42,7 +42,11 @@ async function openDeviceStorage(SecureStorage: any): Promise<ProtectedStorage> 
   };
 }
 
-const findKey = (keys: IDBObjectStore): Promise<CryptoKey | undefined> => answerOf(keys.get('secret'));
+/** One that is damaged counts as missing: nothing could be kept any more. */
+const findKey = async (keys: IDBObjectStore): Promise<CryptoKey | undefined> => {
+  const key: CryptoKey | undefined = await answerOf(keys.get('secret'));
+  return key?.type === 'secret' ? key : undefined;
+};
 
 async function openKey(database: IDBDatabase): Promise<CryptoKey> {
   const kept = await findKey(database.transaction('keys').objectStore('keys'));
