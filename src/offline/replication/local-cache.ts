@@ -420,7 +420,7 @@ export class LocalCacheEngine {
   private hearDamage(): void {
     if (this.damage !== 'none') return;
     this.damage = 'suspected';
-    if (this.phase.name !== 'new') this.syncNow();
+    if (this.phase.name !== 'new' && !findLogin()) this.syncNow();
   }
 
   /**
