@@ -4,6 +4,7 @@ import { addOutbox, findLogin } from '../../edits/queue/waiting-edits.ts';
 import {
   errorMessage,
   type IRemoteConnection,
+  isSessionExpired,
   isUnanswered,
   OFFLINE_MESSAGE,
 } from '../../foundation/connection/types.ts';
@@ -153,6 +154,8 @@ export class LocalCacheEngine {
   /** Somebody has heard of damage from the database. "proven": it can't be mended, and its tables are to be loaded anew. */
   private damage: 'none' | 'suspected' | 'proven' = 'none';
   private isLossTold = false;
+  /** The file was found sound. Who speaks of damage all the same has to wait for the next run that comes by itself. */
+  private isFoundSound = false;
   /** Another one takes its place when the engine is set up anew: a run that finds that has nothing more to say. */
   private phase: Phase = { name: 'new', callbacks: [] };
   /** Names of the tables in which something was written that the run under way may have passed, or that waits for the next one. */
@@ -420,7 +423,7 @@ export class LocalCacheEngine {
   private hearDamage(): void {
     if (this.damage !== 'none') return;
     this.damage = 'suspected';
-    if (this.phase.name !== 'new' && !findLogin()) this.syncNow();
+    if (this.phase.name !== 'new' && !this.isFoundSound && !findLogin()) this.syncNow();
   }
 
   /**
@@ -431,7 +434,8 @@ export class LocalCacheEngine {
     const { connectionObj: connection, connectionId, tables } = this;
     const database = openDatabase(this.databaseName);
     if (this.damage === 'suspected') this.damage = (await mend(database)) ? 'none' : 'proven';
-    if (this.damage === 'none') return this.openTables();
+    this.isFoundSound = this.damage === 'none';
+    if (this.isFoundSound) return this.openTables();
     const device = Connections.LOCAL?.getTransactionClient?.()?.getVersionId()?.split('_')[0];
     const damaged = { database, connection: connection!, connectionId, device };
     const save = async (isLast: boolean) => {
@@ -458,7 +462,7 @@ export class LocalCacheEngine {
   private isServiceThere(): Promise<boolean> {
     return new Promise((resolve) =>
       this.connectionObj!.checkConnectionStatus({ maxAge: 0 }, (speed, failure) =>
-        resolve(speed?.online ?? !isUnanswered(failure)),
+        resolve(speed?.online ?? !(isUnanswered(failure) || isSessionExpired(failure))),
       ),
     );
   }

@@ -105,7 +105,11 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
  * The request that carries the rows as they are stored: their times must come back letter for letter. Of a record that the data
  * service knows, an empty text takes the former value of a field away.
  */
-export function requestFor(table: ReplicatedTable, rows: Row[], connection: IRemoteConnection): TransactionRequest {
+export function requestFor(
+  table: ReplicatedTable,
+  rows: Row[],
+  connection: IRemoteConnection,
+): TransactionRequest {
   const fields = Object.keys(columnTypesOf(table.metadata ?? null));
   const described = new Set(attributesOf(table.metadata ?? null).map(({ name }) => name));
   // What was entered in a field that the layer has no longer goes too. Whoever delivers it keeps what the service refuses.
