@@ -1,7 +1,10 @@
 /**
  * Random days of a person on site, who uses the app through its screen while the line breaks, the service refuses what it gets and the
  * phone ends the app: `node bench/days-on-site.mjs`. In the end each text, photo and shape has to be on the service once, as the person
- * was told, and nothing that was deleted, left or undone.
+ * was told, and nothing that was deleted, left or undone. What nobody has touched is as it was.
+ *
+ * In the folder beside it, `deeds.mjs` lists what the person can do and what can go wrong, `day.mjs` draws from it, and `book.mjs` knows in
+ * the evening what has to be there. `papers.mjs` are the forms and shapes that are open before the person, `person.mjs` hands and eyes.
  *
  *   --days 10
  *   --seed 1        of the first day

@@ -35,6 +35,16 @@ export class Book {
     return record;
   }
 
+  /** A record that was there in the morning. */
+  know(login, layer, key, values) {
+    const known = this.#records.find(({ entered }) => entered[0]?.[1] === key);
+    if (known) return known;
+    const record = this.begin(login, layer);
+    this.enter(record, '_QEL_ID', key);
+    record.values = values;
+    return record;
+  }
+
   /** Whatever is typed, also if it is never saved. */
   enter(record, field, value) {
     record.entered.push([field, value]);
@@ -42,6 +52,8 @@ export class Book {
 
   /** The person was told that the record is saved like this or, with null, that it is deleted. */
   save(record, values) {
+    // What changes nothing can't be undone.
+    if (JSON.stringify(values) === JSON.stringify(record.values)) return;
     this.#done.push({ record, from: record.values, to: values });
     this.#undone = [];
     record.values = values;
@@ -84,24 +96,34 @@ export class Book {
     return this.#records.filter((each) => each.login === login && each.layer === layer && each.values);
   }
 
-  /** What is not as the person was told. `rowsOf(login, layer)` asks the service. */
-  async faults(rowsOf) {
+  /**
+   * What is not as the person was told, and what has changed that nobody touched. Both tables hold the rows of the service by login and
+   * layer, as they were in the morning and as they are now.
+   */
+  faults(morning, evening) {
     const faults = [];
-    const tables = new Map();
-    for (const { login, layer, values, entered } of this.#records) {
-      const table = `${login} ${layer}`;
-      if (!tables.has(table)) tables.set(table, await rowsOf(login, layer));
-      const found = tables
-        .get(table)
-        .filter((row) => entered.some(([field, value]) => isSame(value, row[field])));
-      const name = `${layer} of ${login}: ${JSON.stringify(values ?? Object.fromEntries(entered))}`;
-      if (!values && found.length > 0) faults.push(`Is there, but was deleted or never saved: ${name}`);
-      if (!values) continue;
-      if (found.length !== 1) faults.push(`${found.length} times on the service: ${name}`);
-      for (const [field, value] of Object.entries(found.length === 1 ? values : {})) {
-        if (!isSame(value, found[0][field]))
-          faults.push(`${field} is ${JSON.stringify(found[0][field])}: ${name}`);
+    const isOf = (row) => (record) => record.entered.some(([field, value]) => isSame(value, row[field]));
+    for (const [table, rows] of evening) {
+      const records = this.#records.filter(({ login, layer }) => table === `${login} ${layer}`);
+      for (const record of records) {
+        const { values, entered } = record;
+        const found = rows.filter((row) => isOf(row)(record));
+        const name = `${table}: ${JSON.stringify(values ?? Object.fromEntries(entered))}`;
+        if (!values && found.length > 0) faults.push(`Is there, but was deleted or never saved: ${name}`);
+        if (!values) continue;
+        if (found.length !== 1) faults.push(`${found.length} times on the service: ${name}`);
+        for (const [field, value] of Object.entries(found.length === 1 ? values : {})) {
+          if (!isSame(value, found[0][field]))
+            faults.push(`${field} is ${JSON.stringify(found[0][field])}: ${name}`);
+        }
       }
+      const untouched = (all) =>
+        all.filter((row) => !records.some(isOf(row))).map((row) => JSON.stringify(row));
+      const [before, now] = [untouched(morning.get(table)), untouched(rows)];
+      for (const row of before)
+        if (!now.includes(row)) faults.push(`Nobody has touched this ${table}: ${row}`);
+      for (const row of now)
+        if (!before.includes(row)) faults.push(`Nobody has entered this ${table}: ${row}`);
     }
     return faults;
   }

@@ -1,134 +1,12 @@
 import { join } from 'node:path';
 import { Book } from './book.mjs';
-import { colourOf, Form, Sketch } from './papers.mjs';
+import { ACTIONS, TROUBLES } from './deeds.mjs';
+import { colourOf, Form } from './papers.mjs';
 import { Person } from './person.mjs';
 import { Service } from './service.mjs';
 
 /** Milliseconds after which all that waits has been sent: the app tries each minute. */
 const LONGEST_WAIT = 150_000;
-
-const always = () => true;
-const isIdle = (day) => !day.paper;
-const isBusy = (day) => !isIdle(day);
-const isCalm = (day) => isIdle(day) && day.trouble === 'all is well';
-/** Only her map shows what she has entered, and only she has inspections. */
-const isIda = (day) => isIdle(day) && day.login === 'ida';
-const hasSaved = (layer) => (day) => isIda(day) && day.find(layer).length > 0;
-const canUndo = (day) => isIdle(day) && day.book.canUndo;
-const canRedo = (day) => isIdle(day) && day.book.canRedo;
-const hasLeft = (day) => isIdle(day) && day.left.length > 0;
-
-/** Opens a new form by a button of a property's card. */
-const onProperty =
-  (layer, ...buttons) =>
-  async (day) => {
-    const property = await day.toProperty();
-    for (const button of buttons) await day.person.tap(button);
-    await day.open(new Form(day, day.book.begin(day.login, layer, { property })));
-  };
-
-/** A deed or a trouble: how often it comes, in words, when it is possible, and how it goes. */
-const entry = (often, name, isPossible, run) => ({ often, name, isPossible, run });
-
-const ACTIONS = [
-  entry(3, 'writes a note', isIdle, onProperty('Notes', 'Notes', 'Write a note')),
-  entry(2, 'takes a photo', isIdle, onProperty('Notes', 'Photo')),
-  entry(2, 'inspects a property', isIda, onProperty('Inspections', 'Inspect')),
-  entry(1, 'reports a hazard', isIdle, async (day) => {
-    await day.choose('Report a hazard');
-    await day.open(new Form(day, day.book.begin(day.login, 'Notes')));
-  }),
-  entry(1, 'walks a round', isIdle, async (day) => {
-    await day.choose('Walk a round');
-    await day.open(new Form(day, day.book.begin(day.login, 'Notes'), day.book.begin(day.login, 'Notes')));
-  }),
-  entry(3, 'corrects a note', hasSaved('Notes'), async (day) => {
-    const note = await day.toNote();
-    await day.person.tap('Change');
-    await day.open(new Form(day, note));
-  }),
-  entry(2, 'deletes a note', hasSaved('Notes'), async (day) => {
-    const note = await day.toNote();
-    await day.person.tap('Delete');
-    await day.person.hears('Deleted');
-    day.book.save(note, null);
-  }),
-  entry(1, 'adds a contact', isIdle, async (day) => {
-    await day.choose('My contacts');
-    await day.person.tap('New contact');
-    await day.open(new Form(day, day.book.begin(day.login, 'Contacts')));
-  }),
-  entry(3, 'draws an area', isIda, async (day) => {
-    const property = await day.toProperty();
-    await day.choose('Draw');
-    await day.person.tap('Area');
-    await day.open(new Sketch(day, day.book.begin(day.login, 'Drawings', { property })));
-  }),
-  entry(3, 'changes a shape', hasSaved('Drawings'), async (day) => {
-    const shape = await day.toShape();
-    await day.person.tap('Change');
-    await day.open(new Sketch(day, shape));
-  }),
-  entry(1, 'deletes a shape', hasSaved('Drawings'), async (day) => {
-    const shape = await day.toShape();
-    await day.person.tap('Delete');
-    await day.person.hears('Deleted');
-    day.book.save(shape, null);
-  }),
-  entry(2, 'undoes the last change', canUndo, async (day) => {
-    await day.choose('Undo');
-    await day.person.hears('Undone');
-    day.book.undo();
-  }),
-  entry(2, 'redoes it', canRedo, async (day) => {
-    await day.choose('Redo');
-    await day.person.hears('Done again');
-    day.book.redo();
-  }),
-  entry(1, 'looks at sites and layers', isIdle, async (day) => {
-    await day.choose('My sites');
-    await day.choose('Layers');
-  }),
-  entry(5, 'goes on with what the app offers', hasLeft, (day) => day.takeUp()),
-  entry(8, 'writes', isBusy, (day) => day.paper.write()),
-  entry(6, 'goes a step on', isBusy, (day) => day.paper.forth()),
-  entry(2, 'goes a step back', isBusy, (day) => day.paper.back()),
-  entry(1, 'leaves it', isBusy, (day) => day.paper.leave()),
-  entry(1, 'turns the phone', always, async ({ person: { page } }) => {
-    const { width, height } = page.viewportSize();
-    await page.setViewportSize({ width: height, height: width });
-  }),
-  entry(2, 'loses the app', always, async (day) => {
-    for (let times = day.pick([1, 1, 3]); times > 0; times--) await day.restart();
-  }),
-  entry(1, 'hands the phone over', isCalm, (day) => day.changeUser()),
-];
-
-/** Each lasts for some steps. */
-const TROUBLES = [
-  entry(8, 'all is well', always, () => {}),
-  entry(3, 'no network', always, async ({ service, person }) => {
-    await service.control({ offline: true });
-    await person.context.setOffline(true);
-  }),
-  entry(2, 'a dead line', always, ({ service }) => service.control({ offline: true })),
-  entry(3, 'slow answers', always, ({ service, between }) => service.control({ delay: between(1000, 3000) })),
-  entry(2, 'requests are cut', always, ({ service, between }) =>
-    service.control({ fail: { page: 'transaction', cut: 'before', times: between(1, 3) } }),
-  ),
-  entry(3, 'answers are cut', always, ({ service, between }) =>
-    service.control({ fail: { page: 'transaction', cut: 'after', times: between(1, 3) } }),
-  ),
-  entry(2, 'edits are refused', always, ({ service, between }) =>
-    service.control({ refuse: { times: between(1, 6) } }),
-  ),
-  entry(2, 'the session has ended', always, ({ service }) => service.control({ expire: true })),
-  entry(2, 'a gateway answers', always, ({ person }) =>
-    person.context.route(/\/service\//, (route) =>
-      route.fulfill({ contentType: 'text/html', body: '<h1>Guests of the hotel, please sign in</h1>' }),
-    ),
-  ),
-];
 
 /** Numbers from 0 to below 1 that hang on nothing but these two. */
 function randomFrom(seed, step) {
@@ -178,6 +56,7 @@ export class Day {
     this.properties = rows
       .slice(0, 40)
       .map((row) => ({ address: row.SITE_ADDR, place: [Number(row._X_COORD), Number(row._Y_COORD)] }));
+    this.morning = await this.tables();
     await this.person.openApp();
     for (let step = 1; step <= steps && this.faults.length === 0; step++) {
       // What takes longer on one day than on the next changes nothing later on.
@@ -190,6 +69,20 @@ export class Day {
     if (this.faults.length === 0) await this.try('evening', () => this.settle());
     await this.person.context.close().catch(() => {});
     return [...this.faults, ...this.person.faults];
+  }
+
+  /** All rows that the two can change, by login and layer. */
+  async tables() {
+    const tables = new Map();
+    for (const login of ['ida', 'noor'])
+      for (const layer of ['Notes', 'Contacts', 'Inspections', 'Drawings']) {
+        const folder = layer === 'Drawings' ? `${login}.Drawings` : login;
+        const { rows, read } = await this.service.rows(`Wrenford.${folder}/${layer}`);
+        for (const row of rows)
+          if (row.IMAGE_BODY) row.IMAGE_BODY = await colourOf(await read(row.IMAGE_BODY));
+        tables.set(`${login} ${layer}`, rows);
+      }
+    return tables;
   }
 
   async try(name, act) {
@@ -216,6 +109,7 @@ export class Day {
 
   async mend() {
     this.trouble = 'all is well';
+    this.person.wantsSession = 'Yes';
     await this.service.control({ mend: true });
     await this.person.context.setOffline(false);
     await this.person.context.unroute(/\/service\//);
@@ -227,7 +121,7 @@ export class Day {
     await person.until(async () => {
       if (await person.find(name, selector)) return true;
       await person.tapIfThere(['Close', 'Close the menu']);
-      await person.answer('Yes');
+      await person.answerNotices();
       return false;
     });
   }
@@ -256,9 +150,35 @@ export class Day {
     return property;
   }
 
-  async toNote() {
+  /** One that was there in the morning, from the top of the list. */
+  pickContact() {
+    const rows = this.morning.get(`${this.login} Contacts`);
+    const { _QEL_ID, GIVENNAME, SURNAME, CELLNUMBER } = this.pick(
+      rows.toSorted((a, b) => a.SURNAME.localeCompare(b.SURNAME)).slice(0, 8),
+    );
+    return this.book.know(this.login, 'Contacts', _QEL_ID, { GIVENNAME, SURNAME, CELLNUMBER });
+  }
+
+  /** While a note is open in a form, another window stores a change of it. */
+  async correctElsewhere() {
+    const { person, paper } = this;
+    const { page } = person;
+    person.page = await person.openWindow();
+    await person.isReady();
+    await this.toNote(paper.record);
+    await person.tap('Change');
+    await this.open(new Form(this, paper.record));
+    await this.paper.write();
+    await this.paper.forth();
+    await person.page.close();
+    Object.assign(person, { page });
+    this.paper = paper;
+    // What the first window undoes is another matter.
+    this.book.turnPage();
+  }
+
+  async toNote(note = this.pick(this.find('Notes'))) {
     const { person } = this;
-    const note = this.pick(this.find('Notes'));
     const title = note.values.TITLE;
     await this.toProperty(note.property);
     await person.touch(await person.pixelAt(note.property.place));
@@ -333,7 +253,7 @@ export class Day {
     await person.tap('Menu');
     if (!(await person.tapIfThere([''], '#unsavedEdits.is-urgent'))) return;
     await person.until(async () => {
-      await person.tapIfThere(['Send again']);
+      await person.tapIfThere(['Log in', 'Send again']);
       return person.sees('All your changes are sent.', '.unsaved-edits');
     });
   }
@@ -351,15 +271,9 @@ export class Day {
       await this.sendRefused();
       await this.changeUser();
     }
-    const rowsOf = async (login, layer) => {
-      const folder = layer === 'Drawings' ? `${login}.Drawings` : login;
-      const { rows, read } = await this.service.rows(`Wrenford.${folder}/${layer}`);
-      for (const row of rows) if (row.IMAGE_BODY) row.IMAGE_BODY = await colourOf(await read(row.IMAGE_BODY));
-      return rows;
-    };
     let faults = [];
     for (const end = Date.now() + LONGEST_WAIT; Date.now() < end; await this.person.pause(2000)) {
-      faults = await this.book.faults(rowsOf);
+      faults = this.book.faults(this.morning, await this.tables());
       if (faults.length === 0) break;
     }
     this.faults.push(...faults);

@@ -90,9 +90,12 @@ export class Sketch {
   async write() {
     const { day, middle, isNew, states } = this;
     const corners = states.at(-1);
+    // The next one would meet the first, which ends the shape.
+    if (isNew && corners.length === 6) return;
     const index = isNew ? corners.length : day.between(0, corners.length - 1);
-    const angle = ((index + day.random() / 2) * Math.PI * 2) / 6;
-    const reach = 0.0002 + day.random() * 0.0002;
+    // Some sixty pixels from the middle, and far enough from the other corners for a finger.
+    const angle = ((index + day.random() / 4) * Math.PI * 2) / 6;
+    const reach = 0.0003 + day.random() * 0.0001;
     await day.person.lookAt(middle);
     const wanted = await day.person.pixelAt([
       middle[0] + reach * Math.cos(angle),
@@ -101,7 +104,7 @@ export class Sketch {
     const pixel = { x: Math.round(wanted.x), y: Math.round(wanted.y) };
     if (isNew) await day.person.touch(pixel);
     // A question may have caught the touch.
-    if (isNew && (await day.person.answer('Yes'))) await day.person.touch(pixel);
+    if (isNew && (await day.person.answerNotices())) await day.person.touch(pixel);
     if (!isNew) await day.person.drag(await day.person.pixelAt(corners[index]), pixel);
     states.push(corners.toSpliced(index, 1, await day.person.placeAt(pixel)));
     await day.person.pause(1200);

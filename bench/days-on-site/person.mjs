@@ -46,6 +46,8 @@ function watchNotices() {
 export class Person {
   /** Errors of the page, and notices that say nothing. */
   faults = [];
+  /** What the person says when the session has ended and the app offers a new one. */
+  wantsSession = 'Yes';
   /** Repeats the last touch. */
   again = async () => {};
 
@@ -142,7 +144,7 @@ export class Person {
         return name;
       }
       // A question that may come at any time, and then catches what was meant for the page.
-      if (await this.answer('Yes', 'OK')) await this.again();
+      if (await this.answerNotices()) await this.again();
     }
     throw new Error(`Out of reach: ${wanted.join(', ') || selector}`);
   }
@@ -167,6 +169,11 @@ export class Person {
   /** Presses a button of a question, if one is asked. */
   answer(...names) {
     return this.tapIfThere(names, '[role=alertdialog] button');
+  }
+
+  /** Those that may come at any time. */
+  answerNotices() {
+    return this.answer(this.wantsSession, 'OK');
   }
 
   hears(words) {
@@ -206,10 +213,11 @@ export class Person {
     await finger.detach();
   }
 
-  /** Moves the map until a place lies above its middle, where no panel covers it. */
+  /** Moves the map until a place lies near by, and above its middle, where no panel covers it. */
   async lookAt([longitude, latitude]) {
     const { width, height } = this.page.viewportSize();
-    const show = (center) => this.page.evaluate((place) => window.map.setView({ center: place }), center);
+    const show = (center) =>
+      this.page.evaluate((place) => window.map.setView({ center: place, zoom: 18 }), center);
     await show({ longitude, latitude });
     const [, below] = await this.placeAt({ x: width / 2, y: height * 0.65 });
     await show({ longitude, latitude: below });
