@@ -25,13 +25,16 @@ export function makeCanvas(): DrawingCanvas {
 }
 
 /**
- * Canvases that were given back and still have their size, of all layers together. A new one costs a slow phone 60 ms before anything is
- * drawn on it, and each view of a map that is on the move needs some. Phones have little memory for them: there are few, and none on a
- * map at rest.
+ * Canvases that were given back and still have their size, of all layers together. A new one costs a slow processor 60 ms before anything
+ * is drawn on it, and each view of a map that is on the move needs two for every layer that shows something.
  */
 const warm = new Set<DrawingCanvas>();
-const MOST_WARM = 3;
-/** Milliseconds without a new view after which the map is at rest. */
+/**
+ * No more than the layers of a usual map hold anyway while they draw: an iPhone has little memory for canvases. The other browsers tell
+ * how many GB the device has.
+ */
+const MOST_WARM = (navigator as { deviceMemory?: number }).deviceMemory! >= 4 ? 6 : 3;
+/** Milliseconds without a new view after which the map is at rest, and needs none. */
 const REST = 5000;
 let cooling: ReturnType<typeof setTimeout> | undefined;
 
@@ -51,13 +54,11 @@ export function openCanvas(canvas: DrawingCanvas): void {
   const { whole, context } = canvas;
   canvas.isOpen = true;
   if (canvas.width === whole.width && canvas.height === whole.height) {
-    context.resetTransform();
-    context.clearRect(0, 0, whole.width, whole.height);
-    context.beginPath();
-  } else {
-    canvas.width = whole.width;
-    canvas.height = whole.height;
+    context.reset();
+    return;
   }
+  canvas.width = whole.width;
+  canvas.height = whole.height;
 }
 
 /** What was drawn on it is no longer needed. */

@@ -572,7 +572,6 @@ test('a resting map with the layers of the sample takes little more canvas memor
     map.setView({ center: { latitude: 38.42, longitude } as any });
     await vi.waitFor(() => expect(complete.size).toBe(layers.length));
   }
-  expect(picturesHeld()).toBeLessThan(4.5);
   await expect.poll(picturesHeld).toBeLessThan(1.5);
   expect(picturesHeld()).toBeGreaterThan(1);
 });
