@@ -138,7 +138,10 @@ export class Day {
 
   /** Waits until a form that was just asked for can be filled in. */
   async open(paper) {
-    await this.person.until(() => paper.isOpen());
+    await this.person.until(async () => {
+      if (await this.person.answerNotices()) await this.person.again();
+      return paper.isOpen();
+    });
     this.paper = paper;
   }
 
