@@ -18,8 +18,12 @@ export const orNothing =
     return nothing;
   };
 
+/** A check lists a page that the device doesn't give now among the faults of the file. One that is damaged has the number 11. */
+const NOT_GIVEN = /failed to get page|unable to get the page\. error code=(?!11\b)/;
+
 async function isSound(database: Database): Promise<boolean> {
   const [row] = await database.read('PRAGMA integrity_check(1)').catch(orNothing([]));
+  if (NOT_GIVEN.test(row?.integrity_check)) throw new Error(row.integrity_check);
   return row?.integrity_check === 'ok';
 }
 
@@ -37,9 +41,17 @@ export async function mend(database: DatabaseFile): Promise<boolean> {
   return isSound(database);
 }
 
-/** Reads on where pages are missing, or where the list of tables is damaged in part. Holds until the file is closed. */
-export async function readDamaged(database: Database): Promise<void> {
-  await database.read('PRAGMA writable_schema = ON').catch(orNothing([]));
+/**
+ * Reads on where pages are missing, or where the list of tables is damaged in part. That holds until the file is closed, which may happen
+ * behind an app that rests: then sound rows seem to be damaged. Gives what fails in that case, to be asked before the file is deleted.
+ */
+export async function readDamaged(database: Database): Promise<() => Promise<void>> {
+  const setting = 'PRAGMA writable_schema';
+  const ask = async () => (await database.read(setting).catch(orNothing([])))[0]?.writable_schema;
+  const [, before] = await Promise.all([database.read(`${setting} = ON`).catch(orNothing([])), ask()]);
+  return async () => {
+    if ((await ask()) !== before) throw new Error('The damaged file was closed while it was being read.');
+  };
 }
 
 /** So many questions are enough to get around the damaged pages of a table. Only of a very large one, sound rows beside them are left. */
@@ -82,7 +94,7 @@ export async function readRows(
 }
 
 /** The number of a table's last row, where that can be read. */
-async function lastRowOf(database: Database, table: string): Promise<number> {
+export async function lastRowOf(database: Database, table: string): Promise<number> {
   const sql = `SELECT max(rowid) AS last FROM ${quoted(table)} NOT INDEXED`;
   const [row] = await database.read(sql).catch(orNothing([{ last: MANY_ROWS }]));
   return row?.last ?? 0;
@@ -90,7 +102,7 @@ async function lastRowOf(database: Database, table: string): Promise<number> {
 
 /** Puts a new file in the place of a damaged one, with all rows that can still be read. For small databases: they pass through memory. */
 export async function rebuild(database: DatabaseFile): Promise<void> {
-  await readDamaged(database);
+  const needSameFile = await readDamaged(database);
   const tables = await database
     .read("SELECT name, sql FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'")
     .catch(orNothing([]));
@@ -99,6 +111,7 @@ export async function rebuild(database: DatabaseFile): Promise<void> {
     const { rows } = await readRows(database, name, 1, await lastRowOf(database, name));
     contents.push({ name, sql, rows });
   }
+  await needSameFile();
   await database.remove();
   await new Promise<void>((resolve, reject) =>
     database.transaction(

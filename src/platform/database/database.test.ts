@@ -4,7 +4,7 @@ import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
 import { damageFile } from '../../../testing/damaged-files.ts';
 import { BrowserDatabase, closeDatabases } from './browser-database.ts';
-import { isDamage } from './damage.ts';
+import { isDamage, mend, readDamaged } from './damage.ts';
 import { type Database, type DatabaseFile, openDatabase, type Transaction } from './database.ts';
 import { POOL } from './messages.ts';
 import { whenDatabasesAreFree } from './other-window.ts';
@@ -74,7 +74,11 @@ async function makePlugin() {
         transaction(work: (transaction: unknown) => void, error: () => void, success: () => void) {
           last = last.then(() => run(work)).then(success, error);
         },
-        close: (closed: () => void) => void last.then(closed),
+        close: (closed: () => void) =>
+          void last.then(() => {
+            memory.close();
+            setTimeout(closed, 20);
+          }),
         executeSql(sql: string, _values: unknown[], success: () => void, error: () => void) {
           last = last.then(() => void memory.exec(sql)).then(success, error);
         },
@@ -240,6 +244,32 @@ test('a deleted database begins anew', async () => {
   }
 });
 
+test('what is given while the file is opened anew waits for that', async () => {
+  const database = new PluginDatabase(await makePlugin(), 'reopened', false);
+  await read(database, 'SELECT 1');
+  const reopened = database.reopen();
+  await new Promise((done) => setTimeout(done));
+  expect(await read(database, 'SELECT 1 AS one')).toEqual([{ one: 1 }]);
+  await reopened;
+});
+
+test.each([
+  ['Tree 4 page 9: unable to get the page. error code=266', 'rejects'],
+  ['Freelist: failed to get page 7', 'rejects'],
+  ['Tree 4 page 9: unable to get the page. error code=11', 'damaged'],
+  ['row 3 missing from index IDX_Notes_APN', 'damaged'],
+  ['ok', 'sound'],
+])('a check that says "%s": %s', async (words, outcome) => {
+  const read = async (sql: string) => (sql.startsWith('PRAGMA') ? [{ integrity_check: words }] : []);
+  const found = mend({ read, reopen: async () => {} } as unknown as DatabaseFile);
+  expect(
+    await found.then(
+      (isSound) => (isSound ? 'sound' : 'damaged'),
+      () => 'rejects',
+    ),
+  ).toBe(outcome);
+});
+
 test.each([
   ['database disk image is malformed', true],
   ['could not execute statement: file is not a database (code 26 SQLITE_NOTADB)', true],
@@ -270,6 +300,14 @@ describe('in the browser', () => {
     await damageFile('damaged cache', () => ({ loses: [0] }));
     expect(await read(openDatabase('beside it'), 'SELECT 1 AS one')).toEqual([{ one: 1 }]);
     await expect(read(cache, 'SELECT * FROM files')).rejects.toThrow(/no such table/);
+  });
+
+  test('whoever reads a damaged file learns that it was closed meanwhile', async () => {
+    const database = new BrowserDatabase('read out');
+    const needSameFile = await readDamaged(database);
+    await needSameFile();
+    closeDatabases();
+    await expect(needSameFile()).rejects.toThrow(/closed/);
   });
 
   test('several databases are open at once, each with its own tables', async () => {

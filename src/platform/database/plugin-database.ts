@@ -28,18 +28,29 @@ export class PluginDatabase implements DatabaseFile {
     });
   }
 
-  async reopen(): Promise<void> {
-    const database = await this.opened.catch(() => null);
-    if (database) await new Promise((resolve, reject) => database.close(resolve, reject));
-    this.opened = this.open();
-    await this.opened;
+  reopen(): Promise<void> {
+    return this.openAfter(async (database) => {
+      if (database) await new Promise((resolve, reject) => database.close(resolve, reject));
+    });
   }
 
   /** The plugin closes it before. */
-  async remove(): Promise<void> {
-    await new Promise((resolve, reject) => this.plugin.deleteDatabase(this.options, resolve, reject));
-    this.opened = this.open();
+  remove(): Promise<void> {
+    return this.openAfter(
+      () => new Promise((resolve, reject) => this.plugin.deleteDatabase(this.options, resolve, reject)),
+    );
+  }
+
+  /** What is given meanwhile waits for the file that is opened then. Where the change fails, the former one stays in use. */
+  private async openAfter(change: (database: any) => Promise<unknown>): Promise<void> {
+    const former = this.opened;
+    const changed = former.catch(() => null).then(change);
+    this.opened = changed.then(
+      () => this.open(),
+      () => former,
+    );
     await this.opened;
+    await changed;
   }
 
   transaction(
