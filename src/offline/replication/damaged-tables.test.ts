@@ -130,6 +130,62 @@ test.each([
   },
 );
 
+const exchange = () => new Promise<void>((done) => engine.syncNow(() => done()));
+
+const valuesThere = async () => {
+  const fields = 'TITLE,BODY';
+  const answer = await world.ask('GetQuery.aspx', {
+    ...{ datasource: NOTES, fields, query: "_QEL_ID IN ('7000_1', '7000_2')" },
+  });
+  return [answer.Response.Results.Data.Row]
+    .flat()
+    .map(({ TITLE, BODY }: any) => [TITLE, BODY])
+    .sort();
+};
+
+const change = (values: object) =>
+  new Promise((resolve) => new TeTransaction('7000_2', databaseName, 'Notes').Update(values, resolve));
+
+test('without the bookmarks, nothing that was sent before goes out again, and what others have changed stays', async () => {
+  await write(1, 'Entered 01');
+  await write(2, 'Entered 02');
+  await exchange();
+  await world.control({ offline: true });
+  await change({ _QEL_ID: '7000_1', BODY: 'Entered later' });
+  await losesRootOf('LastSyncIdTable')();
+  await expect(read('SELECT * FROM LastSyncIdTable')).rejects.toThrow(/malformed/);
+  for (let runs = 0; runs < 3; runs++) await exchange();
+  expect(countEdits().waiting).toBeLessThan(2);
+  await world.control({ offline: false });
+  for (const _QEL_ID of ['7000_1', '7000_2'])
+    await world.control({
+      change: { resource: NOTES, values: { _QEL_ID, TITLE: `Corrected ${_QEL_ID}` } },
+    });
+  const { transactions } = await world.state();
+  await exchange();
+  await vi.waitFor(() => expect(countEdits().waiting).toBe(0));
+  expect(await valuesThere()).toEqual([
+    ['Corrected 7000_1', 'Entered later'],
+    ['Corrected 7000_2', 'x'.repeat(5000)],
+  ]);
+  expect((await world.state()).transactions.length).toBe(transactions.length + 1);
+});
+
+test('a change that somebody else has overtaken doesn’t come back', async () => {
+  await write(1, 'Entered 01');
+  await exchange();
+  await world.control({ offline: true });
+  await change({ _QEL_ID: '7000_1', TITLE: 'Entered before' });
+  await read("UPDATE Notes SET _STATUS = 'Deleted', _RETIREDBY = '8000_1' WHERE TITLE = 'Entered before'");
+  await losesRootOf('Sites')();
+  await world.control({ offline: false });
+  await world.control({ change: { resource: NOTES, values: { _QEL_ID: '7000_1', TITLE: 'Entered after' } } });
+  await expect(read('SELECT * FROM Sites')).rejects.toThrow(/malformed/);
+  await vi.waitFor(async () => expect(await isSound()).toBe(true), 20_000);
+  await exchange();
+  expect(await titlesThere()).toEqual(['Entered after']);
+});
+
 test('damage that shows while the user works is mended then and there; without the data service the rest goes on answering', async () => {
   await enterAll();
   await losesRootOf('Sites')();
@@ -139,7 +195,7 @@ test('damage that shows while the user works is mended then and there; without t
   expect(await titlesHere()).toEqual(entered);
   await world.control({ offline: false });
   await vi.waitFor(async () => {
-    await new Promise<void>((done) => engine.syncNow(() => done()));
+    await exchange();
     expect(await isSound()).toBe(true);
   }, 20_000);
   expect(await titlesThere()).toEqual(entered);
@@ -157,7 +213,7 @@ test('an index that contradicts its table is made anew, and a sound file outlive
   const words = 'database disk image is malformed';
   await read(`CREATE TRIGGER liar BEFORE DELETE ON Notes BEGIN SELECT RAISE(ABORT, '${words}'); END`);
   await expect(read('DELETE FROM Notes')).rejects.toThrow(words);
-  await new Promise<void>((done) => engine.syncNow(() => done()));
+  await exchange();
   expect(await titlesThere()).toEqual(entered);
   expect(await titlesHere()).toEqual(entered);
   expect(await pullsSince(count)).not.toContain('1');

@@ -16,6 +16,7 @@ import { clone } from '../../foundation/util/copies.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { mend } from '../../platform/database/damage.ts';
 import { openDatabase, watchDamage } from '../../platform/database/database.ts';
+import { DOUBT_LIMIT } from '../../platform/line/limits.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { TransactionClientLocal } from '../device-edits/device-edit-client.ts';
@@ -46,6 +47,9 @@ export interface ReplicationParameters {
 
 /** Milliseconds for which a measured speed holds: each measurement loads a file, and a run comes every minute. */
 const SPEED_HOLDS = 600_000;
+
+/** Milliseconds for which a file counts as sound after a check, which reads all of it. */
+const SOUND_HOLDS = 3_600_000;
 
 const DEFAULTS = { syncOnStartup: true, connectionSpeedThreshold: 10, requestTimeout: 60_000 };
 
@@ -154,8 +158,9 @@ export class LocalCacheEngine {
   /** Somebody has heard of damage from the database. "proven": it can't be mended, and its tables are to be loaded anew. */
   private damage: 'none' | 'suspected' | 'proven' = 'none';
   private isLossTold = false;
-  /** The file was found sound. Who speaks of damage all the same has to wait for the next run that comes by itself. */
-  private isFoundSound = false;
+  private soundUntil = 0;
+  /** Names of damaged tables that only the data service can help to read out. */
+  private unclearTables = new Set<string>();
   /** Another one takes its place when the engine is set up anew: a run that finds that has nothing more to say. */
   private phase: Phase = { name: 'new', callbacks: [] };
   /** Names of the tables in which something was written that the run under way may have passed, or that waits for the next one. */
@@ -193,6 +198,8 @@ export class LocalCacheEngine {
     this.databaseName = databaseName;
     this.leaveTables();
     this.damage = 'none';
+    this.soundUntil = 0;
+    this.unclearTables = new Set();
     this.breakOff();
     this.phase = { name: 'new', callbacks: callback ? [callback] : [] };
     this.interval = Math.max(0, Number(interval) || 0);
@@ -305,7 +312,7 @@ export class LocalCacheEngine {
       if (this.damage === 'none') throw failure;
       return [];
     });
-    const runs = this.damage === 'none' ? opened : await this.leaveDamage();
+    const runs = this.damage === 'none' ? opened : await this.leaveDamage(run);
     if (this.phase !== run) return [];
     this.tableChangeEvents.onSyncStart._notify();
     sendQueue();
@@ -421,24 +428,37 @@ export class LocalCacheEngine {
 
   /** The run that comes next deals with it, whoever has met it. */
   private hearDamage(): void {
-    if (this.damage !== 'none') return;
+    if (this.damage !== 'none' || performance.now() < this.soundUntil) return;
     this.damage = 'suspected';
-    if (this.phase.name !== 'new' && !this.isFoundSound && !findLogin()) this.syncNow();
+    if (this.phase.name !== 'new' && !findLogin()) this.syncNow();
   }
 
   /**
    * Mends the database or puts a new one in its place, into which the tables are loaded as at a first start. What was entered goes out
    * with the queue of edits. Without the data service, the damaged tables go on answering what they can.
    */
-  private async leaveDamage(): Promise<TableRun[]> {
+  private async leaveDamage(run: Run): Promise<TableRun[]> {
     const { connectionObj: connection, connectionId, tables } = this;
     const database = openDatabase(this.databaseName);
-    if (this.damage === 'suspected') this.damage = (await mend(database)) ? 'none' : 'proven';
-    this.isFoundSound = this.damage === 'none';
-    if (this.isFoundSound) return this.openTables();
+    // The next one may be another user's.
+    const needTurn = () => {
+      if (this.phase !== run) throw new Error(SET_UP_ANEW);
+    };
+    if (this.damage === 'suspected') {
+      const isMended = await mend(database);
+      needTurn();
+      this.damage = isMended ? 'none' : 'proven';
+    }
+    if (this.damage === 'none') {
+      this.soundUntil = performance.now() + SOUND_HOLDS;
+      return this.openTables();
+    }
     const device = Connections.LOCAL?.getTransactionClient?.()?.getVersionId()?.split('_')[0];
-    const damaged = { database, connection: connection!, connectionId, device };
+    const settings = { ...this.settings, requestTimeout: DOUBT_LIMIT };
+    const { logs, unclearTables: unclear } = this;
+    const damaged = { database, connection: connection!, connectionId, device, logs, settings, unclear };
     const save = async (isLast: boolean) => {
+      needTurn();
       const isAllThere = await saveUnsent(tables, damaged, isLast);
       if (!isAllThere && !this.isLossTold) showAlert(MAY_LACK);
       this.isLossTold ||= !isAllThere;
@@ -449,11 +469,13 @@ export class LocalCacheEngine {
     }
     const replace = async () => {
       await save(true);
+      needTurn();
       this.leaveTables();
       await database.remove();
     };
     const client = Connections.LOCAL?.getTransactionClient?.();
     await (client instanceof TransactionClientLocal ? client.betweenCommits(replace) : replace());
+    needTurn();
     for (const table of tables) forgetState(table);
     this.damage = 'none';
     return this.openTables();
