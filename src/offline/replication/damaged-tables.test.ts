@@ -8,6 +8,7 @@ import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
 import { openDatabase } from '../../platform/database/database.ts';
+import { TransactionClientLocal } from '../device-edits/device-edit-client.ts';
 import { TeTransaction } from '../tables/versioned-rows.ts';
 import { LocalCacheEngine, type TableFailure } from './local-cache.ts';
 
@@ -108,7 +109,15 @@ async function pullsSince(count: number): Promise<string[]> {
 
 const countRequests = async () => (await world.state()).requests.length;
 
+const losesLastOfSchema = async () => {
+  for (let number = 0; number < 40; number++) await read(`CREATE TABLE spare${number} (${'x'.repeat(1000)})`);
+  const leaves = "SELECT pageno FROM dbstat WHERE name = 'sqlite_schema' AND pagetype = 'leaf' ORDER BY path";
+  const [{ pageno }] = (await read(leaves)).slice(-1);
+  await damageFile(databaseName, () => ({ loses: [pageno - 1] }));
+};
+
 test.each([
+  ['a part of the list of tables is gone', losesLastOfSchema, 12],
   ['another table is gone', losesRootOf('Sites'), 12],
   ['the bookmarks are gone', losesRootOf('LastSyncIdTable'), 12],
   ['the file was cut', () => damageFile(databaseName, (pages) => ({ keeps: pages - 1 })), 6],
@@ -184,6 +193,43 @@ test('a change that somebody else has overtaken doesn’t come back', async () =
   await vi.waitFor(async () => expect(await isSound()).toBe(true), 20_000);
   await exchange();
   expect(await titlesThere()).toEqual(['Entered after']);
+});
+
+test('a refused version doesn’t go out behind a later one', async () => {
+  await write(1, 'Entered 01');
+  await exchange();
+  await world.control({ offline: true });
+  await change({ _QEL_ID: '7000_1', TITLE: 'Entered once' });
+  const [{ last }] = await read('SELECT max(_SEQ_ID) AS last FROM Notes');
+  await read(`INSERT INTO RefusedRows VALUES ('Notes', ${last}, '7000_1', 'Update', 'No')`);
+  await read(`UPDATE LastSyncIdTable SET lastRowId = ${last} WHERE tableName = 'Notes'`);
+  await new Promise((done) => setTimeout(done, 1100));
+  await change({ _QEL_ID: '7000_1', TITLE: 'Entered again' });
+  await losesRootOf('Sites')();
+  await world.control({ offline: false });
+  await expect(read('SELECT * FROM Sites')).rejects.toThrow(/malformed/);
+  await vi.waitFor(async () => expect(await isSound()).toBe(true), 20_000);
+  await vi.waitFor(() => expect(countEdits().waiting).toBe(0));
+  expect(await titlesThere()).toEqual(['Entered again']);
+});
+
+test('whoever saves something meanwhile doesn’t wait for the data service', async () => {
+  await enterAll();
+  endApp();
+  await losesRootOf('LastSyncIdTable')();
+  await startApp();
+  const client = new TransactionClientLocal(Connections.MX, { name: databaseName });
+  client.setVersionId('7000_1');
+  Connections.LOCAL = { getTransactionClient: () => client } as any;
+  const pulls: string[][] = [];
+  vi.spyOn(client, 'betweenCommits').mockImplementation(async (work) => {
+    const count = await countRequests();
+    await work();
+    pulls.push(await pullsSince(count));
+  });
+  await sync();
+  expect(pulls).toEqual([[]]);
+  expect(await titlesThere()).toEqual(entered);
 });
 
 test('damage that shows while the user works is mended then and there; without the data service the rest goes on answering', async () => {

@@ -26,7 +26,15 @@ interface Damaged extends PullTarget {
   connectionId: string;
   /** Names of tables that were read in vain without the data service. It takes long, and they don't get better. */
   unclear: Set<string>;
+  /** What the data service has said so far, by table and record. */
+  there: Map<string, ServerRow[]>;
 }
+
+/**
+ * "copy" leaves the tables as they are, and does without the data service: what needs its word stays in them. "ask" gets that word, and
+ * "leave" reads all out with it, since the tables are to go. While that goes on, nothing can be saved.
+ */
+type Step = 'copy' | 'ask' | 'leave';
 
 /** The columns say what the layer is like, also where its description can't be read. */
 function describedBy(row: Row): ReplicatedTable['metadata'] {
@@ -42,6 +50,15 @@ function describedBy(row: Row): ReplicatedTable['metadata'] {
     },
   };
 }
+
+/** Where the list of tables is damaged in part, the others can be read, and these are as good as never made. */
+const orAbsent =
+  <Nothing>(nothing: Nothing) =>
+  (failure: Error): Nothing =>
+    /no such table/i.test(failure.message) ? nothing : orNothing(nothing)(failure);
+
+const isThere = (database: Database, tableName: string): Promise<boolean> =>
+  database.read(`SELECT 1 FROM ${quoted(tableName)} LIMIT 0`).then(() => true, orAbsent(false));
 
 const deviceOf = (version: unknown) => String(version).split('_')[0];
 
@@ -75,21 +92,27 @@ async function readVersions(tableName: string, numbers: number[], database: Data
   return { rows, unreadable, former: found?.[0], isClear: found !== null };
 }
 
+const nameOf = ({ tableName }: ReplicatedTable, id: string) => `${tableName} ${id}`;
+
 /**
- * All versions that the data service has of these records. Without an answer, nothing may go out or be deleted. A layer that it has no
+ * Gets all versions that the data service has of these records. Without an answer, nothing may go out or be deleted. A layer that it has no
  * longer has none, but for a table without its bookmark, a refusal may mean anything.
  */
-async function findThere(table: ReplicatedTable, ids: string[], damaged: Damaged): Promise<ServerRow[]> {
-  const there: ServerRow[] = [];
-  for (let first = 0; first < ids.length; first += PORTION) {
-    const portion = ids.slice(first, first + PORTION);
+async function askFor(table: ReplicatedTable, ids: string[], damaged: Damaged): Promise<void> {
+  const { there } = damaged;
+  const open = ids.filter((id) => !there.has(nameOf(table, id)));
+  for (let first = 0; first < open.length; first += PORTION) {
+    const portion = open.slice(first, first + PORTION);
     const rows = await pullVersions(table, portion, damaged).catch((failure) => {
       if (table.lastRowId === undefined || !isRefusal(failure)) throw failure;
       return [];
     });
-    there.push(...rows);
+    for (const id of portion)
+      there.set(
+        nameOf(table, id),
+        rows.filter(({ _QEL_ID }) => _QEL_ID === id),
+      );
   }
-  return there;
 }
 
 /**
@@ -134,7 +157,7 @@ async function findWaiting(
   const from = (lastRowId ?? 0) + 1;
   const [counter] = await database
     .read('SELECT seq FROM sqlite_sequence WHERE name = ?', [tableName])
-    .catch(orNothing([]));
+    .catch(orAbsent([]));
   const to = counter?.seq ?? Math.max(await lastRowOf(database, tableName), from + MOST_WAITING);
   const isOwn: [string, SqlValue[]] = ['AND _CREATEDBY GLOB ?', [`${device}_*`]];
   // Without its bookmark, all that was ever entered here may wait.
@@ -149,36 +172,38 @@ interface Unsent {
   /** Row numbers by record. */
   records: Map<string, number[]>;
   refused: ReadonlySet<number>;
-  /** What the data service has of these records, where it was asked. */
-  there: ServerRow[];
+  /** Some of these records were refused before, as far as that can be told: all that was entered in them belongs together. */
+  isMixed: boolean;
   /** The last row that waits. */
   last: number | undefined;
   unreadable: number;
 }
 
-async function findUnsent(table: ReplicatedTable, damaged: Damaged, isLast: boolean): Promise<Unsent> {
+async function findUnsent(table: ReplicatedTable, damaged: Damaged, step: Step): Promise<Unsent> {
   const { database } = damaged;
   const { tableName } = table;
   const description = `SELECT metadata FROM ${BOOKMARKS} WHERE tableName = ?`;
-  const [{ metadata } = {} as Row] = await database.read(description, [tableName]).catch(orNothing([]));
+  const [{ metadata } = {} as Row] = await database.read(description, [tableName]).catch(orAbsent([]));
   callSafely(() => {
     if (metadata) table.metadata = JSON.parse(metadata);
   });
   const { rows, unreadable } = await findWaiting(table, damaged);
   const listed = `SELECT rowNumber, recordId FROM ${REFUSED} WHERE tableName = ? AND words IS NOT NULL`;
-  const refused = isLast ? await database.read(listed, [tableName]).catch(orNothing([])) : [];
+  const list = await database.read(listed, [tableName]).catch(orAbsent(null));
+  const isMixed = !list || list.some(({ recordId }) => rows.some((row) => row.recordId === recordId));
+  const refused = (step !== 'copy' && list) || [];
   const records = new Map<string, number[]>();
   for (const { rowNumber, recordId } of [...refused, ...rows])
     records.set(recordId, [...(records.get(recordId) ?? []), rowNumber]);
-  const there = isLast ? await findThere(table, [...records.keys()], damaged) : [];
+  if (step !== 'copy') await askFor(table, [...records.keys()], damaged);
   const numbers = new Set<number>(refused.map(({ rowNumber }) => rowNumber));
-  return { table, records, refused: numbers, there, last: rows.at(-1)?.rowNumber, unreadable };
+  return { table, records, refused: numbers, isMixed, last: rows.at(-1)?.rowNumber, unreadable };
 }
 
 /** Hands out the edits of a table one by one, since photos are large. Tells whether all could be read. */
 async function readOut(
-  { table, records, refused, there, unreadable }: Unsent,
-  { database, connection }: Damaged,
+  { table, records, refused, unreadable }: Unsent,
+  { database, connection, there }: Damaged,
   give: (edit: TransactionRequest) => Promise<void>,
 ): Promise<{ isAllThere: boolean; isClear: boolean }> {
   let isAllThere = unreadable === 0;
@@ -190,8 +215,7 @@ async function readOut(
     const row = versions.rows.at(-1);
     if (!row || (isPassed(row) && !refused.has(row._SEQ_ID))) continue;
     const described = { ...table, metadata: table.metadata ?? describedBy(row) };
-    const versionsThere = there.filter(({ _QEL_ID }) => _QEL_ID === id);
-    const edit = unsentIn(versions, versionsThere, described, connection);
+    const edit = unsentIn(versions, there.get(nameOf(table, id)) ?? [], described, connection);
     if (edit) await give(edit);
   }
   return { isAllThere, isClear };
@@ -200,23 +224,23 @@ async function readOut(
 /**
  * Reads what the data service doesn't have out of damaged tables, as far as that is possible, and gives it to the queue of edits. Tells
  * whether something may be lost.
- *
- * With `isLast` the tables are to go: the data service says what it has of each record, and what it has refused goes too. Otherwise a table
- * keeps what it can't tell by itself, or would give again each time.
  */
 export async function saveUnsent(
   configured: readonly ReplicatedTable[],
   damaged: Damaged,
-  isLast: boolean,
+  step: Step,
 ): Promise<boolean> {
   needRoomInQueue();
+  const isCopy = step === 'copy';
   const { database, connectionId } = damaged;
   const needSameFile = await readDamaged(database);
-  const present = await database
-    .read("SELECT name FROM sqlite_master WHERE type = 'table'")
-    .catch(orNothing(null));
+  const isListWhole = await database
+    .read('SELECT count(*) FROM sqlite_master')
+    .then(() => true, orNothing(false));
   const columns = 'tableName, lastRowId, resourceName';
-  const bookmarks = await readRows(database, BOOKMARKS, 1, MOST_TABLES, { columns });
+  const bookmarks = (await isThere(database, BOOKMARKS))
+    ? await readRows(database, BOOKMARKS, 1, MOST_TABLES, { columns })
+    : { rows: [] };
   const tables = new Map<string, ReplicatedTable>();
   for (const table of configured) tables.set(table.tableName, { ...table, lastRowId: undefined });
   for (const { tableName, lastRowId, resourceName } of bookmarks.rows)
@@ -224,22 +248,27 @@ export async function saveUnsent(
   const moveBookmark = (tableName: string, to: number) =>
     database
       .read(`UPDATE ${BOOKMARKS} SET lastRowId = ? WHERE tableName = ?`, [to, tableName])
-      .then(() => true, orNothing(false));
+      .then(() => true, orAbsent(false));
 
+  let isAllThere = true;
   // Nothing goes out before the data service has answered for all of them.
   const found: Unsent[] = [];
   for (const table of tables.values()) {
     const { tableName, lastRowId } = table;
-    if (directionOf(table) === 'pull' || !present?.some(({ name }) => name === tableName)) continue;
+    if (directionOf(table) === 'pull') continue;
+    if (!(await isThere(database, tableName))) {
+      isAllThere &&= isListWhole || isCopy;
+      continue;
+    }
     const isUnclear = lastRowId === undefined || damaged.unclear.has(tableName);
-    if (!isLast && (isUnclear || !(await moveBookmark(tableName, lastRowId)))) continue;
-    found.push(await findUnsent(table, damaged, isLast));
+    if (isCopy && (isUnclear || !(await moveBookmark(tableName, lastRowId)))) continue;
+    found.push(await findUnsent(table, damaged, step));
   }
-  let isAllThere = present !== null || !isLast;
+  if (step === 'ask') return true;
   for (const unsent of found) {
-    if (!isLast) {
+    if (isCopy) {
       const trial = await readOut(unsent, damaged, async () => {});
-      if (!trial.isAllThere || !trial.isClear) {
+      if (!trial.isAllThere || !trial.isClear || unsent.isMixed) {
         damaged.unclear.add(unsent.table.tableName);
         continue;
       }

@@ -456,19 +456,21 @@ export class LocalCacheEngine {
     const device = Connections.LOCAL?.getTransactionClient?.()?.getVersionId()?.split('_')[0];
     const settings = { ...this.settings, requestTimeout: DOUBT_LIMIT };
     const { logs, unclearTables: unclear } = this;
-    const damaged = { database, connection: connection!, connectionId, device, logs, settings, unclear };
-    const save = async (isLast: boolean) => {
+    const damaged = {
+      ...{ database, connection: connection!, connectionId, device, logs, settings, unclear },
+      there: new Map(),
+    };
+    const save = async (step: 'copy' | 'leave') => {
       needTurn();
-      const isAllThere = await saveUnsent(tables, damaged, isLast);
+      const isAllThere = await saveUnsent(tables, damaged, step);
       if (!isAllThere && !this.isLossTold) showAlert(MAY_LACK);
       this.isLossTold ||= !isAllThere;
     };
-    if (!(await this.isServiceThere())) {
-      await save(false);
-      throw new Error(OFFLINE_MESSAGE);
-    }
+    await save('copy');
+    if (!(await this.isServiceThere())) throw new Error(OFFLINE_MESSAGE);
+    await saveUnsent(tables, damaged, 'ask');
     const replace = async () => {
-      await save(true);
+      await save('leave');
       needTurn();
       this.leaveTables();
       await database.remove();
