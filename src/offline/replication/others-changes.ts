@@ -1,5 +1,5 @@
 /** What somebody else has changed in records that were changed on this device too. */
-import { isUnanswered, type ServerRow } from '../../foundation/connection/types.ts';
+import { isSessionExpired, isUnanswered, type ServerRow } from '../../foundation/connection/types.ts';
 import type { Row } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { type AppliedChanges, applyPage } from './apply-page.ts';
@@ -17,7 +17,7 @@ export async function versionsOf(
   target: PullTarget,
 ): Promise<ServerRow[]> {
   return pullVersions(table, ids, target).catch((failure) => {
-    if (isUnanswered(failure)) throw failure;
+    if (isUnanswered(failure) || isSessionExpired(failure)) throw failure;
     return [];
   });
 }
