@@ -119,9 +119,9 @@ function watchDevice(
 const TIME_TO_ALLOW = 15_000;
 
 /**
- * Asks once for the position. While somebody follows it, the newest fix is the answer: a browser would otherwise wait
- * for the next one, which doesn't come as long as the device lies still. One from before may be of another place. With a `timeout` somebody always hears of the end, also
- * when the device never answers.
+ * Asks once for the position. While somebody follows it and has had a fix, the newest one is the answer: a browser would otherwise
+ * wait for the next, which doesn't come as long as the device lies still. One from before that may be of another place. With a
+ * `timeout` somebody always hears of the end, also when the device never answers.
  */
 export function getPosition(
   onFix: (fix: PositionFix) => void,
