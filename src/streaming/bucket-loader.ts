@@ -4,7 +4,7 @@ import { buildJsonResponse, getJSONRow } from '../records/answers/answer-rows.ts
 import type { BucketCache } from './bucket-cache.ts';
 import { hasRows, type KnownEdits, shownRecords } from './bucket-records.ts';
 import { queryOfKeys } from './bucket-requests.ts';
-import { adoptGeometry, type Bucket, type BucketRow, completeBox } from './bucket-row.ts';
+import { type Bucket, type BucketRow, completeBox, flattenRows } from './bucket-row.ts';
 import type { BucketOutcome, BucketSource } from './bucket-source.ts';
 import { RequestLine } from './request-line.ts';
 import type { Sent, ShownView, View } from './shown-view.ts';
@@ -216,10 +216,8 @@ export class BucketLoader {
     const { dataResourceName, resourceName } = view.params;
     const { buckets, tree } = this.cache;
     const rows = rowsUnder(answer, [dataResourceName, resourceName]);
-    for (const row of rows) {
-      adoptGeometry(row);
-      completeBox(row);
-    }
+    flattenRows(rows);
+    rows.forEach(completeBox);
     const current = this.edits ? rows.filter((row) => !this.edits!.isReplaced(row)) : rows;
     if (current.length < rows.length) {
       this.store(request, buildJsonResponse(dataResourceName || resourceName, current));

@@ -3,8 +3,10 @@ import { clone } from '../foundation/util/copies.ts';
 import { Circle } from '../geometry/circle.ts';
 import { latLongToPix } from '../geometry/earth/quadkeys.ts';
 import { readWkt } from '../geometry/texts/wkt.ts';
-import { adoptGeometry, type BucketRow, completeBox, putShape, shapeOf } from './bucket-row.ts';
-import { flatten, ShapeBuilder, wktOf } from './flat-shapes.ts';
+import { adoptGeometry, type BucketRow, completeBox, flattenRows, putShape, shapeOf } from './bucket-row.ts';
+import { ShapeBuilder, wktOf } from './flat-shapes.ts';
+
+const flatten = (text: string) => shapeOf({ GEOMETRY: readWkt(text) })!.shapes;
 
 test.each([
   'POINT(1 2)',
@@ -14,11 +16,11 @@ test.each([
   'MULTILINESTRING((0 0,1 1),(2 2,3 3,4 5))',
   'MULTIPOLYGON(((0 0,9 0,9 9,0 0),(5 1,6 1,6 2,5 1)),((20 0,21 0,21 1,20 0)))',
 ])('%s is the same in flat numbers', (text) => {
-  expect(wktOf({ shapes: flatten(readWkt(text)), index: 0 })).toBe(text);
+  expect(wktOf({ shapes: flatten(text), index: 0 })).toBe(text);
 });
 
 test('flat points also stand on the map of the world', () => {
-  const { world } = flatten(readWkt('POINT(-117.4 33.9)'));
+  const { world } = flatten('POINT(-117.4 33.9)');
   const { x, y } = latLongToPix(-117.4, 33.9, 17);
   expect(world[0] * 256 * 2 ** 17 + 0.5).toBeCloseTo(x, 4);
   expect(world[1] * 256 * 2 ** 17 + 0.5).toBeCloseTo(y, 4);
@@ -42,7 +44,7 @@ test('a shape that turns out unreadable is taken back without a trace', () => {
 
 test('a row makes its geometry on demand, and its copies stand on their own', () => {
   const row: BucketRow = { _QEL_ID: '7' };
-  putShape(row, flatten(readWkt('POLYGON((0 0,4 0,4 4,0 0))')), 0);
+  putShape(row, flatten('POLYGON((0 0,4 0,4 4,0 0))'), 0);
   expect(String(row.GEOMETRY)).toBe('POLYGON((0 0,4 0,4 4,0 0))');
   expect(row.GEOMETRY).toBe(row.GEOMETRY);
   expect(Object.keys(row)).toEqual(['_QEL_ID', 'GEOMETRY']);
@@ -61,6 +63,21 @@ test.each([
   adoptGeometry(row);
   const shape = shapeOf(row);
   expect(shape ? wktOf(shape) : undefined).toBe(expected);
+});
+
+test('rows of all kinds that are made flat together keep their own shapes', () => {
+  const texts = ['POINT(1 2)', 'POLYGON((0 0,4 0,4 4,0 0))', 'nonsense', 'LINESTRING(0 0,1 1)'];
+  const later: BucketRow = { GEOMETRY: readWkt('POINT(7 7)') };
+  const rows: BucketRow[] = [{}, ...texts.map((text) => ({ GEOMETRY: text as any })), later];
+  later.GEOMETRY = readWkt('POINT(8 8)');
+  flattenRows(rows);
+  const shapes = rows.map((row) => shapeOf(row));
+  expect(shapes.map((shape) => shape && wktOf(shape))).toEqual([
+    null,
+    ...texts.map((text) => (text === 'nonsense' ? null : text)),
+    'POINT(8 8)',
+  ]);
+  expect(String(rows[2].GEOMETRY)).toBe(texts[1]);
 });
 
 test('areas get the bounds that hits need, where the service sent none', () => {

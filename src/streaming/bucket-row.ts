@@ -8,7 +8,7 @@ import type { Bounds } from '../geometry/bounds.ts';
 import type { Box } from '../geometry/earth/quadkeys.ts';
 import { readWkt } from '../geometry/texts/wkt.ts';
 import type { Geometry } from '../geometry/types.ts';
-import { type FlatShapes, flatten, isArea, type ShapeRef, wktOf } from './flat-shapes.ts';
+import { addGeometry, type FlatShapes, isArea, ShapeBuilder, type ShapeRef, wktOf } from './flat-shapes.ts';
 
 /**
  * One record of a bucket. The cache, the renderer and the hit test share this very object: the renderer writes on it
@@ -39,11 +39,11 @@ export function rowsOf(bucket: Bucket | null | undefined): BucketRow[] {
   return listOf(bucket?.Response.Results.Data?.Row);
 }
 
-/** Where a row keeps its geometry: flat, as an object, or both once both were asked for. */
+/** Where a row keeps its geometry: flat, as an object or its text, or both once both were asked for. */
 interface GeometrySlot {
   shapes: FlatShapes | null;
   index: number;
-  /** Undefined until it is made. */
+  /** A text until somebody reads it; undefined where only the flat shape came. */
   geometry: unknown;
 }
 
@@ -58,7 +58,8 @@ const GEOMETRY_MEMBER: PropertyDescriptor & ThisType<RowWithSlot> = {
   configurable: true,
   get() {
     const slot = this[SLOT];
-    if (slot.geometry === undefined) slot.geometry = readWkt(wktOf(slot as ShapeRef));
+    const text = slot.geometry === undefined ? wktOf(slot as ShapeRef) : slot.geometry;
+    if (typeof text === 'string') slot.geometry = readWkt(text);
     return slot.geometry;
   },
   set(geometry: unknown) {
@@ -79,23 +80,35 @@ export function putShape(row: BucketRow, shapes: FlatShapes, index: number): voi
 /** Gives a row that holds its geometry as a text, or as an object, the same form as the others. */
 export function adoptGeometry(row: BucketRow): void {
   if (!Object.hasOwn(row, 'GEOMETRY') || SLOT in row) return;
-  const { GEOMETRY: given } = row;
-  const geometry = typeof given === 'string' ? readWkt(given) : (given ?? null);
-  putSlot(row, { shapes: null, index: 0, geometry });
+  putSlot(row, { shapes: null, index: 0, geometry: row.GEOMETRY ?? null });
+}
+
+/**
+ * Hot: every row that the device gives. Makes the flat shapes of all rows in one list: a list for each row takes many
+ * times as long.
+ */
+export function flattenRows(rows: readonly BucketRow[]): void {
+  const slots = rows.flatMap((row) => {
+    adoptGeometry(row);
+    const slot = (row as Partial<RowWithSlot>)[SLOT];
+    return slot && !slot.shapes ? slot : [];
+  });
+  if (!slots.length) return;
+  const builder = new ShapeBuilder();
+  for (const slot of slots) {
+    const { geometry } = slot;
+    slot.index = builder.length;
+    addGeometry(builder, (typeof geometry === 'string' ? readWkt(geometry) : geometry) as Geometry | null);
+  }
+  const shapes = builder.finish();
+  for (const slot of slots) slot.shapes = shapes;
 }
 
 /** The row's shape in flat numbers; null when it has no geometry. */
 export function shapeOf(row: BucketRow): ShapeRef | null {
-  const slot = (row as RowWithSlot)[SLOT];
-  if (!slot) {
-    adoptGeometry(row);
-    return SLOT in row ? shapeOf(row) : null;
-  }
-  if (!slot.shapes) {
-    const geometry = typeof slot.geometry === 'string' ? readWkt(slot.geometry) : slot.geometry;
-    slot.shapes = flatten(geometry as Geometry | null);
-  }
-  return slot.shapes.kinds[slot.index] ? (slot as ShapeRef) : null;
+  if (!(row as Partial<RowWithSlot>)[SLOT]?.shapes) flattenRows([row]);
+  const slot = (row as Partial<RowWithSlot>)[SLOT];
+  return slot?.shapes?.kinds[slot.index] ? (slot as ShapeRef) : null;
 }
 
 /** The box of the row's shape, in degrees; null when it has no geometry. */

@@ -60,7 +60,7 @@ export class ShapeBuilder {
   private readonly pathStarts: number[] = [];
   private readonly partStarts: number[] = [];
   /** Longer than what it holds. */
-  private degrees = new Float64Array(1024);
+  private degrees = new Float64Array(64);
   private used = 0;
 
   /** How many shapes there are. */
@@ -242,14 +242,8 @@ export function isArea(kind: number): boolean {
   return kind === ShapeKind.area || kind === ShapeKind.areas;
 }
 
-/** A list of one shape: the geometry, or none. */
-export function flatten(geometry: Geometry | null): FlatShapes {
-  const builder = new ShapeBuilder();
-  addGeometry(builder, geometry);
-  return builder.finish();
-}
-
-function addGeometry(builder: ShapeBuilder, geometry: Geometry | null): void {
+/** Adds one shape: the geometry, or none. */
+export function addGeometry(builder: ShapeBuilder, geometry: Geometry | null): void {
   const addPath = (points: readonly PlanePoint[], isPart = true) => {
     builder.beginPath(isPart);
     for (const { x, y } of points) builder.addPoint(x, y);
@@ -259,9 +253,6 @@ function addGeometry(builder: ShapeBuilder, geometry: Geometry | null): void {
     for (const [i, ring] of rings.entries()) addPath(ring.points, i === 0);
   };
   switch (geometry?.TYPE) {
-    case undefined:
-      builder.beginShape(ShapeKind.none);
-      break;
     case 'POINT':
       builder.beginShape(ShapeKind.point);
       addPath(geometry.getPoints());
@@ -288,5 +279,7 @@ function addGeometry(builder: ShapeBuilder, geometry: Geometry | null): void {
       builder.beginShape(ShapeKind.area);
       addPath(geometry.getPoints());
       break;
+    default:
+      builder.beginShape(ShapeKind.none);
   }
 }
