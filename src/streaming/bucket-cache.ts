@@ -7,6 +7,9 @@ import { CATCH_ALL } from './types.ts';
 const KEY_FIELD = '_QEL_ID';
 const CATCH_ALL_FIELDS = ['_X_COORD', '_Y_COORD', 'GEOMETRY', '_GEO_TYPE', '_SYMBOLOGY'];
 
+/** For so long somebody may come back to what he has just seen, by a pinch or a pan: milliseconds. */
+const COMING_BACK = 5 * 60_000;
+
 /** How many buckets stay at least, and from how many on the oldest are dropped. */
 export interface Thresholds {
   minthreshold: number;
@@ -93,11 +96,13 @@ export class BucketCache {
     return find(fieldName) ?? find(`${fieldName}_FK`) ?? null;
   }
 
-  /** Drops the buckets that were in no view for longest. */
+  /** Drops the buckets that were in no view for longest. Of those that were in one lately, as many stay as there may be. */
   evict({ minthreshold, maxthreshold }: Thresholds, inView: ReadonlySet<string>): void {
     if (Object.keys(this.buckets).length <= maxthreshold) return;
     const loaded = this.tree.getCftIdArray().sort((a, b) => a.value - b.value);
-    const kept = Math.max(inView.size, minthreshold);
+    const since = Date.now() - COMING_BACK;
+    const seenLately = loaded.filter(({ value }) => value > since).length;
+    const kept = Math.max(inView.size, minthreshold, Math.min(seenLately, maxthreshold));
     for (const { key } of loaded.slice(0, Math.max(0, loaded.length - kept))) {
       delete this.buckets[key];
       this.tree.updateTree(key, 'NL');

@@ -13,6 +13,7 @@ import type { ViewBox, ViewRequest } from './types.ts';
 let manager: StreamingDataManager;
 
 afterEach(() => {
+  vi.useRealTimers();
   manager.closeWebWorker();
   delete Connections.MX;
 });
@@ -410,17 +411,24 @@ test('a view of more than 500 buckets is refused, and loads none of them', () =>
   expect(news.at(-1)).toMatchObject({ override: true, end: true, error: 'Zoom in or refine search.' });
 });
 
-test('the oldest buckets go when a view is complete, but none that it shows', () => {
+test('the oldest buckets go when a view is complete, but none that it shows, and few that it may show again soon', () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
   const held = holdService();
-  const keys = ['02310200', '02310201', '02310202'];
+  const keys = ['02310200', '02310201', '02310202', '02310203'];
   const settings = { ...SETTINGS, minthreshold: 1, maxthreshold: 2 };
   lookAt(BOX, settings);
   held.shift()!.answer(keys.map((key) => bucket(key)));
   for (const request of held.splice(0)) request.answer([parcel(request.params.cftid)]);
-  expect(keys.map((key) => manager.getQuadTree().getStatus(key))).toEqual(['LD', 'LD', 'LD']);
-  lookAt({ xMin: 10, yMin: 10, xMax: 11, yMax: 11 }, { ...settings, disableServerCalls: true });
-  expect(keys.map((key) => manager.getQuadTree().getStatus(key))).toEqual(['NL', 'NL', 'LD']);
-  expect(Object.keys(manager.getHashTable())).toEqual(['catchAll', '02310202']);
+  const statuses = () => keys.map((key) => manager.getQuadTree().getStatus(key));
+  expect(statuses()).toEqual(['LD', 'LD', 'LD', 'LD']);
+  const lookAway = () =>
+    lookAt({ xMin: 10, yMin: 10, xMax: 11, yMax: 11 }, { ...settings, disableServerCalls: true });
+  lookAway();
+  expect(statuses()).toEqual(['NL', 'NL', 'LD', 'LD']);
+  vi.setSystemTime(Date.now() + 3_600_000);
+  lookAway();
+  expect(statuses()).toEqual(['NL', 'NL', 'NL', 'LD']);
+  expect(Object.keys(manager.getHashTable())).toEqual(['catchAll', '02310203']);
 });
 
 test('the bucket of the device holds rows without any request', () => {
