@@ -67,9 +67,8 @@ export function tellFailure(failure: unknown, file?: string): void {
   if (file && isOwnRefusal(failure))
     tellSlip(file, `The data service refuses a search: ${refusalText(failure)}.`, 'It finds nothing.');
   else error(`The search has failed: ${errorMessage(failure)}`);
-  // The user is asked to log in again, which says enough.
-  if (isSessionExpired(failure)) return;
-  if (isOffline(failure)) say('Search again as soon as you have a connection.', 'No network');
+  if (isSessionExpired(failure)) say('Search again when you are logged in.', 'Not logged in');
+  else if (isOffline(failure)) say('Search again as soon as you have a connection.', 'No network');
   else if (isUnanswered(failure)) say('The data service does not answer. Please search again.', 'No answer');
   else say('The data service can’t search for this.', 'Search failed');
 }

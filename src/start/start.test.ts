@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
+import { beginStoring } from '../edits/operation-groups.ts';
 import { editQueue } from '../edits/persistence.ts';
 import { belongsToEdits, findLogin, watchSending } from '../edits/queue/waiting-edits.ts';
 import { BrowserTextStore } from '../edits/text-store.ts';
@@ -133,7 +134,7 @@ test('when the session expires during the start, a yes begins it again, without 
   expect(card()?.textContent).not.toContain('Alert');
 });
 
-test('an expired session asks once, logs in again and goes on; after a no or a failed login it asks again', async () => {
+test('an expired session asks once, logs in again and goes on; after a no or a failed login the next edit asks', async () => {
   await startApp();
   const ask = () =>
     new Promise<string>((resolve) => {
@@ -145,24 +146,24 @@ test('an expired session asks once, logs in again and goes on; after a no or a f
       );
     });
 
-  /** The question stands there again as soon as the user does something. */
-  const isAskedAgain = () =>
-    vi.waitFor(async () => {
-      window.dispatchEvent(new Event('pointerdown'));
-      expect(await ask()).toBe('refused');
-      expect(questions()).toHaveLength(1);
-    });
+  /** No touch brings the question back, but what the user saves does, also where the device's tables take it. */
+  const isAskedAgain = async () => {
+    window.dispatchEvent(new Event('pointerdown'));
+    expect(await ask()).toBe('refused');
+    expect(questions()).toHaveLength(0);
+    beginStoring([])(() => {});
+    await vi.waitFor(() => expect(questions()).toHaveLength(1));
+  };
 
   await world.control({ expire: true });
   expect(await Promise.all([ask(), ask()])).toEqual(['refused', 'refused']);
   expect(questions()).toHaveLength(1);
   press('No');
-  await vi.waitFor(() => expect(questions()).toHaveLength(0));
-  expect(await ask()).toBe('refused');
-  expect(questions()).toHaveLength(0);
+  await vi.waitFor(() => expect(document.body.textContent).toContain('To log in later, open the menu.'));
   await isAskedAgain();
   await world.control({ fail: { page: 'getsik' } });
   press('Yes');
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Login fails'));
   await isAskedAgain();
   const redraw = vi.spyOn(resolveName('map')!, 'askAgain');
   const waysToLogin: unknown[] = [];

@@ -1,3 +1,4 @@
+import { findLogin } from '../../edits/queue/waiting-edits.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { pageStorage } from '../../foundation/util/page-storage.ts';
 import type { PullProgress } from '../../offline/replication/page-request.ts';
@@ -56,7 +57,9 @@ export function firstLoadWords({ phase, done, total, isFull }: FirstLoad): { tex
         text: 'Not ready for work offline',
         more: isFull
           ? 'This device is full. Free some space, and it goes on by itself'
-          : [count, 'Tried again by itself'].filter(Boolean).join('. '),
+          : [count, findLogin() ? 'Goes on after a login' : 'Tried again by itself']
+              .filter(Boolean)
+              .join('. '),
       };
     case 'done':
       return { text: 'Ready for work offline', more: 'Your data is on this device' };

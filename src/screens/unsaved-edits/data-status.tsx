@@ -12,8 +12,8 @@ interface Status {
   kind: '' | 'is-waiting' | 'is-urgent';
   text: string;
   more: string;
-  /** There are edits to be looked at. */
-  leadsToEdits?: boolean;
+  /** What a touch does: where there are edits to be looked at, it shows them. */
+  onTouch?: (onClose: () => void) => void;
 }
 
 const changes = (count: number) => (count === 1 ? '1 change' : `${count} changes`);
@@ -22,7 +22,8 @@ const changes = (count: number) => (count === 1 ? '1 change' : `${count} changes
 function findStatus(): Status | null {
   const { waiting, setAside } = countEdits(currentUser());
   const { upToDate, hasFailed, firstLoad } = dataState;
-  const leads = { leadsToEdits: true };
+  const leads = { onTouch: showUnsavedEdits };
+  const logIn = findLogin();
   if (setAside > 0) {
     const text = `${changes(setAside)} ${setAside === 1 ? 'was' : 'were'} not accepted`;
     const more = setAside === 1 ? 'Touch to see it' : 'Touch to see them';
@@ -30,12 +31,16 @@ function findStatus(): Status | null {
   }
   if (waiting > 0) {
     const wait = `${changes(waiting)} ${waiting === 1 ? 'waits' : 'wait'}`;
-    if (findLogin()) {
+    if (logIn) {
       const text = `Not logged in: ${wait}`;
       return { icon: 'fa-exclamation-circle', kind: 'is-urgent', text, more: 'Touch to log in', ...leads };
     }
     const [text, more] = waitingWords(waiting);
     return { icon: 'fa-clock-o', kind: 'is-waiting', text, more, ...leads };
+  }
+  if (logIn) {
+    const more = 'Touch to log in';
+    return { icon: 'fa-exclamation-circle', kind: 'is-waiting', text: 'Not logged in', more, onTouch: logIn };
   }
   if (firstLoad && firstLoad.phase !== 'done') {
     const icon = firstLoad.phase === 'stopped' ? 'fa-exclamation-triangle' : 'fa-refresh';
@@ -69,7 +74,7 @@ function StatusRow() {
   }, []);
   const status = findStatus();
   if (!status) return null;
-  const { icon, kind, text, more, leadsToEdits } = status;
+  const { icon, kind, text, more, onTouch } = status;
   const content = (
     <>
       <i class={`fa ${icon}`} aria-hidden="true" />
@@ -83,12 +88,12 @@ function StatusRow() {
     <section class="menu-section">
       <ul>
         <li>
-          {leadsToEdits ? (
+          {onTouch ? (
             <button
               type="button"
               id="unsavedEdits"
               class={`menu-item menu-status ${kind}`}
-              onClick={() => showUnsavedEdits(() => lookAgain(undefined))}
+              onClick={() => onTouch(() => lookAgain(undefined))}
             >
               {content}
               <i class="fa fa-chevron-right menu-status-arrow" aria-hidden="true" />

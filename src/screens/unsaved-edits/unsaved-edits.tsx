@@ -130,11 +130,11 @@ function UnsavedEdits() {
           />
         ))}
       </ul>
-      {waiting > 0 && (
+      {(waiting > 0 || logIn) && (
         <div class="unsaved-waiting">
           {logIn ? (
             <>
-              <p>{`You are not logged in. Waiting on this device: ${waiting}.`}</p>
+              <p>{`You are not logged in.${waiting > 0 ? ` Waiting on this device: ${waiting}.` : ''}`}</p>
               <button type="button" class="button is-main" disabled={isBusy} onClick={logIn}>
                 Log in
               </button>

@@ -1,6 +1,7 @@
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import {
   errorMessage,
+  isSessionExpired,
   isUnanswered,
   type RequestError,
   type ServerJSON,
@@ -253,7 +254,7 @@ export class OwnerLocate extends AbstractCommand<OwnerParameters> {
   private report(message: string, cause?: RequestError): void {
     error(`OwnerLocate: Error occured. Message: ${message}`);
     if (this.isNewest()) {
-      if (cause && isUnanswered(cause)) tellFailure(cause);
+      if (cause && (isUnanswered(cause) || isSessionExpired(cause))) tellFailure(cause);
       else showToast(message, { header: 'Owner Locate' });
     }
     if (this.hasStarted) this.end('locateCancelled', {});

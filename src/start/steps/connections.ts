@@ -1,12 +1,14 @@
 import { changesAre } from '../../commands/toolbar/log-out.ts';
 import type { EditClient } from '../../edits/edit-client.ts';
 import { type ActionEntry, TransactionNames } from '../../edits/edit-versions.ts';
+import { storingBegun } from '../../edits/operation-groups.ts';
 import {
   countEditsOfPage,
   findLogin,
   highestQueuedNumber,
   holdEdits,
   keepSendingEdits,
+  sendEdits,
 } from '../../edits/queue/waiting-edits.ts';
 import { isDeviceOnline, switchOnline } from '../../foundation/connection/connectivity.ts';
 import { isUnanswered } from '../../foundation/connection/types.ts';
@@ -70,7 +72,7 @@ export function setupRemoteConnection(
   let endRefresh = () => {};
   let refreshed = Promise.resolve();
   let stopWatching = () => {};
-  /** What is missing on the screen goes on asking for itself. After a no, only something that the user does asks again. */
+  /** What is missing on the screen goes on asking for itself. After a no, only something that the user saves asks again. */
   let isLeftAlone = false;
   const begin = () => {
     stopWatching();
@@ -91,10 +93,17 @@ export function setupRemoteConnection(
   const goOnWithout = () => {
     endRefresh();
     isLeftAlone = true;
-    for (const deed of ['pointerdown', 'keydown']) {
-      window.addEventListener(deed, () => (isLeftAlone = false), { capture: true, once: true });
-    }
+    const saved = storingBegun.addCallback(({ ended }) => {
+      storingBegun.removeCallback(saved);
+      isLeftAlone = false;
+      // The device's tables take it without asking the service.
+      ended.addCallback(() => isRefreshing || isLeftAlone || sendEdits());
+    });
     holdEdits(startAnew);
+  };
+  const sayNo = () => {
+    goOnWithout();
+    showToast('To log in later, open the menu.', { header: 'Not logged in' });
   };
   /** The user wants a session, and gets it when the network is back. */
   const loginFailed = () => {
@@ -140,7 +149,7 @@ export function setupRemoteConnection(
     holdEdits(startAnew);
     confirmNatively(
       'Session expired Or User has logged in elsewhere. Do you want to start new session?',
-      (button) => (button === YES ? refresh() : goOnWithout()),
+      (button) => (button === YES ? refresh() : sayNo()),
       'Session expired',
       ['Yes', 'No'],
     );
