@@ -1,5 +1,8 @@
 import { createElement } from 'preact';
+import { useRef } from 'preact/hooks';
+import { withoutThousands } from '../../records/answers/number-texts.ts';
 import { splitFullName } from '../state/types.ts';
+import { Digits, Range } from '../validation/validators.ts';
 import { controlAttributes, FieldFrame, frameClasses } from './frame.tsx';
 import { registerWidget } from './registry.ts';
 import type { FieldProps } from './types.ts';
@@ -7,8 +10,22 @@ import { editableText, valueText } from './value-text.ts';
 
 export const isNotDrawn = ({ ishidden }: FieldProps) => String(ishidden).toLowerCase() === 'true';
 
+/** Whether a field takes numbers: it asks for their keypad, or tests for them. */
+const isForNumbers = ({ inputmode, validators }: FieldProps): boolean =>
+  /^(numeric|decimal)$/i.test(String(inputmode)) ||
+  Object.values(validators ?? {}).some(
+    ({ validator }) => validator instanceof Digits || validator instanceof Range,
+  );
+
 function TextBox(field: FieldProps) {
+  /** What stood there when the user came. */
+  const former = useRef('');
   if (isNotDrawn(field)) return null;
+  const leave = ({ currentTarget: { value } }: { currentTarget: HTMLInputElement }) => {
+    const isTyped = value !== former.current && isForNumbers(field);
+    const number = isTyped ? withoutThousands(value, former.current) : value;
+    field.onBlur(number === value ? undefined : number);
+  };
   return (
     <FieldFrame field={field}>
       <input
@@ -16,8 +33,11 @@ function TextBox(field: FieldProps) {
         {...controlAttributes(field)}
         type="text"
         value={editableText(field.value)}
+        onFocus={({ currentTarget }) => {
+          former.current = currentTarget.value;
+        }}
         onInput={field.onChange}
-        onBlur={field.onBlur}
+        onBlur={leave}
       />
     </FieldFrame>
   );

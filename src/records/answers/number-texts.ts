@@ -13,3 +13,17 @@ export function plainNumber(text: string): string {
   const plain = Array.from(text, (letter) => PLAIN[local.indexOf(letter)] ?? letter).join('');
   return Number.isNaN(Number(plain)) ? text : plain;
 }
+
+/**
+ * A number as it was typed, without the marks between its thousands: they are what others take for the point, so that the "1.500" of a
+ * German phone would be stored as 1.5. Who changes a text with such a point in it means one; it is written as the phone's language does
+ * then, for everybody to see. Any other text stays as it is.
+ */
+export function withoutThousands(typed: string, former: string): string {
+  const [, point] = (1.5).toLocaleString();
+  const mark = point === ',' ? '.' : ',';
+  if (!new RegExp(`^\\s*[-+]?\\d{1,3}([${mark}’'\\s]\\d{3})+([${point}]\\d*)?\\s*$`).test(typed))
+    return typed;
+  if (former.includes(mark) && !Number.isNaN(Number(typed))) return typed.replace(mark, point);
+  return typed.replace(new RegExp(`[${mark}’'\\s]`, 'g'), '');
+}
