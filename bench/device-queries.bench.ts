@@ -8,7 +8,7 @@ import { DeviceTables } from '../src/offline/replication/device-tables.ts';
 import type { ReplicatedTable } from '../src/offline/replication/replicated-table.ts';
 import { openDatabase } from '../src/platform/database/database.ts';
 import { ask, copyToDevice } from '../testing/device-copy.ts';
-import { makeDeviceTable, SYSTEM_FIELDS, transact } from '../testing/device-tables.ts';
+import { makeDeviceTable, SYSTEM_FIELDS } from '../testing/device-tables.ts';
 import { openSession } from '../testing/session.ts';
 
 const PARCELS = 'Wrenford.Public.Property/Parcels';
@@ -31,7 +31,7 @@ const metadata = { Schema: { ElementType: { AttributeType: [...SYSTEM_FIELDS, fi
 async function fill(table: string, count: number): Promise<void> {
   await makeDeviceTable(database, table, metadata, `a/${table}`);
   const tileOf = (i: number) => `0231201233${((i * 7919) % 4 ** 8).toString(4).padStart(8, '0')}`;
-  await transact(database, (transaction) => {
+  await database.transaction((transaction) => {
     transaction.executeMany(
       `INSERT INTO ${table} (_QEL_ID, _CFTID, _STATUS, _CREATEDDATE, OWNER, GEOMETRY, _XMIN, _XMAX, _YMIN, _YMAX)
        VALUES (?, ?, 'Active', ?, ?, ?, ?, ?, ?, ?)`,

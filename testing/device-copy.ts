@@ -3,7 +3,7 @@ import { listOf } from '../src/foundation/connection/types.ts';
 import { columnTypesOf, storedValue } from '../src/offline/tables/columns.ts';
 import type { Database } from '../src/platform/database/database.ts';
 import { quoted } from '../src/platform/database/quoted.ts';
-import { makeDeviceTable, transact } from './device-tables.ts';
+import { makeDeviceTable } from './device-tables.ts';
 
 export function ask(connection: IConnection, page: string, params: RequestParameters): Promise<any> {
   return new Promise((resolve, reject) => connection.getJson(page, params, resolve, reject));
@@ -21,7 +21,7 @@ export async function copyToDevice(
   const types = columnTypesOf(metadata);
   const names = Object.keys(types);
   await makeDeviceTable(database, tableName, metadata, resource);
-  await transact(database, (transaction) => {
+  await database.transaction((transaction) => {
     transaction.executeMany(
       `INSERT INTO ${quoted(tableName)} (${names.map(quoted).join()}) VALUES (${names.map(() => '?').join()})`,
       listOf(answer.Response.Results.Data?.Row).map((row: any) =>

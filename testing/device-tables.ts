@@ -1,12 +1,7 @@
 import { declaredTypeOf } from '../src/offline/tables/columns.ts';
-import type { Database, Transaction } from '../src/platform/database/database.ts';
+import type { Database } from '../src/platform/database/database.ts';
 import { quoted } from '../src/platform/database/quoted.ts';
 import { attributesOf, type LayerMetadata } from '../src/resources/metadata.ts';
-
-/** Runs one transaction. Fails when it was rolled back. */
-export function transact(database: Database, work: (transaction: Transaction) => void): Promise<void> {
-  return new Promise((resolve, reject) => database.transaction(work, reject, resolve));
-}
 
 const field = (name: string, type = 'string') => ({ name, Datatype: { type } });
 
@@ -46,7 +41,7 @@ export function makeDeviceTable(
   const columns = attributesOf(metadata).map(
     ({ name, Datatype }) => `${quoted(name)} ${declaredTypeOf(Datatype?.type)}`,
   );
-  return transact(database, (transaction) => {
+  return database.transaction((transaction) => {
     transaction.execute(
       `CREATE TABLE IF NOT EXISTS LastSyncIdTable
        (tableName UNIQUE, lastRowId INTEGER, nextSyncId INTEGER, resourceName, metadata)`,

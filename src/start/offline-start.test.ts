@@ -63,13 +63,8 @@ const ask = (page: string, params: object, connection = Connections.MX) =>
 test('without a network the app starts with what the device holds, and what is saved then arrives once', async () => {
   // A table that the configuration has got since then is no reason to stand there without all others.
   const database = openDatabase(`FieldPorter_${(Connections.MX as any).userId}`);
-  await new Promise<void>((done, fail) =>
-    database.transaction(
-      (transaction) =>
-        transaction.execute("UPDATE LastSyncIdTable SET isLoaded = 0 WHERE tableName = 'Contacts'"),
-      fail,
-      done,
-    ),
+  await database.transaction((transaction) =>
+    transaction.execute("UPDATE LastSyncIdTable SET isLoaded = 0 WHERE tableName = 'Contacts'"),
   );
   const { longitude: x, latitude: y } = (resolveName('map') as QelMap).getCenter();
   const corners = [-1, 1, 1, -1, -1].map(

@@ -65,13 +65,7 @@ test('entries outlive a table that takes none and a storage that is full', async
   registry.addObject('appLogger', log);
   initLog(registry);
   await vi.waitFor(rows);
-  await new Promise<void>((resolve, reject) => {
-    openDatabase(name).transaction(
-      (transaction) => transaction.execute('DROP TABLE LogTable'),
-      reject,
-      resolve,
-    );
-  });
+  await openDatabase(name).transaction((transaction) => transaction.execute('DROP TABLE LogTable'));
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
     throw new DOMException('full', 'QuotaExceededError');
   });

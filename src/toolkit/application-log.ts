@@ -100,50 +100,39 @@ export class ApplicationLog {
 
   /** Sees to the table, empties what waits into it, and goes on doing so for the life of the page. */
   checkLogTable(): void {
-    this.database.transaction(
-      (transaction) =>
-        transaction.execute('CREATE TABLE IF NOT EXISTS LogTable (log TEXT, timestamp INTEGER)'),
-      () => error('Database error. Unable to create LogTable'),
+    const made = this.database.transaction((transaction) =>
+      transaction.execute('CREATE TABLE IF NOT EXISTS LogTable (log TEXT, timestamp INTEGER)'),
+    );
+    const moveOn = () => this.checkLocalStorageAndWriteToDisk();
+    made.then(
       () => {
-        this.checkLocalStorageAndWriteToDisk();
-        this.timer ??= setInterval(
-          () => this.checkLocalStorageAndWriteToDisk(),
-          this.params.localStorageToDiskTimer,
-        );
+        moveOn();
+        this.timer ??= setInterval(moveOn, this.params.localStorageToDiskTimer);
       },
+      () => error('Database error. Unable to create LogTable'),
     );
   }
 
   /** Adds the entries to the table, and drops what has stood there for a day. */
   writeToDisk(entries: LogEntry[], callback?: Finish): void {
-    this.database.transaction(
-      (transaction) => {
-        transaction.execute(
-          'DELETE FROM LogTable WHERE timestamp <= ?',
-          [Date.now() - DAY],
-          undefined,
-          (failure) => {
-            error(failure);
-            return 'continue';
-          },
+    const written = this.database.transaction((transaction) => {
+      const old = 'DELETE FROM LogTable WHERE timestamp <= ?';
+      transaction.execute(old, [Date.now() - DAY], undefined, (failure) => {
+        error(failure);
+        return 'continue';
+      });
+      const insert = 'INSERT INTO LogTable (log, timestamp) VALUES (?, ?)';
+      for (const { log, timeStamp } of entries)
+        transaction.execute(insert, [log, timeStamp], undefined, (failure) =>
+          error(`Error inserting log into LogTable ${failure.message}`),
         );
-        for (const { log, timeStamp } of entries) {
-          const values = [log, timeStamp];
-          transaction.execute(
-            'INSERT INTO LogTable (log, timestamp) VALUES (?, ?)',
-            values,
-            undefined,
-            (failure) => {
-              error(`Error inserting log into LogTable ${failure.message}`);
-            },
-          );
-        }
-      },
+    });
+    written.then(
+      () => callSafely(callback),
       (failure) => {
         error(`SQL Transaction error. ${failure.message}`);
         callSafely(callback, failure);
       },
-      () => callSafely(callback),
     );
   }
 
@@ -201,20 +190,13 @@ export class ApplicationLog {
     });
     // A number may have been given to another row meanwhile.
     const uploaded = rows.map(({ id, timestamp, log }) => [id, timestamp, log]);
-    await new Promise<void>((resolve, reject) => {
-      this.database.transaction(
-        (transaction) =>
-          transaction.executeMany(
-            'DELETE FROM LogTable WHERE rowid = ? AND timestamp = ? AND log = ?',
-            uploaded,
-          ),
-        (failure) => {
-          error('Error trying to clear logs');
-          reject(failure);
-        },
-        resolve,
-      );
-    });
+    const remove = 'DELETE FROM LogTable WHERE rowid = ? AND timestamp = ? AND log = ?';
+    await this.database
+      .transaction((transaction) => transaction.executeMany(remove, uploaded))
+      .catch((failure) => {
+        error('Error trying to clear logs');
+        throw failure;
+      });
   }
 
   private putFile(content: string): Promise<unknown> {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { makeDeviceTable, NOTES_METADATA, transact } from '../../../testing/device-tables.ts';
+import { makeDeviceTable, NOTES_METADATA } from '../../../testing/device-tables.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { openDatabase } from '../../platform/database/database.ts';
 import { clearCaches } from './clear-caches.ts';
@@ -11,7 +11,7 @@ test.each([
   const database = openDatabase('appDBs');
   await makeDeviceTable(database, 'notes', NOTES_METADATA);
   if (waiting) {
-    await transact(database, (transaction) =>
+    await database.transaction((transaction) =>
       transaction.execute("INSERT INTO notes (TITLE) VALUES ('Gate')"),
     );
   }

@@ -48,19 +48,13 @@ const APPLICATION_TABLES = [
 ];
 
 function clearApplicationCache(): Promise<void> {
-  return new Promise((resolve, reject) =>
-    openDatabase('appDBs', { isCache: true }).transaction(
-      (transaction) => {
-        for (const table of APPLICATION_TABLES) {
-          const drop = () => transaction.execute(`DROP TABLE IF EXISTS ${table}`);
-          if (table === BOOKMARKS) unlessRowsWait(transaction, drop);
-          else drop();
-        }
-      },
-      reject,
-      resolve,
-    ),
-  );
+  return openDatabase('appDBs', { isCache: true }).transaction((transaction) => {
+    for (const table of APPLICATION_TABLES) {
+      const drop = () => transaction.execute(`DROP TABLE IF EXISTS ${table}`);
+      if (table === BOOKMARKS) unlessRowsWait(transaction, drop);
+      else drop();
+    }
+  });
 }
 
 /** Milliseconds before the second try to get the files back. Each pause after it is twice as long. */

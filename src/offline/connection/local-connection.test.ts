@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { openWorld } from '../../../dev/service/test-world.ts';
 import { ask, copyToDevice } from '../../../testing/device-copy.ts';
-import { makeDeviceTable, SYSTEM_FIELDS, transact } from '../../../testing/device-tables.ts';
+import { makeDeviceTable, SYSTEM_FIELDS } from '../../../testing/device-tables.ts';
 import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { responseCache } from '../../foundation/connection/response-cache.ts';
 import { listOf, type RequestParameters } from '../../foundation/connection/types.ts';
@@ -138,7 +138,7 @@ test('the forms of a relation table bring a record for each relation', async () 
   const database = openDatabase('county');
   const fill = async (table: string, rows: object[]) => {
     await makeDeviceTable(database, table, metadata);
-    await transact(database, (transaction) => {
+    await database.transaction((transaction) => {
       for (const row of rows) {
         const columns = Object.keys(row).join();
         const places = Object.keys(row).map(() => '?');

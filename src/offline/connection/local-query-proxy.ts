@@ -178,24 +178,19 @@ export class LCQueryProxy implements IQueryProxy {
     }
     const resourceName = `${folder}/${layer}`.toLowerCase();
     let refusal: LocalError | undefined;
-    const remove = (resolve: () => void, reject: (failure: Error) => void) =>
-      this.database.transaction(
-        (transaction) => {
-          const find = 'SELECT tableName, nextSyncId FROM LastSyncIdTable WHERE resourceName = ?';
-          transaction.execute(find, [resourceName], ({ rows: [row] }) => {
-            if (!row) refusal = new LocalError(`Resource '${layer}' does not exist in folder '${folder}'.`);
-            else if (row.nextSyncId > 0) {
-              refusal = new LocalError(`You do not have access to modify folder "${folder}".`);
-            } else {
-              transaction.execute('DELETE FROM LastSyncIdTable WHERE resourceName = ?', [resourceName]);
-              transaction.execute(`DROP TABLE ${quoted(row.tableName)}`);
-            }
-          });
-        },
-        reject,
-        resolve,
-      );
-    await new Promise<void>(remove).catch((failure) => {
+    const removed = this.database.transaction((transaction) => {
+      const find = 'SELECT tableName, nextSyncId FROM LastSyncIdTable WHERE resourceName = ?';
+      transaction.execute(find, [resourceName], ({ rows: [row] }) => {
+        if (!row) refusal = new LocalError(`Resource '${layer}' does not exist in folder '${folder}'.`);
+        else if (row.nextSyncId > 0) {
+          refusal = new LocalError(`You do not have access to modify folder "${folder}".`);
+        } else {
+          transaction.execute('DELETE FROM LastSyncIdTable WHERE resourceName = ?', [resourceName]);
+          transaction.execute(`DROP TABLE ${quoted(row.tableName)}`);
+        }
+      });
+    });
+    await removed.catch((failure) => {
       throw databaseError(failure);
     });
     if (refusal) throw refusal;

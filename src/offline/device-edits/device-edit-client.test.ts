@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { makeDeviceTable, NOTES_METADATA, transact } from '../../../testing/device-tables.ts';
+import { makeDeviceTable, NOTES_METADATA } from '../../../testing/device-tables.ts';
 import { EditService } from '../../../testing/edit-service.ts';
 import '../../edits/names.ts';
 import { markRecords, noteReturn, noteStoredParts } from '../../edits/drafts/draft-marks.ts';
@@ -280,7 +280,7 @@ test('what a full device has no room for goes to the data service, but not befor
     return (await commit())[0];
   };
   expect(await save('insert', note(1, { TITLE: 'Gate' }))).toBe('written');
-  await transact(database, (transaction) =>
+  await database.transaction((transaction) =>
     transaction.execute(
       "CREATE TRIGGER full BEFORE INSERT ON notes BEGIN SELECT RAISE(ABORT, 'disk is full'); END",
     ),
@@ -295,7 +295,7 @@ test('what a full device has no room for goes to the data service, but not befor
 
   // Until the table has heard of a change that was left to the data service, the next ones follow it.
   service.records.set('70_1', { _QEL_ID: '70_1' });
-  const change = (sql: string) => transact(database, (transaction) => transaction.execute(sql));
+  const change = (sql: string) => database.transaction((transaction) => transaction.execute(sql));
   await change('UPDATE LastSyncIdTable SET lastRowId = 1');
   await save('update', note(1, { TITLE: 'Hedge' }));
   await change('DROP TRIGGER full');

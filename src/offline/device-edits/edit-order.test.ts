@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
-import { transact } from '../../../testing/device-tables.ts';
 import { holdRequests } from '../../../testing/held-requests.ts';
 import { openSession } from '../../../testing/session.ts';
 import '../../edits/names.ts';
@@ -62,7 +61,7 @@ function save(values: object): Promise<string | null> {
 }
 
 const setRoom = (hasRoom: boolean) =>
-  transact(openDatabase(`order-${world.name}`), (transaction) =>
+  openDatabase(`order-${world.name}`).transaction((transaction) =>
     transaction.execute(
       hasRoom
         ? 'DROP TRIGGER full'

@@ -102,36 +102,27 @@ export class DeviceCache implements IResponseCache {
   }
 
   /** Forgets all files. The tables are made anew. */
-  clearAll(): Promise<void> {
-    return new Promise((resolve, reject) => {
-      this.transact(
-        (transaction) => {
-          for (const table of [...TABLES, ...OUTDATED_TABLES])
-            transaction.execute(`DROP TABLE IF EXISTS ${table}`);
-          makeTables(transaction);
-        },
-        (failure) => {
-          this.tablesChanged();
-          if (failure) reject(failure);
-          else resolve();
-        },
-      );
+  async clearAll(): Promise<void> {
+    const failure = await this.transact((transaction) => {
+      for (const table of [...TABLES, ...OUTDATED_TABLES])
+        transaction.execute(`DROP TABLE IF EXISTS ${table}`);
+      makeTables(transaction);
     });
+    this.tablesChanged();
+    if (failure) throw failure;
   }
 
-  private transact(work: (transaction: Transaction) => void, done?: (failure?: Error) => void): void {
+  /** Gives the failure, if there is one: whoever keeps a file can do without it. */
+  private async transact(work: (transaction: Transaction) => void): Promise<Error | undefined> {
     this.recent.clear();
-    this.database.transaction(
-      work,
-      (failure) => {
-        logError(`Kept files: ${failure.message}`);
-        done?.(failure);
-      },
-      () => {
-        this.recent.clear();
-        done?.();
-      },
-    );
+    try {
+      await this.database.transaction(work);
+      this.recent.clear();
+      return undefined;
+    } catch (failure) {
+      logError(`Kept files: ${(failure as Error).message}`);
+      return failure as Error;
+    }
   }
 
   /** Whether any file is kept. */
@@ -232,7 +223,7 @@ export class DeviceCache implements IResponseCache {
   /** Stores all entries or none, and then tells how that ended. */
   setBulk(entries: CacheEntry[], done?: (failure?: Error) => void): void {
     if (!Array.isArray(entries)) return;
-    this.transact((transaction) => {
+    const stored = this.transact((transaction) => {
       for (const { service, key, contents, context, params = {} } of entries) {
         const place = this.placeOf(service, key, context);
         if (!place) continue;
@@ -242,7 +233,8 @@ export class DeviceCache implements IResponseCache {
           this.dbEvent._notify(result),
         );
       }
-    }, done);
+    });
+    stored.then((failure) => callSafely(done, failure));
   }
 
   /** Forgets a file, or all whose names begin like it, and the listings that it stands in. */
@@ -260,20 +252,15 @@ export class DeviceCache implements IResponseCache {
     this.doubtArchiveOf(key);
     const file = this.getKey(key);
     const isBeginning = type?.toLowerCase() === this.QUERY.STARTS_WITH;
-    this.transact(
-      (transaction) => {
-        const { files } = KEPT_FILES;
-        if (isBeginning)
-          transaction.execute(`DELETE FROM ${files} WHERE id >= ? AND id < ?`, [file, file + LAST]);
-        else
-          transaction.execute(`DELETE FROM ${files} WHERE id IN (?, ?)`, [
-            file + JSON_FORM,
-            file + TEXT_FORM,
-          ]);
-        this.clearBrowsePath(transaction, file);
-      },
-      () => callSafely(callback, { cleared: 0 }),
-    );
+    const cleared = this.transact((transaction) => {
+      const { files } = KEPT_FILES;
+      if (isBeginning)
+        transaction.execute(`DELETE FROM ${files} WHERE id >= ? AND id < ?`, [file, file + LAST]);
+      else
+        transaction.execute(`DELETE FROM ${files} WHERE id IN (?, ?)`, [file + JSON_FORM, file + TEXT_FORM]);
+      this.clearBrowsePath(transaction, file);
+    });
+    cleared.then(() => callSafely(callback, { cleared: 0 }));
   }
 
   private clearBrowsePath(transaction: Transaction, file: string): void {

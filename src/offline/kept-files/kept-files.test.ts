@@ -30,9 +30,7 @@ const clear = (key: string, type?: string) =>
 beforeEach(async () => {
   deviceCache.init(connection, new ObjectRegistry());
   for (const table of [KEPT_FILES.files, KEPT_FILES.listings]) {
-    await new Promise<void>((done, fail) =>
-      database.transaction((transaction) => transaction.execute(`DELETE FROM ${table}`), fail, done),
-    );
+    await database.transaction((transaction) => transaction.execute(`DELETE FROM ${table}`));
   }
   deviceCache.tablesChanged();
 });

@@ -45,7 +45,7 @@ export const LAST_EXCHANGED = `(SELECT lastRowId FROM ${BOOKMARKS} WHERE tableNa
 
 /** Runs `work` in a transaction of its own; ends when that is committed, and fails with the database's error. */
 export function inTransaction(database: Database, work: (transaction: Transaction) => void): Promise<void> {
-  return new Promise((resolve, reject) => database.transaction(work, reject, resolve));
+  return database.transaction(work);
 }
 
 /** The names of the table's columns, without that of the row number, and how each is declared. */
@@ -161,13 +161,11 @@ export class DeviceTables {
     this.database = {
       read: (sql, values) => database.read(sql, values),
       overwriteDeleted: () => database.overwriteDeleted(),
-      transaction: (work, error, success) => {
-        const workUnlessEnded = (transaction: Transaction) => {
+      transaction: (work) =>
+        database.transaction((transaction) => {
           if (this.hasEnded) throw new Error('These tables are exchanged by somebody else now.');
           work(transaction);
-        };
-        database.transaction(workUnlessEnded, error, success);
-      },
+        }),
     };
   }
 

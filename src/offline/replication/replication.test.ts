@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
-import { transact } from '../../../testing/device-tables.ts';
 import { holdRequests } from '../../../testing/held-requests.ts';
 import '../../records/names.ts';
 import '../../edits/names.ts';
@@ -140,7 +139,8 @@ describe('a whole table', () => {
   });
 
   test('whose indexes heed letter case gets new ones', async () => {
-    openDatabase(databaseName).transaction((transaction) => {
+    await sync({ tableName: 'Addresses', resource: ADDRESSES, maxRecords: 2000 });
+    await openDatabase(databaseName).transaction((transaction) => {
       transaction.execute('DROP INDEX IDX_Addresses_APN');
       transaction.execute('CREATE INDEX IDX_Addresses_APN ON Addresses (APN)');
     });
@@ -172,7 +172,7 @@ describe('a field without a value', () => {
     endApp();
     const everything = 'SELECT * FROM Notes ORDER BY _SEQ_ID';
     const [rows, bookmarks] = [await read(everything), await read('SELECT * FROM LastSyncIdTable')];
-    await transact(openDatabase(databaseName), (transaction) =>
+    await openDatabase(databaseName).transaction((transaction) =>
       transaction.execute("UPDATE Notes SET APN = ifnull(APN, ''), AUDIO_BODY = ifnull(AUDIO_BODY, '')"),
     );
     expect(await idsHere(query)).not.toEqual(await idsThere(query));
@@ -271,18 +271,12 @@ describe('a first load', () => {
   test('that finds no room on the device goes on as soon as there is some, and does not fetch the same rows again', async () => {
     await sync(notes({ oneWaySync: 'push' }));
     endApp();
-    await new Promise<void>((done, fail) =>
-      openDatabase(databaseName).transaction(
-        (transaction) => {
-          transaction.execute('UPDATE LastSyncIdTable SET isLoaded = 0');
-          transaction.execute(
-            "CREATE TRIGGER full BEFORE INSERT ON Notes BEGIN SELECT RAISE(ABORT, 'disk is full'); END",
-          );
-        },
-        fail,
-        done,
-      ),
-    );
+    await openDatabase(databaseName).transaction((transaction) => {
+      transaction.execute('UPDATE LastSyncIdTable SET isLoaded = 0');
+      transaction.execute(
+        "CREATE TRIGGER full BEFORE INSERT ON Notes BEGIN SELECT RAISE(ABORT, 'disk is full'); END",
+      );
+    });
     await startApp();
     const asked = (await pulls()).length;
     expect((await sync(notes()))?.[0].error).toMatchObject({ message: expect.stringContaining('full') });
@@ -1004,7 +998,7 @@ describe('a change', () => {
     });
 
     test('also when the device had no room for the other one, until this one was sent', async () => {
-      await transact(openDatabase(databaseName), (transaction) =>
+      await openDatabase(databaseName).transaction((transaction) =>
         transaction.execute(
           "CREATE TRIGGER full BEFORE INSERT ON Notes WHEN NEW.BODY = 'Theirs' BEGIN SELECT RAISE(ABORT, 'disk is full'); END",
         ),

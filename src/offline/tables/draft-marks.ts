@@ -25,13 +25,7 @@ export async function forgetMarks(database: Database, isOpen: (draft: string) =>
   const drafts = new Set((await readMarks(database)).map(({ draft }) => draft));
   const over = [...drafts].filter((draft) => !isOpen(draft)).map((draft) => [draft]);
   if (over.length === 0) return;
-  await new Promise<void>((resolve, reject) =>
-    database.transaction(
-      (transaction) => {
-        transaction.executeMany(`DELETE FROM ${MARKS} WHERE draft = ?`, over);
-      },
-      reject,
-      resolve,
-    ),
+  await database.transaction((transaction) =>
+    transaction.executeMany(`DELETE FROM ${MARKS} WHERE draft = ?`, over),
   );
 }

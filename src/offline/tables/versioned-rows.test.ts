@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { makeDeviceTable, NOTES_METADATA, transact } from '../../../testing/device-tables.ts';
+import { makeDeviceTable, NOTES_METADATA } from '../../../testing/device-tables.ts';
 import { openDatabase } from '../../platform/database/database.ts';
 import { type RecordValues, TeTransaction } from './versioned-rows.ts';
 
@@ -115,7 +115,7 @@ test.each([
   ['its session and number, under whichever id it stands', { _SESSIONID: 'abc', _RECSEQ: 4 }],
 ])('a record of the data service is found by %s', async (_by, marks) => {
   const [id, session, number] = '_QEL_ID' in marks ? ['0_900', '0', '900'] : ['elsewhere', 'abc', '4'];
-  await transact(database, (transaction) => {
+  await database.transaction((transaction) => {
     transaction.execute(
       `INSERT INTO notes (_QEL_ID, _SESSIONID, _RECSEQ, TITLE, _STATUS, _CREATEDBY, _CREATEDDATE)
        VALUES (?, ?, ?, 'Gate', 'Active', '1', '2026-05-04T11:00:00Z')`,

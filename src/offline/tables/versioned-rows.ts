@@ -180,13 +180,13 @@ export class TeTransaction {
     mark: DraftMark | undefined,
     work: (transaction: Transaction) => void,
   ): void {
-    this.db.transaction(
-      (transaction) => {
-        if (mark) writeMark(transaction, mark);
-        work(transaction);
-      },
-      (failure) => callSafely(callback, failure),
+    const written = this.db.transaction((transaction) => {
+      if (mark) writeMark(transaction, mark);
+      work(transaction);
+    });
+    written.then(
       () => callSafely(callback),
+      (failure) => callSafely(callback, failure),
     );
   }
 

@@ -99,17 +99,16 @@ export class BrowserDatabase implements DatabaseFile {
 
   constructor(private readonly name: string) {}
 
-  transaction(
-    work: (transaction: Transaction) => void,
-    error?: (error: Error) => void,
-    success?: () => void,
-  ): void {
+  transaction(work: (transaction: Transaction) => void): Promise<void> {
+    return this.inTurn(() => this.run(work));
+  }
+
+  /** Between two transactions. */
+  private inTurn(work: () => Promise<void>): Promise<void> {
     this.reads = null;
-    this.last = this.last
-      .then(() => this.run(work))
-      .then(success, error)
-      // A callback that throws must not keep the next transaction from its turn.
-      .catch((fault) => reportError(fault));
+    const done = this.last.then(work);
+    this.last = done.catch(() => {});
+    return done;
   }
 
   read(sql: string, values: readonly SqlValue[] = []): Promise<Row[]> {
@@ -137,14 +136,10 @@ export class BrowserDatabase implements DatabaseFile {
     return this.changeFile('delete');
   }
 
-  /** Between two transactions. */
   private changeFile(file: 'close' | 'delete'): Promise<void> {
-    this.reads = null;
-    const changed = this.last.then(async () => {
+    return this.inTurn(async () => {
       await connection.run({ database: this.name, begins: false, statements: [], end: null, file });
     });
-    this.last = changed.catch(() => {});
-    return changed;
   }
 
   private async sendReads(reads: Read[]): Promise<void> {

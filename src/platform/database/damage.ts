@@ -113,22 +113,16 @@ export async function rebuild(database: DatabaseFile): Promise<void> {
   }
   await needSameFile();
   await database.remove();
-  await new Promise<void>((resolve, reject) =>
-    database.transaction(
-      (transaction) => {
-        for (const { name, sql, rows } of contents) {
-          transaction.execute(sql);
-          if (rows.length === 0) continue;
-          const columns = Object.keys(rows[0]);
-          const places = columns.map(() => '?').join();
-          transaction.executeMany(
-            `INSERT OR IGNORE INTO ${quoted(name)} (${columns.map(quoted).join()}) VALUES (${places})`,
-            rows.map((row) => columns.map((column) => row[column])),
-          );
-        }
-      },
-      reject,
-      resolve,
-    ),
-  );
+  await database.transaction((transaction) => {
+    for (const { name, sql, rows } of contents) {
+      transaction.execute(sql);
+      if (rows.length === 0) continue;
+      const columns = Object.keys(rows[0]);
+      const places = columns.map(() => '?').join();
+      transaction.executeMany(
+        `INSERT OR IGNORE INTO ${quoted(name)} (${columns.map(quoted).join()}) VALUES (${places})`,
+        rows.map((row) => columns.map((column) => row[column])),
+      );
+    }
+  });
 }

@@ -12,13 +12,10 @@ import { PluginDatabase } from './plugin-database.ts';
 
 /** Runs one transaction and tells how it ended. */
 function transact(database: Database, work: (transaction: Transaction) => void): Promise<string> {
-  return new Promise((resolve) => {
-    database.transaction(
-      work,
-      (error) => resolve(`rolled back: ${error.message}`),
-      () => resolve('committed'),
-    );
-  });
+  return database.transaction(work).then(
+    () => 'committed',
+    (error) => `rolled back: ${error.message}`,
+  );
 }
 
 const read = (database: Database, sql: string, values: string[] = []) => database.read(sql, values);
@@ -440,7 +437,7 @@ describe('in the browser', () => {
         found = rows.map((row) => row.text).join();
         transaction.execute('INSERT INTO notes VALUES (?)', ['note ' + rows.length]);
       });
-    }, (error) => say(error.message), () => say(found));
+    }).then(() => say(found), (error) => say(error.message));
     let found;
   </script>`;
 

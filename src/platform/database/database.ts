@@ -44,15 +44,10 @@ export interface Transaction {
 
 export interface Database {
   /**
-   * Calls `work` later with a new transaction. It is committed once no statement is left, and then `success`
-   * follows; or it is rolled back, and `error` follows: when a statement failed, or a callback threw.
-   * The transactions of a database run one after another.
+   * Calls `work` later with a new transaction, which is committed once no statement is left. It is rolled back, and this fails, when a
+   * statement failed or a callback threw. The transactions of a database run one after another.
    */
-  transaction(
-    work: (transaction: Transaction) => void,
-    error?: (error: Error) => void,
-    success?: () => void,
-  ): void;
+  transaction(work: (transaction: Transaction) => void): Promise<void>;
 
   /**
    * Gives the rows that one statement finds, as the transactions given before have left them. This is the fast way for
@@ -130,30 +125,21 @@ class DeviceDatabase implements DatabaseFile {
     });
   }
 
-  transaction(
-    work: (transaction: Transaction) => void,
-    error: (error: Error) => void = (fault) => console.error(`Database "${this.name}": ${fault.message}`),
-    success?: () => void,
-  ): void {
-    this.chosen.then((database) => {
-      // It doesn't wait for the repair, which comes after this transaction.
-      const failed = (failure: Error) => {
-        if (!isDamage(failure)) error(failure);
-        else
-          this.recovers(database).then((isThere) =>
-            isThere ? database.transaction(work, error, success) : error(failure),
-          );
-      };
-      database.transaction(work, failed, success);
-    });
+  transaction(work: (transaction: Transaction) => void): Promise<void> {
+    return this.insist((database) => database.transaction(work));
   }
 
-  async read(sql: string, values?: readonly SqlValue[]): Promise<Row[]> {
+  read(sql: string, values?: readonly SqlValue[]): Promise<Row[]> {
+    return this.insist((database) => database.read(sql, values));
+  }
+
+  /** Asks once more where the database has mended itself. */
+  private async insist<Answer>(ask: (database: Database) => Promise<Answer>): Promise<Answer> {
     const database = await this.chosen;
     try {
-      return await database.read(sql, values);
+      return await ask(database);
     } catch (failure) {
-      if (isDamage(failure) && (await this.recovers(database))) return database.read(sql, values);
+      if (isDamage(failure) && (await this.recovers(database))) return ask(database);
       throw failure;
     }
   }

@@ -3,7 +3,6 @@ import {
   OVERWRITE_DELETED,
   type Row,
   type SqlValue,
-  type StatementResult,
   type Transaction,
 } from './database.ts';
 import { toStoredValue } from './values.ts';
@@ -53,29 +52,21 @@ export class PluginDatabase implements DatabaseFile {
     await changed;
   }
 
-  transaction(
-    work: (transaction: Transaction) => void,
-    error?: (error: Error) => void,
-    success?: () => void,
-  ): void {
-    this.opened.then(
-      (database) => database.transaction((transaction: any) => work(wrap(transaction)), error, success),
-      error,
+  async transaction(work: (transaction: Transaction) => void): Promise<void> {
+    const database = await this.opened;
+    await new Promise<void>((resolve, reject) =>
+      database.transaction((transaction: any) => work(wrap(transaction)), reject, resolve),
     );
   }
 
-  read(sql: string, values?: readonly SqlValue[]): Promise<Row[]> {
-    return new Promise((resolve, reject) => {
-      let rows: Row[] = [];
-      const take = (result: StatementResult) => {
+  async read(sql: string, values?: readonly SqlValue[]): Promise<Row[]> {
+    let rows: Row[] = [];
+    await this.transaction((transaction) =>
+      transaction.execute(sql, values, (result) => {
         rows = result.rows;
-      };
-      this.transaction(
-        (transaction) => transaction.execute(sql, values, take),
-        reject,
-        () => resolve(rows),
-      );
-    });
+      }),
+    );
+    return rows;
   }
 
   async overwriteDeleted(): Promise<void> {

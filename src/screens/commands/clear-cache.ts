@@ -22,15 +22,12 @@ export class ClearCache extends AbstractCommand<{ DbName: string; DbSize: string
 
   override exec(): void {
     responseCache.clearAll();
-    openDatabase(this.params.DbName, { isCache: true }).transaction(
-      (transaction) => {
-        for (const table of TABLES) {
-          transaction.execute(`DELETE FROM ${table}`, [], undefined, () => error(`${table} does not exist`));
-        }
-        debug('Record cache cleared.');
-      },
-      undefined,
-      () => deviceCache.tablesChanged(),
-    );
+    const cleared = openDatabase(this.params.DbName, { isCache: true }).transaction((transaction) => {
+      for (const table of TABLES) {
+        transaction.execute(`DELETE FROM ${table}`, [], undefined, () => error(`${table} does not exist`));
+      }
+      debug('Record cache cleared.');
+    });
+    cleared.then(() => deviceCache.tablesChanged()).catch(error);
   }
 }

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openWorld, type TestWorld } from '../../../dev/service/test-world.ts';
 import { copyToDevice } from '../../../testing/device-copy.ts';
-import { transact } from '../../../testing/device-tables.ts';
 import { elementOf, removeMap, sampleMap } from '../../../testing/sample-map.ts';
 import { inOperationGroup } from '../../edits/operation-groups.ts';
 import { discardEdits, sendEdits } from '../../edits/queue/waiting-edits.ts';
@@ -203,7 +202,7 @@ test('once the device holds the parcels, they are drawn from there, with what ha
   await world.control({ offline: true });
   const resource = layer._resourceReferences[0].getResource()!;
   resource.setConnectionId('LOCAL');
-  await transact(database, (transaction) => transaction.execute("UPDATE parcels SET LABEL = 'new'"));
+  await database.transaction((transaction) => transaction.execute("UPDATE parcels SET LABEL = 'new'"));
   resource.notify('recordChanged', [], 'Insert', true);
   await vi.waitFor(() => expect(endings.at(-1)).toEqual({ success: true, error: null }));
   await vi.waitFor(() => expect(hitsAt(layer, x, y)[0]?.record).toMatchObject({ LABEL: 'new' }));
