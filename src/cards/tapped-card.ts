@@ -1,5 +1,5 @@
 import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
-import { StoreManager } from '../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../foundation/store/store-manager.ts';
 import { error } from '../foundation/util/log.ts';
 import { autoPanning } from '../map/facade/device-position.ts';
 import {
@@ -42,7 +42,6 @@ export function setupHilite(applicationObjects: ObjectRegistry): void {
       // The on-screen keyboard goes with the cursor. Who has tapped with the keyboard stays on the map.
       document.querySelector<HTMLElement>(':focus:not(.wrapper-map)')?.blur();
       autoPanning.deactivate();
-      const { dispatch } = StoreManager.getStore();
       dispatch(close());
       dispatch(show(recordSet));
       hiliteFeature(recordSet);
@@ -52,6 +51,6 @@ export function setupHilite(applicationObjects: ObjectRegistry): void {
 
 /** Closes the detail panel and clears every highlight. */
 export function deselectFeature(): void {
-  StoreManager.getStore().dispatch(close());
+  dispatch(close());
   removeHiliteFeature();
 }

@@ -1,4 +1,4 @@
-import { StoreManager } from '../foundation/store/store-manager.ts';
+import { dispatch } from '../foundation/store/store-manager.ts';
 import { clone, objectsAreEqual } from '../foundation/util/copies.ts';
 import type { FormDefinitionResult, WidgetProps } from './definition/types.ts';
 import {
@@ -47,8 +47,6 @@ function valueOfControl(control: any): unknown {
 
 /** Also gets a copy of the values without the hidden fields. */
 type FormRunEnd = (allValid: boolean, messages: ValidationMessages, values: FieldValues) => void;
-
-const dispatch = (action: object) => StoreManager.getStore().dispatch(action);
 
 /** The fields of the definition, those of rows among them. */
 export function fieldsOf({ fieldPropertyArray = [] }: FormDefinitionResult): WidgetProps[] {

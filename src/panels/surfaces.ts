@@ -1,5 +1,5 @@
 import { QelEvent } from '../foundation/events/event.ts';
-import { StoreManager } from '../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../foundation/store/store-manager.ts';
 import { getGuid } from '../foundation/util/basics.ts';
 import { debug } from '../foundation/util/log.ts';
 import { type Entries, openEntries, type SharedAnswers } from '../state/open-entries.ts';
@@ -112,7 +112,7 @@ abstract class StoreSurface implements SurfaceContainer {
     this.panel = { ...this.panel, domId: holder.id, panelKey: getGuid() };
 
     const { onCloseCallback, preventOutsideClose } = params;
-    this.dispatch(actions.create({ [kind.panelField]: this.panel, onCloseCallback, preventOutsideClose }));
+    dispatch(actions.create({ [kind.panelField]: this.panel, onCloseCallback, preventOutsideClose }));
     rendered.add(this);
     this.disposeWithPanel();
     // A kind may keep the panel that has the id already: that one is shown in the place of this one, which is gone by now.
@@ -123,10 +123,10 @@ abstract class StoreSurface implements SurfaceContainer {
   private addButtons(): void {
     const { kind, actions } = this;
     const { id, buttons } = this.params;
-    this.dispatch(actions.addPage(id, FIRST_PAGE));
+    dispatch(actions.addPage(id, FIRST_PAGE));
     for (const button of buttons) {
       const bar = button.footerTwo && !kind.isModal ? 'footerTwo' : 'footerOne';
-      this.dispatch(actions.addCommand(id, FIRST_PAGE, bar, commandOf(button)));
+      dispatch(actions.addCommand(id, FIRST_PAGE, bar, commandOf(button)));
     }
   }
 
@@ -140,7 +140,7 @@ abstract class StoreSurface implements SurfaceContainer {
         const entries = other.entries;
         if (entries && (this.params.leadsBack || entries.hasAny || entries.shared)) other.stepAside();
       }
-      this.dispatch(this.actions.closeAll());
+      dispatch(this.actions.closeAll());
     }
     this.open();
     this.announceOpening();
@@ -150,13 +150,13 @@ abstract class StoreSurface implements SurfaceContainer {
   hide(_callback?: () => void): void {
     this.log('hide');
     this.stopWaiting();
-    this.dispatch(this.actions.close(this.params.id));
+    dispatch(this.actions.close(this.params.id));
   }
 
   remove(callback?: () => void): void {
     this.log('remove');
     // By now another panel may have its id.
-    if (!this.isDisposed) this.dispatch(this.actions.remove(this.params.id));
+    if (!this.isDisposed) dispatch(this.actions.remove(this.params.id));
     this.dispose();
     callback?.();
   }
@@ -166,10 +166,6 @@ abstract class StoreSurface implements SurfaceContainer {
   /** Free for the next one as soon as the panel is drawn. Where none is, the next must not take this one's contents. */
   protected holderId(): string {
     return freeId(HOLDER);
-  }
-
-  protected dispatch(action: object): void {
-    StoreManager.getStore().dispatch(action);
   }
 
   protected log(operation: string): void {
@@ -191,7 +187,7 @@ abstract class StoreSurface implements SurfaceContainer {
       const entries = surface.entries;
       if (surface.kind === kind && entries?.hasAny && areToStay(entries)) surface.stepAside();
     }
-    StoreManager.getStore().dispatch(PANEL_ACTIONS.get(kind)!.closeAll());
+    dispatch(PANEL_ACTIONS.get(kind)!.closeAll());
   }
 
   /**
@@ -200,7 +196,7 @@ abstract class StoreSurface implements SurfaceContainer {
    * workflow, which would otherwise have no way on, and whatever the next one leads back to.
    */
   private stepAside(): void {
-    this.dispatch(this.actions.close(this.params.id));
+    dispatch(this.actions.close(this.params.id));
     aside.push(this);
     // Between two panels that follow each other the place is free for a moment.
     this.endWaiting = StoreManager.subscribe(this.list, () => queueMicrotask(() => this.comeBack()));
@@ -218,7 +214,7 @@ abstract class StoreSurface implements SurfaceContainer {
   private open(): void {
     const { id, onCloseCallback, preventOutsideClose } = this.params;
     const kept = { onCloseCallback, ...(this.kind.isModal && { preventOutsideClose }) };
-    this.dispatch(this.actions.open(id, this.isDisposed ? undefined : kept));
+    dispatch(this.actions.open(id, this.isDisposed ? undefined : kept));
   }
 
   private stopWaiting(): void {
@@ -289,7 +285,7 @@ export class ModalV2Surface extends StoreSurface {
   }
 
   override remove(callback?: () => void): void {
-    this.dispatch(this.actions.close(this.params.id));
+    dispatch(this.actions.close(this.params.id));
     super.remove(callback);
   }
 
@@ -321,7 +317,7 @@ export class WorkflowPanelSurface extends StoreSurface {
 
   closeAll(callback?: () => void): void {
     this.log('close');
-    this.dispatch(this.actions.closeAll());
+    dispatch(this.actions.closeAll());
     callback?.();
   }
 
@@ -347,7 +343,7 @@ export class CommandMenuPanelSurface extends StoreSurface {
 
   closeAll(callback?: () => void): void {
     this.log('close');
-    this.dispatch(this.actions.closeAll());
+    dispatch(this.actions.closeAll());
     callback?.();
   }
 

@@ -2,7 +2,7 @@ import { deselectFeature } from '../cards/tapped-card.ts';
 import { NamedEvents } from '../foundation/events/named-callbacks.ts';
 import { ApplicationObjectNames, appRegistry } from '../foundation/registries/application-objects.ts';
 import { getConnectionObject } from '../foundation/registries/connections.ts';
-import { StoreManager } from '../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../foundation/store/store-manager.ts';
 import { error } from '../foundation/util/log.ts';
 import { Point } from '../geometry/point.ts';
 import { readWkt } from '../geometry/texts/wkt.ts';
@@ -95,7 +95,7 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
     if (!state?.isSearching || !state.recordArray.length || isSearchingParcelNumbers()) return false;
     if (this.suggestedFor !== null && this.suggestedFor !== this.text) {
       // They were made for less than what is in the box now.
-      StoreManager.getStore().dispatch(enableSearch());
+      dispatch(enableSearch());
       return false;
     }
     return typeof state.recordArray[0].locateObj?.handleSelect === 'function';
@@ -107,7 +107,7 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
     if (suggestedFor === null || (text && (text.startsWith(suggestedFor) || suggestedFor.startsWith(text))))
       return;
     this.suggestedFor = null;
-    StoreManager.getStore().dispatch(enableSearch());
+    dispatch(enableSearch());
   }
 
   private get text(): string {
@@ -117,7 +117,7 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
   private request(): void {
     this.isTyping = false;
     const { note }: SearchToolbarState = StoreManager.get('QEL.OVV.SearchToolbar') ?? { recordArray: [] };
-    if (note) StoreManager.getStore().dispatch(enableSearch());
+    if (note) dispatch(enableSearch());
     const userInput = isSearchingParcelNumbers() ? `APN: ${this.text}` : this.text;
     this.notify('locateRequested', { userInput });
   }
@@ -143,14 +143,12 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
     // What begins with a keyword is no address.
     const isNoteWanted = suggestions.length === 0 && !this.text.includes(':');
     const note = isUnanswered ? NO_SUGGESTIONS : NO_SUCH_ADDRESS;
-    StoreManager.getStore().dispatch(setAutocompleteResult(suggestions, isNoteWanted ? note : undefined));
+    dispatch(setAutocompleteResult(suggestions, isNoteWanted ? note : undefined));
   }
 
   handlequerylocatesloaded(entries: unknown): void {
     this.suggestedFor = null;
-    StoreManager.getStore().dispatch(
-      setAutocompleteResult(Array.isArray(entries) ? (entries as SuggestionItem[]) : []),
-    );
+    dispatch(setAutocompleteResult(Array.isArray(entries) ? (entries as SuggestionItem[]) : []));
   }
 
   handlelocatestarted(): void {
@@ -182,7 +180,7 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
     if (geometry instanceof Point) zoomToLocation(geometry);
     else hiliteFeature(recordSet, Boolean(geometry));
     const isLoaded = record.getResourceName() === this.genericName;
-    StoreManager.getStore().dispatch(show(recordSet, connectionId, { isLoaded }));
+    dispatch(show(recordSet, connectionId, { isLoaded }));
     // What was found may not be what was typed.
     const found = label || row?.ADDRESS || record.val('APN') || this.text;
     readOut(this.searchBox, `The card of ${found} is open.`);

@@ -10,7 +10,7 @@ import {
 } from '../foundation/connection/types.ts';
 import { ApplicationObjectNames, type ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { Connections } from '../foundation/registries/connections.ts';
-import { StoreManager } from '../foundation/store/store-manager.ts';
+import { dispatch } from '../foundation/store/store-manager.ts';
 import { error as logError } from '../foundation/util/log.ts';
 import { within } from '../foundation/util/within.ts';
 import { loadPlanarLibrary } from '../geometry/planar/planar.ts';
@@ -408,7 +408,6 @@ export const AppInstantiator = {
       isOver: false,
     };
     const endNeed = needLine();
-    const { dispatch } = StoreManager.getStore();
     const hint = setTimeout(() => {
       if (!start.hasFiles) dispatch(setStartupHint('The first time takes a while. Keep the app open.'));
     }, LONG);

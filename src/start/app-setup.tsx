@@ -2,7 +2,7 @@ import { render } from 'preact';
 import { isSwitchedOnline } from '../foundation/connection/connectivity.ts';
 import type { ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { Connections, REMOTE_CONNECTION_ID } from '../foundation/registries/connections.ts';
-import { StoreManager } from '../foundation/store/store-manager.ts';
+import { dispatch } from '../foundation/store/store-manager.ts';
 import { initLog, error as logError } from '../foundation/util/log.ts';
 import { ignoreStrayTaps } from '../platform/widgets/double-taps.ts';
 import { VantuMainContainer } from '../screens/main-screen.tsx';
@@ -64,7 +64,7 @@ export async function vantuSetup(): Promise<void> {
   } catch (failure) {
     // The map could not be made, and without one the card would wait for ever.
     logError(failure);
-    StoreManager.getStore().dispatch(hasError(true, RESTART_MESSAGE));
+    dispatch(hasError(true, RESTART_MESSAGE));
     return;
   }
   try {
@@ -73,6 +73,6 @@ export async function vantuSetup(): Promise<void> {
   } catch (failure) {
     logError(failure);
     const message = `A part of the app could not be loaded. ${RESTART_MESSAGE}`;
-    StoreManager.getStore().dispatch(hasError(true, message));
+    dispatch(hasError(true, message));
   }
 }

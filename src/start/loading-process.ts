@@ -1,4 +1,4 @@
-import { StoreManager } from '../foundation/store/store-manager.ts';
+import { dispatch } from '../foundation/store/store-manager.ts';
 import { debug } from '../foundation/util/log.ts';
 import { addProcess, hasError, type ProcessStatus, updateProcessStatus } from '../state/startup-card.ts';
 
@@ -26,7 +26,7 @@ export class LoadingProcess<Id extends string = string> {
     readonly id: Id,
     readonly name: string,
   ) {
-    StoreManager.getStore().dispatch(addProcess(id, name));
+    dispatch(addProcess(id, name));
   }
 
   start(): void {
@@ -60,11 +60,11 @@ export class LoadingProcess<Id extends string = string> {
     this.waiting = undefined;
     clearTimeout(this.timer);
     this.show('ERROR');
-    StoreManager.getStore().dispatch(hasError(true, message));
+    dispatch(hasError(true, message));
   }
 
   private show(status: ProcessStatus, note?: string): void {
-    StoreManager.getStore().dispatch(updateProcessStatus(this.id, status, note));
+    dispatch(updateProcessStatus(this.id, status, note));
   }
 }
 

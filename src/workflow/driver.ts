@@ -1,5 +1,5 @@
 import { errorMessage } from '../foundation/connection/types.ts';
-import { StoreManager } from '../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../foundation/store/store-manager.ts';
 import { error } from '../foundation/util/log.ts';
 import { closeWorkflowPanels } from '../panels/surfaces.ts';
 import type { WorkflowData } from './state/types.ts';
@@ -10,7 +10,6 @@ import { beginStep } from './steps/close-step.ts';
  * finishes. Gives the function that ends this.
  */
 export function driveWorkflows(): (() => void) | null {
-  const { dispatch } = StoreManager.getStore();
   /** The last element that was run, and what ran it. */
   let current: Pick<WorkflowData, 'wfsID' | 'currentCommand'> | null = null;
   /** Data that come back unchanged belong to a step that is still on show, under a workflow that was nested in it. */

@@ -9,7 +9,7 @@ import type { UndoableCommand } from '../../drawing/tools/undoable-command.ts';
 import { changeAndClose } from '../../edits/operation-groups.ts';
 import { countEdits, isRefused, watchSending } from '../../edits/queue/waiting-edits.ts';
 import { registryOf } from '../../foundation/registries/application-objects.ts';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { Bounds } from '../../geometry/bounds.ts';
 import { Circle } from '../../geometry/circle.ts';
@@ -32,8 +32,6 @@ import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { type DrawingTools, drawingToolsOf, SHAPE_LOOKS } from './drawing-tools.ts';
 import { lengthText, measureOf, useConfiguredUnits } from './measures.ts';
 import { discardRefused, refusedLooks, sendRefused } from './refused-shape.ts';
-
-const dispatch = (action: object) => StoreManager.getStore().dispatch(action);
 
 /** Milliseconds between two texts of the bar: nobody reads faster, and large shapes take long to measure. */
 const BAR_PACE = 100;

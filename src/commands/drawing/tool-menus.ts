@@ -4,7 +4,7 @@ import { listingKeyOf } from '../../foundation/connection/query-proxy.ts';
 import { listOf } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { deviceCache } from '../../offline/kept-files/device-cache.ts';
@@ -157,8 +157,7 @@ function layPlan(map: QelMap, target: Target, picture: string): void {
 
 /** The map on which the work is, with nothing over it. */
 function findMap(): QelMap | undefined {
-  if (StoreManager.get('QEL.OVV.MainContainer.menuIsShown'))
-    StoreManager.getStore().dispatch(toggleSlideMenu());
+  if (StoreManager.get('QEL.OVV.MainContainer.menuIsShown')) dispatch(toggleSlideMenu());
   return Qel.CommandContext.applicationObjects.getObjectByName(ApplicationObjectNames.MAP);
 }
 

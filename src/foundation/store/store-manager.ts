@@ -110,3 +110,8 @@ class StoreGateway {
 }
 
 export const StoreManager = new StoreGateway();
+
+type Action = { type: string; [member: string]: unknown } | { type: string } | ((...given: any[]) => unknown);
+
+/** Hands an action to the store. The screen shows what that has changed when this returns. */
+export const dispatch = (action: Action): any => StoreManager.getStore().dispatch(action);

@@ -1,6 +1,6 @@
 import { createCommand } from '../../commands/base/create-command.ts';
 import { connected } from '../../foundation/store/connected.tsx';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
 import { GetProperty } from '../../foundation/util/aliases.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { error } from '../../foundation/util/log.ts';
@@ -31,7 +31,7 @@ function isWaiting(value: string): boolean {
 /** Leads the user back to the place that he left last. Tells whether there was one. */
 export function goBackInMenu(): boolean {
   const canGoBack = Boolean(readMenu()?.operationManager?.undo.length);
-  if (canGoBack) StoreManager.getStore().dispatch(commandMenuBack());
+  if (canGoBack) dispatch(commandMenuBack());
   return canGoBack;
 }
 

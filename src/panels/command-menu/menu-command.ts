@@ -9,7 +9,7 @@ import {
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
 import { GetProperty } from '../../foundation/util/aliases.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
@@ -156,7 +156,7 @@ export class CommandMenuCommand extends AbstractCommand<MenuCommandParameters> {
       if (this.close !== close) return;
       this.close = undefined;
       endWatching?.();
-      if (readState()?.id === id) StoreManager.getStore().dispatch(closeCommandMenu());
+      if (readState()?.id === id) dispatch(closeCommandMenu());
       container.remove();
     };
     const follow = () => {
@@ -184,7 +184,7 @@ export class CommandMenuCommand extends AbstractCommand<MenuCommandParameters> {
   }
 
   private goBack(): void {
-    if (!goBackInMenu()) StoreManager.getStore().dispatch(closeCommandMenu());
+    if (!goBackInMenu()) dispatch(closeCommandMenu());
   }
 }
 

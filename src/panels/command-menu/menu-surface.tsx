@@ -1,5 +1,5 @@
 import { render } from 'preact';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import { createCommandMenu, type Menu } from './actions.ts';
 import { CommandMenuContainer, MENU_BRANCH } from './container.tsx';
@@ -37,7 +37,7 @@ export class CommandMenuSurface {
   render(menu: Menu, callback?: () => void): void {
     const { id, atKeyField, recordSet, containerId } = this;
     const payload = { menu, id, recordSet, containerId, atKeyField };
-    StoreManager.getStore().dispatch(createCommandMenu({ payload }));
+    dispatch(createCommandMenu({ payload }));
     const place = this.parentDiv ?? document.getElementById(this.parentDivId ?? '');
     if (place && StoreManager.get(MENU_BRANCH)) {
       render(<CommandMenuContainer />, place);

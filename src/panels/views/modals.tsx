@@ -1,7 +1,7 @@
 import './modal.css';
 import { type ComponentChildren, cloneElement, type VNode } from 'preact';
 import { memo } from '../../foundation/store/memo.tsx';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
 import { modalActions } from '../state/actions.ts';
 import { MODAL, MODAL_V2 } from '../state/kinds.ts';
 import type { OnClose, SurfacePanel } from '../state/types.ts';
@@ -56,7 +56,7 @@ function ModalCard({ modal, children, onClose }: ModalCardProps) {
 
 function closeForGood({ id, removeOnClose }: SurfacePanel): void {
   const callback: OnClose = StoreManager.get(`${MODAL.branch}.onCloseCallback`);
-  StoreManager.getStore().dispatch(removeOnClose ? modalActions.remove(id) : modalActions.close(id));
+  dispatch(removeOnClose ? modalActions.remove(id) : modalActions.close(id));
   if (typeof callback === 'function') callback();
 }
 

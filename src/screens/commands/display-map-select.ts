@@ -1,6 +1,6 @@
 import { QelEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
 import { hiliteFeature, removeHiliteFeature } from '../../map/selection/highlight.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
@@ -49,7 +49,6 @@ export class DisplayMapSelect {
       this.recordSet.setRecord(found);
       hiliteFeature(this.recordSet);
       if (BalloonDisplay === false) return;
-      const { dispatch } = StoreManager.getStore();
       const isLoaded = found.getResourceName() === ApplicationObjectNames.GENERIC_LOCATE_RESOURCE_NAME;
       dispatch(close());
       dispatch(show(this.recordSet, connectionId, { isLoaded }));
@@ -63,7 +62,7 @@ export class DisplayMapSelect {
     if (DisplayMapSelect.instance === this) DisplayMapSelect.instance = undefined;
     if (!this.recordSet) return;
     const shown = StoreManager.get('QEL.OVV.DetailPanel.recordSet');
-    if (shown === this.recordSet) StoreManager.getStore().dispatch(close());
+    if (shown === this.recordSet) dispatch(close());
     if (!shown || shown === this.recordSet) removeHiliteFeature();
     this.recordSet = undefined;
   }

@@ -5,13 +5,11 @@ import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import { CommandWrapper } from '../../commands/base/command-wrapper.ts';
 import { logOut } from '../../commands/toolbar/log-out.ts';
 import { QelEvent, SilentEvent } from '../../foundation/events/event.ts';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch } from '../../foundation/store/store-manager.ts';
 import { closeModals } from '../../panels/surfaces.ts';
 import * as legend from '../../state/branches/legend-panel.ts';
 import { toggleSlideMenu } from '../../state/branches/main-container.ts';
 import * as sidePanel from '../../state/branches/side-panel.ts';
-
-const dispatch = (action: object) => StoreManager.getStore().dispatch(action);
 
 export class CloseDetailPanelCommand extends AbstractCommand {
   readonly commandExecuted = new QelEvent<void>();

@@ -7,7 +7,7 @@ import type { CommandParameters } from '../../commands/base/parameters.ts';
 import { isOwnRefusal } from '../../foundation/connection/types.ts';
 import { QelEvent, SilentEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
 import { error, warn } from '../../foundation/util/log.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { closeModals } from '../../panels/surfaces.ts';
@@ -253,7 +253,6 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
       showToast(NOT_SHOWN, { header });
       return;
     }
-    const { dispatch } = StoreManager.getStore();
     const shownSet = () => StoreManager.get('QEL.OVV.SidePanel.panels')?.[ListId]?.recordSet;
     // The panel opens at once, with the shape of what will come.
     const awaited = new RecordSet(['_QEL_ID']);

@@ -2,14 +2,12 @@
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import { SilentEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch } from '../../foundation/store/store-manager.ts';
 import { error } from '../../foundation/util/log.ts';
 import { hiliteFeature } from '../../map/selection/highlight.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import * as detailPanel from '../../state/branches/detail-panel.ts';
 import * as sidePanel from '../../state/branches/side-panel.ts';
-
-const dispatch = (action: object) => StoreManager.getStore().dispatch(action);
 
 const holdsRecord = (given: unknown): given is RecordSet =>
   given instanceof RecordSet && given.getCount() > 0;

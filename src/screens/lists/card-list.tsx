@@ -4,7 +4,7 @@ import { useEffect, useRef } from 'preact/hooks';
 import { SurfaceTransformerV2, type WidgetTemplate } from '../../cards/transformer/record-transformer.ts';
 import { connected } from '../../foundation/store/connected.tsx';
 import { memo } from '../../foundation/store/memo.tsx';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch } from '../../foundation/store/store-manager.ts';
 import { error } from '../../foundation/util/log.ts';
 import { Retry, SHORT_PAUSE } from '../../platform/line/retry.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
@@ -245,7 +245,7 @@ class CardListComponent extends Component<CardListProperties, ListState> {
       this.setState({ widgetBindingObj: binding, note: undefined });
       const current = this.sectionOf(this.props) ?? section;
       const { recordSet, connectionId, id, options } = current;
-      StoreManager.getStore().dispatch(show(recordSet, connectionId, id, options));
+      dispatch(show(recordSet, connectionId, id, options));
     };
     SurfaceTransformerV2.getTemplates(record, resource, surfaceName, { ConnectionId: connectionId }, take);
   }

@@ -1,12 +1,11 @@
 import '../icons.ts';
 import '../../platform/look/buttons.css';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
 import { toggleSlideMenu } from '../../state/branches/main-container.ts';
 
 /** At a double tap the menu is on its way in already. */
 function openMenu(): void {
-  if (!StoreManager.get('QEL.OVV.MainContainer.menuIsShown'))
-    StoreManager.getStore().dispatch(toggleSlideMenu());
+  if (!StoreManager.get('QEL.OVV.MainContainer.menuIsShown')) dispatch(toggleSlideMenu());
 }
 
 /** Opens the settings menu. */

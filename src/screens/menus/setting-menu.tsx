@@ -3,7 +3,7 @@ import './setting-menu.css';
 import { useEffect, useRef } from 'preact/hooks';
 import { Connections, REMOTE_CONNECTION_ID } from '../../foundation/registries/connections.ts';
 import { connected } from '../../foundation/store/connected.tsx';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { followToasts } from '../../platform/widgets/toast.ts';
 import { toggleSlideMenu } from '../../state/branches/main-container.ts';
@@ -40,7 +40,7 @@ function Section({ name, section, run }: SectionProps) {
   );
 }
 
-const toggle = () => StoreManager.getStore().dispatch(toggleSlideMenu());
+const toggle = () => dispatch(toggleSlideMenu());
 
 /** The menu that slides in from the left. */
 function Settings({ menuType = 'Settings', ...menus }: MenuProps) {

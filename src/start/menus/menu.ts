@@ -8,7 +8,7 @@ import {
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch } from '../../foundation/store/store-manager.ts';
 import { error } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { evaluate } from '../../platform/scripts/script-host.ts';
@@ -85,16 +85,16 @@ export class VantuMenu {
   }
 
   render(renderCallback?: (isDone: true) => void): void {
-    StoreManager.getStore().dispatch(createMenu(this.buttons, this.menuType));
+    dispatch(createMenu(this.buttons, this.menuType));
     renderCallback?.(true);
   }
 
   /** Adds an item by hand. */
   addCallback(id: string, callback: () => void, listId: string, type: string): void {
-    StoreManager.getStore().dispatch(addMenuItems({ id, callback, List: listId }, type));
+    dispatch(addMenuItems({ id, callback, List: listId }, type));
   }
 
   removeCallback(id: string, listId: string, type: string): void {
-    StoreManager.getStore().dispatch(removeMenuItems({ id, List: listId }, type));
+    dispatch(removeMenuItems({ id, List: listId }, type));
   }
 }

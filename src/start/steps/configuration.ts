@@ -6,7 +6,7 @@ import {
 } from '../../foundation/registries/application-objects.ts';
 import { tellCompositionSlip } from '../../foundation/registries/composition-slip.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch } from '../../foundation/store/store-manager.ts';
 import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
@@ -117,7 +117,7 @@ export function getConfig(
       ? localId
       : applicationObjects.getObjectByName(names.CONNECTION_ID);
     applicationObjects.addObject('appConfigFile', found.path, true);
-    StoreManager.getStore().dispatch(setConfig({ ...found.config, login: login ?? '', ConnectionId }));
+    dispatch(setConfig({ ...found.config, login: login ?? '', ConnectionId }));
     successCallback();
   };
   readConfig(reader, configPaths(applicationObjects)).then(orFormer).then(take).catch(errorCallback);

@@ -6,7 +6,7 @@ import {
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import { tellCompositionSlip } from '../../foundation/registries/composition-slip.ts';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { debug, error } from '../../foundation/util/log.ts';
 import { MapViewComponent } from '../../map/composition/default-composition.ts';
@@ -42,7 +42,6 @@ export function setupLegend(applicationObjects: ObjectRegistry | null | undefine
     error('Map Object is not ready');
     return;
   }
-  const { dispatch } = StoreManager.getStore();
   const follow = (
     eventName: 'layeradded' | 'layerremoved',
     actionFor: typeof updateLayer | typeof removeLayer,

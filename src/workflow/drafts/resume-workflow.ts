@@ -1,6 +1,7 @@
 import { noteMediaLocation } from '../../edits/media/noted-locations.ts';
 import { withValue } from '../../forms/state/field-values.ts';
 import { Qel } from '../../foundation/names/names.ts';
+import { dispatch } from '../../foundation/store/store-manager.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { takePendingPicture } from '../../platform/shell/pending-picture.ts';
 import { Resource } from '../../resources/resource.ts';
@@ -9,7 +10,7 @@ import { readBack, type TextOf, type WrittenValue } from '../../state/drafts/wri
 import { askBeforeReplacing, endRunning } from '../launcher/replace-running.ts';
 import { StartWrapper } from '../launcher/start-wrapper.ts';
 import type { Table } from '../process/process-file.ts';
-import { dispatch } from '../state/current-state.ts';
+
 import { makeTask } from '../state/make-task.ts';
 import type { WorkflowData, WorkflowState } from '../state/types.ts';
 import { OnFinish } from '../steps/ends.ts';

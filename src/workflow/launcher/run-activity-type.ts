@@ -1,8 +1,9 @@
 import { QelEvent } from '../../foundation/events/event.ts';
+import { dispatch } from '../../foundation/store/store-manager.ts';
 import { closeCommandMenu } from '../../panels/command-menu/actions.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import type { Table } from '../process/process-file.ts';
-import { dispatch, getCurrentState } from '../state/current-state.ts';
+import { getCurrentState } from '../state/current-state.ts';
 import { StartWrapper } from './start-wrapper.ts';
 
 /** How the workflow of an activity type ended. */

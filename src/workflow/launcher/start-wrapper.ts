@@ -2,7 +2,7 @@ import { errorMessage, isUnanswered } from '../../foundation/connection/types.ts
 import { QelEvent } from '../../foundation/events/event.ts';
 import { getClassFromString } from '../../foundation/names/names.ts';
 import { Connections, fileConnection } from '../../foundation/registries/connections.ts';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
 import { ResolveAliases } from '../../foundation/util/aliases.ts';
 import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
@@ -15,7 +15,7 @@ import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { withResult } from '../process/expressions.ts';
 import { type ProcessElement, ProcessFault, readProcess, type Table } from '../process/process-file.ts';
-import { dispatch, getCurrentState, getParents, WORKFLOW_PATH } from '../state/current-state.ts';
+import { getCurrentState, getParents, WORKFLOW_PATH } from '../state/current-state.ts';
 import type { WorkflowRun } from '../state/run.ts';
 import { isTest, testStore } from '../state/test-store.ts';
 import { isRecording, recordRun, setRecording } from '../state/trace.ts';

@@ -33,5 +33,3 @@ export function tellStepSlip(
 }
 
 export const getStore = () => StoreManager.getStore();
-
-export const dispatch = (action: { type: string; [member: string]: unknown }) => getStore().dispatch(action);

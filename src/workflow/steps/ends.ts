@@ -1,8 +1,8 @@
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { isTrue } from '../../foundation/util/texts.ts';
 import { endsBehind, flowsFrom } from '../process/way.ts';
-import { dispatch, getCurrentState, getParents, WORKFLOW_PATH } from '../state/current-state.ts';
+import { getCurrentState, getParents, WORKFLOW_PATH } from '../state/current-state.ts';
 import type { WorkflowRun } from '../state/run.ts';
 import { isTest } from '../state/test-store.ts';
 import type { WorkflowData, WorkflowState } from '../state/types.ts';

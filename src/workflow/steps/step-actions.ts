@@ -1,7 +1,8 @@
 import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
+import { dispatch } from '../../foundation/store/store-manager.ts';
 import { error } from '../../foundation/util/log.ts';
-import { dispatch } from '../state/current-state.ts';
+
 import { closeStep } from './close-step.ts';
 import { goOn } from './ends.ts';
 import { Executed } from './executed.ts';

@@ -1,7 +1,7 @@
 import { isPlainObject } from '../../commands/base/parameters.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { getClassFromString, Qel } from '../../foundation/names/names.ts';
-import { StoreManager } from '../../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { warn } from '../../foundation/util/log.ts';
 import { Record as DataRecord } from '../../records/record.ts';
@@ -12,7 +12,7 @@ import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 import { valueAt } from '../process/expressions.ts';
 import type { Table } from '../process/process-file.ts';
 import { endsBehind, flowsFrom } from '../process/way.ts';
-import { dispatch, getCurrentState, tellStepSlip, WORKFLOW_PATH } from '../state/current-state.ts';
+import { getCurrentState, tellStepSlip, WORKFLOW_PATH } from '../state/current-state.ts';
 import { isTest, takeTestRecords, testStore } from '../state/test-store.ts';
 import {
   isErrorStep,

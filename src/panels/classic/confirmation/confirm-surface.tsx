@@ -1,5 +1,5 @@
 import { render } from 'preact';
-import { StoreManager } from '../../../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../../../foundation/store/store-manager.ts';
 import { getGuid } from '../../../foundation/util/basics.ts';
 import { callSafely } from '../../../foundation/util/call-safely.ts';
 import { debug } from '../../../foundation/util/log.ts';
@@ -53,7 +53,7 @@ export class ConfirmSurface implements SurfaceContainer {
     asking?.takeAway?.();
     asking = this;
     const { id, title, text, onCloseCallback } = this.params;
-    this.dispatch(confirmSetup({ id, title, text, onCloseCallback }));
+    dispatch(confirmSetup({ id, title, text, onCloseCallback }));
   }
 
   /** A question has no contents but its text. */
@@ -62,7 +62,7 @@ export class ConfirmSurface implements SurfaceContainer {
     this.ask();
     this.takeAway?.();
     this.params.buttons.forEach(({ id, label, onClick }, index) => {
-      this.dispatch(confirmAddButton(id, label || `button${index}`, onClick));
+      dispatch(confirmAddButton(id, label || `button${index}`, onClick));
     });
     this.open();
     callback?.();
@@ -96,34 +96,30 @@ export class ConfirmSurface implements SurfaceContainer {
   private leave(): void {
     const state = StoreManager.get(CONFIRM_BRANCH);
     if (!this.takeAway || !state || state.isHidden) return;
-    this.dispatch(confirmClose());
+    dispatch(confirmClose());
     callSafely(this.params.onCloseCallback);
   }
 
   show(callback?: () => void): void {
     debug('Confirm: show');
-    if (asking === this) this.dispatch(confirmOpen());
+    if (asking === this) dispatch(confirmOpen());
     callback?.();
   }
 
   hide(callback?: () => void): void {
     debug('Confirm: hide');
-    if (asking === this) this.dispatch(confirmClose());
+    if (asking === this) dispatch(confirmClose());
     callback?.();
   }
 
   remove(callback?: () => void): void {
     debug('Confirm: remove');
     if (asking === this) {
-      this.dispatch(confirmClose());
-      this.dispatch(confirmClear());
+      dispatch(confirmClose());
+      dispatch(confirmClear());
       asking = undefined;
     }
     this.takeAway?.();
     callback?.();
-  }
-
-  private dispatch(action: object): void {
-    StoreManager.getStore().dispatch(action);
   }
 }

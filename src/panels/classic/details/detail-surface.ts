@@ -1,5 +1,5 @@
 import { QelEvent } from '../../../foundation/events/event.ts';
-import { StoreManager } from '../../../foundation/store/store-manager.ts';
+import { dispatch } from '../../../foundation/store/store-manager.ts';
 import { getGuid } from '../../../foundation/util/basics.ts';
 import { debug } from '../../../foundation/util/log.ts';
 import type { SurfaceContainer, SurfaceContainerParameters } from '../../../surfaces/container.ts';
@@ -33,17 +33,17 @@ export class DetailSurface implements SurfaceContainer {
     this.holder?.remove();
     this.holder = park(contents, freeId('detailsTempContainer'));
     this.page = { ...this.page, domId: this.holder.id, pageKey: getGuid() };
-    if ((globalThis as { ISSMALL?: boolean }).ISSMALL) this.dispatch(pushDetailsPage(this.page));
+    if ((globalThis as { ISSMALL?: boolean }).ISSMALL) dispatch(pushDetailsPage(this.page));
     else {
-      this.dispatch(removeAllDetailsPage());
-      this.dispatch(setDetailsPage(this.page));
+      dispatch(removeAllDetailsPage());
+      dispatch(setDetailsPage(this.page));
     }
     callback?.();
   }
 
   show(callback?: () => void): void {
     debug('Detail: show');
-    this.dispatch(openDetailsPage(this.params.id));
+    dispatch(openDetailsPage(this.params.id));
     callback?.();
   }
 
@@ -59,9 +59,5 @@ export class DetailSurface implements SurfaceContainer {
     this.holder?.remove();
     this.onDisposeListener._notify();
     callback?.();
-  }
-
-  private dispatch(action: object): void {
-    StoreManager.getStore().dispatch(action);
   }
 }

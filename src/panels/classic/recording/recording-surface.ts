@@ -1,5 +1,5 @@
 import { QelEvent } from '../../../foundation/events/event.ts';
-import { StoreManager } from '../../../foundation/store/store-manager.ts';
+import { dispatch } from '../../../foundation/store/store-manager.ts';
 import { getGuid } from '../../../foundation/util/basics.ts';
 import { debug } from '../../../foundation/util/log.ts';
 import type {
@@ -42,11 +42,11 @@ export class RecordingSurface implements SurfaceContainer {
     const { id } = this.params;
     this.holder = park(contents, `TempContainer_${id}`);
     this.params = { ...this.params, domId: this.holder.id };
-    this.dispatch(createAALPanel(this.params));
+    dispatch(createAALPanel(this.params));
     this.disposeWithPanel();
     for (const { location, Name, icon, footerTwo, id: buttonId } of this.buttons) {
       const command = { location, name: Name, id: buttonId, icon };
-      this.dispatch(addAALPanelCommand(id, footerTwo ? 'footerTwo' : 'footerOne', command));
+      dispatch(addAALPanelCommand(id, footerTwo ? 'footerTwo' : 'footerOne', command));
     }
     callback?.();
   }
@@ -57,19 +57,19 @@ export class RecordingSurface implements SurfaceContainer {
 
   show(callback?: () => void): void {
     debug('AALPanel: show');
-    this.dispatch(openAALPanel(this.params.id));
+    dispatch(openAALPanel(this.params.id));
     callback?.();
   }
 
   hide(callback?: () => void): void {
     debug('AALPanel: hide');
-    this.dispatch(closeAALPanel(this.params.id));
+    dispatch(closeAALPanel(this.params.id));
     callback?.();
   }
 
   remove(callback?: () => void): void {
     debug('AALPanel: remove');
-    this.dispatch(removeAALPanel(this.params.id));
+    dispatch(removeAALPanel(this.params.id));
     this.dispose();
     callback?.();
   }
@@ -86,9 +86,5 @@ export class RecordingSurface implements SurfaceContainer {
     this.holder.remove();
     this.holder = undefined;
     this.onDisposeListener._notify();
-  }
-
-  private dispatch(action: object): void {
-    StoreManager.getStore().dispatch(action);
   }
 }

@@ -1,5 +1,5 @@
 import { QelEvent } from '../../../foundation/events/event.ts';
-import { StoreManager } from '../../../foundation/store/store-manager.ts';
+import { dispatch } from '../../../foundation/store/store-manager.ts';
 import { getGuid } from '../../../foundation/util/basics.ts';
 import { callSafely } from '../../../foundation/util/call-safely.ts';
 import { debug } from '../../../foundation/util/log.ts';
@@ -52,7 +52,7 @@ export class SectionSurface implements SurfaceContainer {
     const names = Object.keys(DEFAULTS).filter((name) => name !== 'panelId');
     const panel = Object.fromEntries(names.map((name) => [name, others[name]]));
     this.panelId = panelId;
-    this.dispatch(addPanel(panelId, { ...panel, id: panelId } as SectionPanel));
+    dispatch(addPanel(panelId, { ...panel, id: panelId } as SectionPanel));
   }
 
   render(contents: HTMLElement, callback?: () => void): void {
@@ -61,33 +61,33 @@ export class SectionSurface implements SurfaceContainer {
     contents.id ||= getGuid();
     const id = sectionIdOf(contents);
     this.endWatching?.();
-    this.dispatch(removeSection(panelId, id));
+    dispatch(removeSection(panelId, id));
     this.holder?.remove();
     this.holder = park(contents, `${id}_holder`);
     const title = contents.querySelector('.title')?.innerHTML ?? '';
     const section: Section = { id, legacyId: contents.id, name: title, title };
-    this.dispatch(addSection(panelId, section));
+    dispatch(addSection(panelId, section));
     this.sections.set(id, section);
     this.disposeWithSections();
     // Where no view has taken them, the contents go on waiting.
     if (this.holder.childElementCount === 0) this.holder.remove();
     this.show(callback);
-    this.dispatch(toggleActiveSection(panelId, id));
+    dispatch(toggleActiveSection(panelId, id));
   }
 
   show(callback?: () => void): void {
-    this.dispatch(closePanel(this.panelId, false));
+    dispatch(closePanel(this.panelId, false));
     callSafely(callback);
   }
 
   hide(): void {
-    this.dispatch(closePanel(this.panelId, true));
+    dispatch(closePanel(this.panelId, true));
   }
 
   remove(callback?: () => void): void {
     debug('Panel: remove');
     this.endWatching?.();
-    if (!this.isDisposed) this.dispatch(removePanel(this.panelId));
+    if (!this.isDisposed) dispatch(removePanel(this.panelId));
     callSafely(callback);
     this.dispose();
   }
@@ -105,9 +105,5 @@ export class SectionSurface implements SurfaceContainer {
     this.holder?.remove();
     this.sections.clear();
     this.onDisposeListener._notify();
-  }
-
-  private dispatch(action: object): void {
-    StoreManager.getStore().dispatch(action);
   }
 }
