@@ -11,6 +11,7 @@ import { createCommand } from '../commands/base/create-command.ts';
 import { changeAndClose } from '../edits/operation-groups.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { ModalContainer } from '../panels/containers.tsx';
+import { retryAll } from '../platform/line/retry.ts';
 import { Resource } from '../resources/resource.ts';
 import '../panels/names.ts';
 import { ModalSurface } from '../panels/surfaces.ts';
@@ -283,8 +284,15 @@ test('an open list follows what is entered, changed and deleted elsewhere; an un
     record.val('_QEL_ID', `9_${_RECSEQ}`);
     return record;
   });
+  // The line is weak when they come: a list asks twice, and then waits for a better one.
+  await world.control({ fail: { page: 'GetQuery.aspx', status: 502, times: 2 } });
   resource.notify('recordChanged', inserted, 'Insert', true);
-  await expect.poll(() => page.textContent).toContain('Elsewhere2');
+  const pageText = () => {
+    retryAll();
+    return page.textContent;
+  };
+  await expect.poll(pageText).toContain('Elsewhere2');
+  expect((await world.state()).fail).toEqual([]);
   // The service still has the one that is gone here.
   expect(cards()).toHaveLength(count + 2);
 });

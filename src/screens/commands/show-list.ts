@@ -11,6 +11,7 @@ import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts'
 import { error, warn } from '../../foundation/util/log.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { closeModals } from '../../panels/surfaces.ts';
+import { Retry } from '../../platform/line/retry.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
@@ -161,7 +162,7 @@ function withNews(former: DataRecord[], found: DataRecord[]): DataRecord[] {
 /**
  * Has a list that is open take in what the user enters, at its top, and let go what is deleted. Changed records are the
  * business of their cards. Whether somebody else's new record belongs to what the list asks for, only the data service can tell:
- * `askAgain` asks it.
+ * `askAgain` asks it, and gives nothing for want of an answer.
  */
 function followEdits(
   resource: Resource,
@@ -186,12 +187,16 @@ function followEdits(
       // Several come at once.
       await null;
       hasNews = false;
-      const found = (await askAgain())?.toArray() ?? [];
-      const records = withNews(recordSet.toArray(), found);
-      if (isOpen() && records.length > recordSet.getCount()) hold(records);
+      const found = await askAgain();
+      if (!isOpen()) break;
+      if (found) retry.succeeded();
+      else retry.failed();
+      const records = withNews(recordSet.toArray(), found?.toArray() ?? []);
+      if (records.length > recordSet.getCount()) hold(records);
     }
     isAsking = false;
   };
+  const retry = new Retry(takeNews);
   const end = resource.watchRecords(({ records: [record], action, isReplicated }) => {
     if (!isOpen()) {
       end();
