@@ -10,6 +10,7 @@ import { setupQelStore } from '../start/store-tree.ts';
 import * as details from '../state/branches/detail-panel.ts';
 import * as legend from '../state/branches/legend-panel.ts';
 import { LegendPanel } from './legend/legend-panel.tsx';
+import './menus/map-menu.css';
 
 vi.spyOn(console, 'debug').mockImplementation(() => {});
 vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -98,3 +99,32 @@ test('the keyboard comes back to where the legend was opened from', async () => 
   toggleLegend();
   await vi.waitFor(() => expect(document.activeElement).toBe(opener));
 });
+
+test.each([
+  ['phone', 390, false],
+  ['tablet', 768, true],
+])(
+  'map buttons below the legend of a %s are out of the keyboard’s reach',
+  async (_device, width, isInReach) => {
+    await browser.viewport(width, 844);
+    setupQelStore();
+    render(
+      <div class="wrapper-panel">
+        <nav class="map-buttons">
+          <button type="button">Layers</button>
+        </nav>
+        <div class="panel id-panel-details" />
+        <LegendPanel />
+      </div>,
+      page,
+    );
+    const opener = page.querySelector('button')!;
+    opener.focus();
+    toggleLegend();
+    const canBeFocused = () => opener.checkVisibility({ visibilityProperty: true });
+    await expect.poll(canBeFocused).toBe(isInReach);
+    page.querySelector<HTMLElement>('.width-80 button')!.focus();
+    toggleLegend();
+    await vi.waitFor(() => expect(document.activeElement).toBe(opener));
+  },
+);
