@@ -87,3 +87,15 @@ export interface EditClient {
   ): string | number | undefined;
   removeCallback(event: TransactionEvent, id?: string | number): void;
 }
+
+/** Calls back with what each commit of the client has written. Gives the way to end that. */
+export function watchCommits(
+  client: EditClient | null | undefined,
+  hear: (actions: ActionEntry[]) => void,
+): () => void {
+  const id = client?.addCallback('transactionComplete', hear);
+  return () => {
+    // Without an id, the callbacks of all others would go.
+    if (id !== undefined) client!.removeCallback('transactionComplete', id);
+  };
+}

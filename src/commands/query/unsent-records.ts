@@ -1,3 +1,4 @@
+import { watchCommits } from '../../edits/edit-client.ts';
 import { waitingInOutboxes } from '../../edits/queue/outboxes.ts';
 import { countEdits, readContents, unsentRecords } from '../../edits/queue/waiting-edits.ts';
 import type { IConnection, RequestParameters, ServerJSON } from '../../foundation/connection/types.ts';
@@ -228,13 +229,11 @@ export function askWithUnsent(
   fail: (failure: unknown) => void,
 ): void {
   const { connection, page, params } = question;
-  const client = connection.getTransactionClient?.();
   const sent: Sent = new Map();
-  const handle = client?.addCallback('transactionComplete', (actions) => {
+  const end = watchCommits(connection.getTransactionClient?.(), (actions) => {
     for (const name of new Set(actions.map(({ resource }) => resource.toLowerCase())))
       sent.set(name, [...(sent.get(name) ?? []), ...queuedOf(name)]);
   });
-  const end = () => client?.removeCallback('transactionComplete', handle);
   connection.getJson(
     page,
     params,

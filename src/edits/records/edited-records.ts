@@ -10,7 +10,7 @@ import { Record } from '../../records/record.ts';
 import type { ResourceMetadata } from '../../records/record-output.ts';
 import { IRowAction } from '../../records/row-actions.ts';
 import { passMark, wasStored } from '../drafts/draft-marks.ts';
-import type { EditClient } from '../edit-client.ts';
+import { type EditClient, watchCommits } from '../edit-client.ts';
 import { findNewRecord, forgetNewRecord, isMadeHere, noteMade, noteNewRecord } from './new-records.ts';
 import { copySharingLinks, LINK_PROPERTIES } from './shared-links.ts';
 import { fieldsToStore, noteStored, storeFor, takeBack } from './stored-copies.ts';
@@ -71,12 +71,10 @@ export class EditedRecords implements IStateful {
   /** Once the data service has the edits of this layer, they are no edits any more. */
   observeTransactions(): void {
     this.stopObservingEdits();
-    const client = this.transactionClient;
-    const id = client?.addCallback('transactionComplete', (completed) => {
+    this.stopObservingEdits = watchCommits(this.transactionClient, (completed) => {
       const name = this.layer.resourceName.toUpperCase();
       if (completed.some(({ resource }) => resource?.toUpperCase() === name)) this.clearEdit();
     });
-    this.stopObservingEdits = () => id !== undefined && client?.removeCallback('transactionComplete', id);
   }
 
   /** An empty record of this layer, with the marks by which the data service knows new ones. */

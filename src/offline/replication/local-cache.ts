@@ -1,4 +1,4 @@
-import type { EditClient } from '../../edits/edit-client.ts';
+import { watchCommits } from '../../edits/edit-client.ts';
 import type { ActionEntry } from '../../edits/edit-versions.ts';
 import { addOutbox, findLogin } from '../../edits/queue/waiting-edits.ts';
 import {
@@ -598,13 +598,9 @@ export class LocalCacheEngine {
 
   private watchCommits(): void {
     this.stopWatchingCommits?.();
-    const watch = (client: EditClient | null | undefined, heard: (actions: ActionEntry[]) => void) => {
-      const id = client?.addCallback('transactionComplete', heard);
-      return () => id !== undefined && client?.removeCallback('transactionComplete', id);
-    };
     const ends = [
-      watch(Connections.LOCAL?.getTransactionClient?.(), (actions) => this.noteCommit(actions)),
-      watch(this.connectionObj?.getTransactionClient?.(), (actions) => this.fetchEdited(actions)),
+      watchCommits(Connections.LOCAL?.getTransactionClient?.(), (actions) => this.noteCommit(actions)),
+      watchCommits(this.connectionObj?.getTransactionClient?.(), (actions) => this.fetchEdited(actions)),
     ];
     this.stopWatchingCommits = () => {
       for (const end of ends) end();

@@ -1,3 +1,4 @@
+import { watchCommits } from '../../edits/edit-client.ts';
 import { editQueue } from '../../edits/persistence.ts';
 import { requestRoot, rowsOf } from '../../edits/request-rows.ts';
 import { type IRemoteConnection, OFFLINE_MESSAGE } from '../../foundation/connection/types.ts';
@@ -25,9 +26,8 @@ export function watchEdits(
   { resource }: ReplicatedTable,
   connection: IRemoteConnection,
 ): { haveArrived(): boolean; end(): void } {
-  const client = connection.getTransactionClient();
   let isNew = false;
-  const id = client?.addCallback('transactionComplete', (actions) => {
+  const end = watchCommits(connection.getTransactionClient(), (actions) => {
     if (actions.some((action) => action.resource.toLowerCase() === resource.toLowerCase())) isNew = true;
   });
   return {
@@ -36,7 +36,7 @@ export function watchEdits(
       isNew = false;
       return wasNew;
     },
-    end: () => id !== undefined && client?.removeCallback('transactionComplete', id),
+    end,
   };
 }
 
