@@ -28,7 +28,7 @@ import { leaveFormerTables } from './former-tables.ts';
 import type { PullProgress } from './page-request.ts';
 import { sendQueue, sendQueuedOf } from './queued-edits.ts';
 import { RefusedRows } from './refused-rows.ts';
-import type { ReplicatedTable } from './replicated-table.ts';
+import { forgetState, type ReplicatedTable } from './replicated-table.ts';
 import { StatusLogs, type TableStatusLog } from './status-log.ts';
 import { isForgiven, type Replication, TableRun } from './table-run.ts';
 
@@ -94,26 +94,10 @@ interface Run {
 /** Milliseconds after a change until the next run sends it: whoever has saved something may close the app. */
 const SOON = 2000;
 
-/** Members of a table's configuration that belong to the engine. */
-const RUN_STATE = [
-  'lastRowId',
-  'nextSyncId',
-  'metadata',
-  'columns',
-  'tableCreated',
-  'smallPages',
-  'fittingRows',
-];
-
 const SET_UP_ANEW = 'The tables have been set up anew meanwhile.';
 
 const MAY_LACK =
   'The storage of this device was damaged. Some of what you entered last may be missing: please have a look at it.';
-
-/** Brings the engine's own state of a table back to its beginning. */
-function forgetState(table: ReplicatedTable): void {
-  for (const name of RUN_STATE) delete table[name];
-}
 
 function tellEnd(callback: RunCallback, failures: TableFailure[]): void {
   if (failures.length > 0) callSafely(callback, failures);

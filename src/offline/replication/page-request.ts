@@ -9,7 +9,7 @@ import { listOf, serviceErrorOf } from '../../foundation/connection/types.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
 import type { Database } from '../../platform/database/database.ts';
 import type { AppliedChanges } from './apply-page.ts';
-import { directionOf, partOf, type ReplicatedTable } from './replicated-table.ts';
+import { directionOf, isRunState, partOf, type ReplicatedTable } from './replicated-table.ts';
 import type { StatusLogs } from './status-log.ts';
 
 /** Rows of a page. */
@@ -24,11 +24,10 @@ const THIN_PAGE_SIZE = 25;
 /** Milliseconds for which a page of a first load should keep the line busy: the user may want it for himself meanwhile. */
 const PAGE_TIME = 1500;
 
-/** What concerns the device alone, and isn't sent with a request. */
+/** Settings of a table that concern the device alone, and aren't sent with a request. */
 const OWN_KEYS = new Set([
-  ...['resource', 'tableName', 'id', 'query', 'optional', 'oneWaySync', 'numRetries', 'lastRowId'],
-  ...['nextSyncId', 'recordFrom', 'metadata', 'columns', 'errorReductionRate', 'minRecords', 'tableCreated'],
-  ...['smallPages', 'fittingRows'],
+  ...['resource', 'tableName', 'id', 'query', 'optional', 'oneWaySync', 'numRetries', 'recordFrom'],
+  ...['errorReductionRate', 'minRecords'],
 ]);
 
 export interface PullSettings {
@@ -101,7 +100,7 @@ export function requestPage(
   const params = {
     ...{ showSchema: false, datasource: table.resource, recordFrom, query, method: 'POST' },
     timeout: settings.requestTimeout,
-    ...Object.fromEntries(Object.entries(table).filter(([name]) => !OWN_KEYS.has(name))),
+    ...Object.fromEntries(Object.entries(table).filter(([name]) => !OWN_KEYS.has(name) && !isRunState(name))),
     maxRecords: size,
     lineRank,
     // A large page over a weak line takes its time; what matters is that it goes on.

@@ -60,6 +60,24 @@ interface RunState {
   fittingRows?: number;
 }
 
+const RUN_STATE: Record<keyof RunState, true> = {
+  lastRowId: true,
+  nextSyncId: true,
+  metadata: true,
+  columns: true,
+  tableCreated: true,
+  smallPages: true,
+  fittingRows: true,
+};
+
+/** Whether the engine keeps its own state under that name. */
+export const isRunState = (member: string): boolean => Object.hasOwn(RUN_STATE, member);
+
+/** Brings the engine's own state of a table back to its beginning. */
+export function forgetState(table: ReplicatedTable): void {
+  for (const member of Object.keys(table)) if (isRunState(member)) delete table[member];
+}
+
 export type Direction = 'push' | 'pull' | 'both';
 
 export function directionOf({ oneWaySync }: ReplicatedTable): Direction {
