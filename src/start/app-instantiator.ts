@@ -33,17 +33,12 @@ import { closeStartupScreen, setStartupHint } from '../state/startup-card.ts';
 import { compositionSearches, searchCompositionEarly } from './composition-search.ts';
 import { forgetLastStart, keepLastStart, mayUseLastStart, readLastStart } from './last-start.ts';
 import { beginSteps, type LoadingProcess, RESTART_MESSAGE, type StepId } from './loading-process.ts';
+import { returnToService, setupRemoteConnection } from './login/renewed-session.ts';
 import { fetchMenusEarly, setupAppMenu } from './menus/app-menu.ts';
 import { isServiceInReach, START_PATIENCE } from './reach.ts';
 import { StartReads } from './start-reads.ts';
 import { getConfig, setupMapComposition } from './steps/configuration.ts';
-import {
-  reserveRecordNumbers,
-  returnToService,
-  setupLocalConnection,
-  setupRemoteConnection,
-  setupTransactions,
-} from './steps/connections.ts';
+import { reserveRecordNumbers, setupLocalConnection, setupTransactions } from './steps/connections.ts';
 import { findTables, setupFileCacheManager, setupSyncEngine, useTables } from './steps/device-data.ts';
 import { setupDrafts } from './steps/drafts.ts';
 import {

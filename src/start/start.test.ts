@@ -17,7 +17,7 @@ import { AppInstantiator } from './app-instantiator.ts';
 import { startApp } from './entry.ts';
 import { forgetLastStart } from './last-start.ts';
 import { Authentication } from './login/authentication.ts';
-import { returnToService } from './steps/connections.ts';
+import { returnToService } from './login/renewed-session.ts';
 // Loaded before the start: in a test it comes in a thousand files, and the login would wait behind them.
 import './rooms.ts';
 import { settings } from './settings.ts';
