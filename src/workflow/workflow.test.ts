@@ -614,6 +614,7 @@ test('a step comes in the usual panel where its own doesn’t exist, and one tha
 
 test.each([
   ['a class that does not exist', { as: 'task', params: { ClassName: 'Nothing' } }, 'can’t be shown'],
+  ['a step without a class', { as: 'task' }, 'can’t be shown'],
   [
     'a step without a way on',
     service('ExternalScriptWrapper', { script: 'callback(record)' }),
@@ -629,7 +630,8 @@ test.each([
 ] as const)('%s ends in a message with a way back', async (_what, element, message, next: string = 'end') => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const way = ['start > ask', 'ask > broken', ...(next ? [`broken > ${next}: false`] : [])];
-  await world.start(process({ ask: form('TITLE'), broken: element as any }, way));
+  const passed = { ClassName: 'Qel.Cookbook.Stator.StartWrapper' };
+  await world.start(process({ ask: form('TITLE'), broken: element as any }, way), passed);
   await field('TITLE');
   press(buttons()[0]!);
   await vi.waitFor(() => expect(document.querySelector('.step-error')?.textContent).toMatch(message));

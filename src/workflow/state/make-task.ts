@@ -48,7 +48,8 @@ export function makeTask(data: WorkflowData): RunningTask | null {
     return make(`${STATOR}.ExternalScriptWrapper`, { ...params, script: 'callback(record);' });
   }
   try {
-    const className = classNameOf(params.ClassName);
+    // Those that are passed on may name the class that started the workflow.
+    const className = classNameOf(task.params.ClassName);
     if (!getClassFromString(className)) throw notShown(data, `There is no class "${className}".`);
     return make(className, params);
   } catch (failure) {
