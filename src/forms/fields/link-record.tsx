@@ -1,4 +1,5 @@
-import { useLayoutEffect, useReducer, useRef, useState } from 'preact/hooks';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useRedraw } from '../../foundation/store/use-redraw.ts';
 import { FieldFrame } from './frame.tsx';
 import { OptionBox } from './option-box.tsx';
 import { RecordSearch } from './record-search.ts';
@@ -24,9 +25,9 @@ const LEFT = {
 /** A text box that searches records while somebody types. The one that is chosen fills other fields in. */
 function LinkRecord(field: FieldProps) {
   const [search] = useState(() => new RecordSearch(field));
-  const [, redraw] = useReducer((drawings: number) => drawings + 1, 0);
+  const redraw = useRedraw();
   useLayoutEffect(() => {
-    search.changed = () => redraw(undefined);
+    search.changed = redraw;
     return () => search.close();
   }, [search]);
 
@@ -62,7 +63,7 @@ function LinkRecord(field: FieldProps) {
       onChoose={({ value }) => change(value)}
       onLeave={() => {
         isInUse.current = false;
-        redraw(undefined);
+        redraw();
         field.onBlur();
       }}
     />

@@ -1,4 +1,5 @@
-import { useLayoutEffect, useReducer, useRef, useState } from 'preact/hooks';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useRedraw } from '../../foundation/store/use-redraw.ts';
 import { choose } from './choosing.ts';
 import { type ListKind, ListLoader } from './list-loader.ts';
 import type { FieldProps } from './types.ts';
@@ -6,11 +7,11 @@ import type { FieldProps } from './types.ts';
 /** The choices of a field, which are loaded once it is shown, and anew when its query changes. */
 export function useLoadedList(field: FieldProps, kind: ListKind): ListLoader {
   const [loader] = useState(() => new ListLoader(kind, field));
-  const [, redraw] = useReducer((drawings: number) => drawings + 1, 0);
+  const redraw = useRedraw();
   // A list that is at hand belongs to this drawing.
   loader.changed = undefined;
   loader.take(field);
-  loader.changed = () => redraw(undefined);
+  loader.changed = redraw;
   useLayoutEffect(() => () => loader.close(), [loader]);
   return loader;
 }

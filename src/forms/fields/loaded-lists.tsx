@@ -1,4 +1,5 @@
-import { useMemo, useReducer, useRef, useState } from 'preact/hooks';
+import { useMemo, useRef, useState } from 'preact/hooks';
+import { useRedraw } from '../../foundation/store/use-redraw.ts';
 import { choiceAttributes, NO_CHOICE } from './choice-fields.tsx';
 import { choose } from './choosing.ts';
 import { announceEntry, FieldFrame } from './frame.tsx';
@@ -84,7 +85,7 @@ function MultiSelect(field: FieldProps) {
   const isMultiple = Boolean(multi);
   /** What was chosen since the field was entered. */
   const draft = useRef<string[] | null>(null);
-  const [, redraw] = useReducer((drawings: number) => drawings + 1, 0);
+  const redraw = useRedraw();
   const [searched, setSearched] = useState<string | null>(null);
 
   const stored = valueText(field.value);
@@ -117,7 +118,7 @@ function MultiSelect(field: FieldProps) {
 
   const take = (values: string[]) => {
     draft.current = values;
-    redraw(undefined);
+    redraw();
   };
 
   const remove = (value: string, event: MouseEvent) => {

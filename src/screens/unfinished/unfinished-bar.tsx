@@ -1,15 +1,16 @@
+import { useRedraw } from '../../foundation/store/use-redraw.ts';
 import '../../platform/look/cards.css';
 import './unfinished-bar.css';
-import { useEffect, useReducer, useState } from 'preact/hooks';
+import { useEffect, useState } from 'preact/hooks';
 import { dayAndTime } from '../unsaved-edits/day-and-time.ts';
 import { discardAfterQuestion, goOnWith, isLeft, unfinished, unfinishedChanged } from './unfinished.ts';
 
 /** Tells of something that the user was entering when the app ended or the card went, with the way on and the way out. */
 export function UnfinishedBar() {
-  const [, redraw] = useReducer((times: number) => times + 1, 0);
+  const redraw = useRedraw();
   const [isBusy, setBusy] = useState(false);
   useEffect(() => {
-    const handle = unfinishedChanged.addCallback(() => redraw(undefined));
+    const handle = unfinishedChanged.addCallback(redraw);
     return () => unfinishedChanged.removeCallback(handle);
   }, []);
   const [draft] = unfinished;

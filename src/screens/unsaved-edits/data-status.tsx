@@ -1,5 +1,6 @@
+import { useRedraw } from '../../foundation/store/use-redraw.ts';
 import './data-status.css';
-import { useEffect, useReducer } from 'preact/hooks';
+import { useEffect } from 'preact/hooks';
 import { countEdits, findLogin, watchSending } from '../../edits/queue/waiting-edits.ts';
 import { connected } from '../../foundation/store/connected.tsx';
 import { currentUser } from '../../state/application-context.ts';
@@ -62,14 +63,13 @@ function findStatus(): Status | null {
 
 /** The first row of the menu: how the data on the device stand, and the way to what isn't saved yet. */
 function StatusRow() {
-  const [, lookAgain] = useReducer((times: number) => times + 1, 0);
+  const redraw = useRedraw();
   useEffect(() => {
-    const look = () => lookAgain(undefined);
-    const stopWatching = watchSending(look);
-    dataStateChanged.addCallback(look);
+    const stopWatching = watchSending(redraw);
+    dataStateChanged.addCallback(redraw);
     return () => {
       stopWatching();
-      dataStateChanged.removeCallback(look);
+      dataStateChanged.removeCallback(redraw);
     };
   }, []);
   const status = findStatus();
@@ -93,7 +93,7 @@ function StatusRow() {
               type="button"
               id="unsavedEdits"
               class={`menu-item menu-status ${kind}`}
-              onClick={() => onTouch(() => lookAgain(undefined))}
+              onClick={() => onTouch(redraw)}
             >
               {content}
               <i class="fa fa-chevron-right menu-status-arrow" aria-hidden="true" />

@@ -1,8 +1,9 @@
+import { useRedraw } from '../../foundation/store/use-redraw.ts';
 import '../icons.ts';
 import '../../platform/look/forms.css';
 import './unsaved-edits.css';
 import { render } from 'preact';
-import { useEffect, useReducer, useState } from 'preact/hooks';
+import { useEffect, useState } from 'preact/hooks';
 import {
   countEdits,
   discardUnacceptedEdit,
@@ -82,12 +83,12 @@ function UnsavedEdits() {
   const logIn = findLogin();
   const trouble = findTrouble();
   // What was said of the last try is over, whatever comes of the next one.
-  const [, drawAgain] = useReducer((times: number) => times + 1, 0);
+  const redraw = useRedraw();
   useEffect(
     () =>
       watchSending(() => {
         setMessage('');
-        drawAgain(undefined);
+        redraw();
       }),
     [],
   );
