@@ -55,8 +55,6 @@ export interface TileLayerOptions {
 }
 
 export interface TileLayer {
-  getOpacity(): number;
-  setOpacity(opacity: number): void;
   getVisible(): boolean;
   setVisible(visible: boolean): void;
   getZIndex(): number;
@@ -74,7 +72,6 @@ export interface CustomOverlay {
   onLoad?(): void;
   onRemove?(): void;
   setHtmlElement(element: HTMLElement): void;
-  getHtmlElement(): HTMLElement | null | undefined;
   getMap(): ControlMap | null | undefined;
 }
 
@@ -116,13 +113,11 @@ export interface AreaOptions extends LineOptions {
 }
 
 export interface Polyline {
-  getLocations(): Location[];
   setLocations(locations: Location[]): void;
   setOptions(options: LineOptions): void;
 }
 
 export interface Polygon {
-  getLocations(): Location[];
   setLocations(locations: Location[]): void;
   setOptions(options: AreaOptions): void;
 }
@@ -279,7 +274,6 @@ export interface MapControl {
   Location: new (latitude: number, longitude: number) => Location;
   LocationRect: {
     new (center: Location, width: number, height: number): LocationRect;
-    fromCorners(northwest: Location, southeast: Location): LocationRect;
     fromEdges(north: number, west: number, south: number, east: number): LocationRect;
   };
   Point: new (x: number, y: number) => PixelPoint;

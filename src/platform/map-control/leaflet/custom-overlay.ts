@@ -36,10 +36,6 @@ export class CustomOverlay implements contract.CustomOverlay {
     place.pane?.append(element);
   }
 
-  getHtmlElement(): HTMLElement | undefined {
-    return placeOf(this).element;
-  }
-
   getMap(): contract.ControlMap | undefined {
     return placeOf(this).map;
   }

@@ -21,15 +21,6 @@ export class LocationRect implements contract.LocationRect {
     public height: number,
   ) {}
 
-  static fromCorners(northwest: contract.Location, southeast: contract.Location): LocationRect {
-    return LocationRect.fromEdges(
-      northwest.latitude,
-      northwest.longitude,
-      southeast.latitude,
-      southeast.longitude,
-    );
-  }
-
   static fromEdges(north: number, west: number, south: number, east: number): LocationRect {
     const center = new Location((north + south) / 2, (west + east) / 2);
     return new LocationRect(center, Math.abs(east - west), Math.abs(north - south));

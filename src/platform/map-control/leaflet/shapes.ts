@@ -17,7 +17,7 @@ abstract class Shape<Options extends contract.AreaOptions> {
   private map?: L.Map;
 
   constructor(
-    private locations: contract.Location[],
+    locations: contract.Location[],
     options: Options | undefined,
     makePath: (points: L.LatLngTuple[], style: L.PolylineOptions) => DrawnPath,
   ) {
@@ -39,12 +39,7 @@ abstract class Shape<Options extends contract.AreaOptions> {
     if (map && this.visible) this.path.addTo(map);
   }
 
-  getLocations(): contract.Location[] {
-    return this.locations;
-  }
-
   setLocations(locations: contract.Location[]): void {
-    this.locations = locations;
     this.path.setLatLngs(latLngs(locations));
   }
 

@@ -335,22 +335,13 @@ export class TileLayer implements contract.TileLayer {
         transparent: true,
         downloadTimeout: this.options.downloadTimeout ?? silenceLimit('names'),
       },
-      { opacity: this.getOpacity(), zIndex: this.getZIndex() },
+      { opacity: this.options.opacity ?? 1, zIndex: this.getZIndex() },
     );
     this.grid.addTo(map);
   }
 
   askAgain(): void {
     this.grid?.askAgain();
-  }
-
-  getOpacity(): number {
-    return this.options.opacity ?? 1;
-  }
-
-  setOpacity(opacity: number): void {
-    this.options.opacity = opacity;
-    this.grid?.setOpacity(opacity);
   }
 
   getVisible(): boolean {
