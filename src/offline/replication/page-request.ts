@@ -64,22 +64,37 @@ export interface PullTarget {
   applied?(changes: AppliedChanges, result: ServerResult, progress: PullProgress): void;
 }
 
+const CURRENT = '_RETIREDBY is NULL';
+
 /** What is wanted of the data service: versions of records that hold now, and those that this device may not have known. */
 function filterOf(table: ReplicatedTable, device?: string): string {
-  const current = '_RETIREDBY is NULL';
-  const wanted = device ? `(${current} OR _RETIREDBY LIKE ${textLiteral(`${device}%`)})` : current;
+  const wanted = device ? `(${CURRENT} OR _RETIREDBY LIKE ${textLiteral(`${device}%`)})` : CURRENT;
   return partOf(table) + wanted;
+}
+
+interface PageWishes {
+  /** The number of the first version. */
+  recordFrom?: number;
+  /** How often it was asked for in vain. */
+  attempt?: number;
+  isFirstLoad?: boolean;
+  /** What is wanted in place of what holds now. */
+  query?: string;
+  /** "asked": somebody waits for it. */
+  lineRank?: 'asked' | 'spare';
 }
 
 /** One try to get a page. A further one may ask for fewer rows, and those after it begin with that size. */
 export function requestPage(
   table: ReplicatedTable,
-  recordFrom: number,
-  attempt: number,
-  isFirstLoad: boolean,
   { connection, logs, settings, device }: PullTarget,
-  query = filterOf(table, device),
-  lineRank: 'asked' | 'spare' = 'spare',
+  {
+    recordFrom = 1,
+    attempt = 0,
+    isFirstLoad = false,
+    query = filterOf(table, device),
+    lineRank = 'spare',
+  }: PageWishes,
 ): Promise<ServerJSON> {
   logs.record(table.tableName, 'PULL_START', {
     debug: `ATTEMPTING TO PULL RECORDS FROM SERVER WHERE ${query}`,
@@ -154,8 +169,8 @@ export async function pullRecords(
   ids: string[],
   target: PullTarget,
 ): Promise<ServerRow[]> {
-  const wanted = { ...table, query: isOneOf(ids), maxRecords: ids.length };
-  return rowsIn(await requestPage(wanted, 1, 0, false, { ...target, device: undefined }));
+  const wanted = { ...table, maxRecords: ids.length };
+  return rowsIn(await requestPage(wanted, target, { query: `${isOneOf(ids)} AND ${CURRENT}` }));
 }
 
 /**
@@ -171,7 +186,8 @@ export async function pullVersions(
   const wanted = { ...table, maxRecords: PAGE_SIZE };
   const rows: ServerRow[] = [];
   for (let next: number | undefined = from; next !== undefined; ) {
-    const answer: ServerJSON = await requestPage(wanted, next, 0, false, target, isOneOf(ids), 'asked');
+    const wishes: PageWishes = { recordFrom: next, query: isOneOf(ids), lineRank: 'asked' };
+    const answer: ServerJSON = await requestPage(wanted, target, wishes);
     rows.push(...rowsIn(answer));
     const following = Number(answer.Response.Results!.recordNext);
     next = following > next ? following : undefined;

@@ -27,7 +27,7 @@ async function getPage(
   rowsLeft: () => number,
 ): Promise<ServerResult> {
   for (let attempt = 0; ; attempt++) {
-    const request = () => requestPage(table, recordFrom, attempt, isFirstLoad, target);
+    const request = () => requestPage(table, target, { recordFrom, attempt, isFirstLoad });
     try {
       // Nobody waits for a first load, since the data service answers meanwhile. The table that is nearest to its end comes first.
       const answer = await (isFirstLoad ? inSpareTime(request, rowsLeft) : request());
