@@ -37,6 +37,20 @@ function query(values: Record<string, unknown>): string {
     .join('&');
 }
 
+/** Makes an edit version, or ends one, as `action` says. */
+export function askVersionService(
+  connection: IConnection,
+  values: Record<string, unknown>,
+  onSuccess?: SuccessCallback,
+  onError?: ErrorCallback,
+): void {
+  connection.getJson(
+    `${connection.getBaseUrl()}version.aspx?${query(values)}`,
+    (answer: any) => onSuccess?.(answer),
+    (failure) => onError?.(failure),
+  );
+}
+
 /**
  * The edit version of a connection: the service writes edits into it, apart from the published data, until it is
  * published. While there is one, every request address of the connection carries its id, so that reads see the edits.
@@ -146,7 +160,8 @@ export class EditVersions {
       end();
       onError?.(failure);
     };
-    this.askVersionService(
+    askVersionService(
+      this.connection,
       { _qel_debug: true, action, recSeq: sequence, name, desc },
       (answer) => {
         const id = answer?.Response?.versionId;
@@ -159,14 +174,6 @@ export class EditVersions {
         onSuccess?.();
       },
       fail,
-    );
-  }
-
-  private askVersionService(values: object, onSuccess?: SuccessCallback, onError?: ErrorCallback): void {
-    this.connection.getJson(
-      `${this.connection.getBaseUrl()}version.aspx?${query(values as Record<string, unknown>)}`,
-      (answer: any) => onSuccess?.(answer),
-      (error) => onError?.(error),
     );
   }
 
@@ -249,7 +256,7 @@ export class EditVersions {
       if (answer?.Response === undefined) fail('version.aspx: the answer says nothing about the version.');
       else onSuccess?.(answer);
     };
-    this.askVersionService({ action, versionid }, take, fail);
+    askVersionService(this.connection, { action, versionid }, take, fail);
     this.versionId = null;
   }
 
@@ -260,7 +267,8 @@ export class EditVersions {
       return;
     }
     const actions = [{ action: 'Discard', resource: resourceName }];
-    this.askVersionService(
+    askVersionService(
+      this.connection,
       { action: 'discard', versionid: this.versionId, layers: resourceName },
       (answer) => {
         onSuccess?.(answer);
@@ -274,7 +282,8 @@ export class EditVersions {
   }
 
   activateVersion(versionId: string, onSuccess?: () => void, onError?: () => void): void {
-    this.askVersionService(
+    askVersionService(
+      this.connection,
       { action: 'activate', versionid: versionId },
       () => onSuccess?.(),
       () => onError?.(),
@@ -282,6 +291,6 @@ export class EditVersions {
   }
 
   assignVersion(versionId: string, onSuccess?: SuccessCallback, onError?: ErrorCallback): void {
-    this.askVersionService({ action: 'assign', versionid: versionId }, onSuccess, onError);
+    askVersionService(this.connection, { action: 'assign', versionid: versionId }, onSuccess, onError);
   }
 }

@@ -1,11 +1,11 @@
 import { type DraftMark, markOf, wasStored } from '../../edits/drafts/draft-marks.ts';
 import type { CommitReport, EditClient, RowOutcome } from '../../edits/edit-client.ts';
-import type { ActionEntry, TransactionEvent } from '../../edits/edit-versions.ts';
+import { type ActionEntry, askVersionService, type TransactionEvent } from '../../edits/edit-versions.ts';
 import { DELETED } from '../../edits/queue/deleted-records.ts';
 import { highestQueuedNumber } from '../../edits/queue/waiting-edits.ts';
 import { NUMBER_LIMIT, needsNumbers, reserveNumbers } from '../../edits/records/record-numbers.ts';
 import { requestOf } from '../../edits/request-draft.ts';
-import { type ErrorCallback, errorMessage, type IConnection } from '../../foundation/connection/types.ts';
+import { errorMessage, type IConnection } from '../../foundation/connection/types.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
@@ -196,21 +196,6 @@ export class TransactionClientLocal implements EditClient {
     this.userDeviceId = id.split('_', 1)[0];
   }
 
-  private askVersionService(
-    values: { [name: string]: unknown },
-    onSuccess: (answer: any) => void,
-    onError?: ErrorCallback,
-  ): void {
-    const query = Object.entries(values).map(
-      ([name, value]) => `${name}=${encodeURIComponent(String(value ?? null))}`,
-    );
-    this.connection.getJson(
-      `${this.connection.getBaseUrl()}version.aspx?${query.join('&')}`,
-      onSuccess,
-      (failure) => onError?.(failure),
-    );
-  }
-
   /** Makes a version that the data service takes rows of, whenever they come. Records are numbered from 1 in it. */
   createVersion(
     name?: string,
@@ -220,7 +205,9 @@ export class TransactionClientLocal implements EditClient {
     recSeq: number = this.versionSequence,
   ): void {
     this.versionSequence = recSeq + 1;
-    this.askVersionService(
+    const { connection } = this;
+    askVersionService(
+      connection,
       { _qel_debug: true, action: 'create', recSeq, name, desc },
       (created) => {
         const id = created?.Response?.versionId;
@@ -229,7 +216,8 @@ export class TransactionClientLocal implements EditClient {
           return;
         }
         this.useVersion(String(id));
-        this.askVersionService(
+        askVersionService(
+          connection,
           { action: 'checkIn', versionid: this.versionId },
           (answer) => {
             this.setSequenceId(1);
