@@ -180,6 +180,32 @@ test('an answer that a later one has hidden is not stored, also when it was give
   await vi.waitFor(async () => expect(await storedRows('TITLE', 'BODY')).toEqual(['no ']));
 });
 
+test('a step that comes again asks for another record: on the way back each has its own answers', async () => {
+  const point = { StoreRecord: { StoreSource: 'point', StoreDestination: 'point' } };
+  const steps = {
+    make: service('CreateRecordWrapper', { ResourceName: NOTES, StoreRecord: { StoreDestination: 'point' } }),
+    ask: form('TITLE', point),
+    store: service('TransactRecord', point),
+    again: form('BODY'),
+    more: { as: 'exclusiveGateway' },
+  } as const;
+  const way = ['start > make', 'make > ask', 'ask > store', 'store > again', 'again > more'];
+  await world.start(process(steps, [...way, "more > make: record.val('BODY') === 'yes'", 'more > end']));
+  await enter('TITLE', 'one');
+  press('Next');
+  await enter('BODY', 'yes');
+  press('Finish');
+  await enter('TITLE', 'two');
+  press('Back');
+  await field('BODY');
+  press('Back');
+  expect((await field('TITLE')).value).toBe('one');
+  press('Next');
+  await field('BODY');
+  press('Next');
+  expect((await field('TITLE')).value).toBe('two');
+});
+
 test('a date that is taken away is gone on the service too, and a half-filled one is still there after the way back', async () => {
   const fields = '<Field Name="VISIT_DATE" Type="Date"/><Field Name="RETURN_AT" Type="DateTime"/>';
   const dates = { params: { ClassName: 'InputValidator', InputValidatorPath: `<Data>${fields}</Data>` } };

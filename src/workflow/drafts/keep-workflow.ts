@@ -7,7 +7,7 @@ import { type KeptTexts, type WrittenValue, writeDown } from '../../state/drafts
 import type { ProcessElement } from '../process/process-file.ts';
 import { getCurrentState, getParents, WORKFLOW_PATH } from '../state/current-state.ts';
 import type { WorkflowRun } from '../state/run.ts';
-import { isStep, type WorkflowData, type WorkflowState } from '../state/types.ts';
+import { isStep, stepIdOf, type WorkflowData, type WorkflowState } from '../state/types.ts';
 
 /** One run of a process, as the device keeps it. */
 export interface KeptRun {
@@ -15,12 +15,12 @@ export interface KeptRun {
   /** The parameters of its start, and its label. */
   origin: WrittenValue;
   answers: { hasAny: boolean; title?: string };
-  /** What was typed into forms that have not ended, by their elements. */
+  /** What was typed into forms that have not ended, by the ids of their steps. */
   typed: WrittenValue;
   /** What chosen records had offered to the fields of those forms. Earlier versions didn't keep it. */
   offers?: WrittenValue;
-  /** The element and the field for which a picture was being taken. */
-  awaiting?: [element: string, field: string];
+  /** The step and the field for which a picture was being taken. */
+  awaiting?: [stepId: string, field: string];
   /** The last step that asked the user something, and those before and behind it. */
   current: WrittenValue;
   undo: WrittenValue[];
@@ -77,7 +77,8 @@ function writeRun(state: WorkflowState, texts: KeptTexts, hasNested: boolean): K
   const { origin, answers, drafts } = data._QEL_RUN;
   const { subprocessBinding: _, ...params } = origin.params;
   const entered = isHere ? data.currentCommand?.answersSoFar?.() : undefined;
-  const entries = { ...Object.fromEntries(drafts), ...(entered?.typed && { [data.wfsID]: entered }) };
+  const stepId = stepIdOf(state);
+  const entries = { ...Object.fromEntries(drafts), ...(entered?.typed && { [stepId]: entered }) };
   const write = (member: 'typed' | 'offers') =>
     writeDown(Object.fromEntries(Object.entries(entries).map(([id, each]) => [id, each[member]])), texts);
   return {
@@ -86,7 +87,7 @@ function writeRun(state: WorkflowState, texts: KeptTexts, hasNested: boolean): K
     answers: { hasAny: answers.hasAny, title: answers.title },
     typed: write('typed'),
     offers: write('offers'),
-    ...(entered?.awaiting && { awaiting: [data.wfsID, entered.awaiting] }),
+    ...(entered?.awaiting && { awaiting: [stepId, entered.awaiting] }),
     current: writeStep(current, texts, entered?.recordSet),
     undo: steps.slice(0, -1).map((step) => writeStep(step, texts)),
     redo: redo.map((step) => writeStep(step, texts)),

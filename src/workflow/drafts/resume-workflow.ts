@@ -23,15 +23,15 @@ function stateOf(kept: KeptRun, textOf: TextOf): WorkflowState {
   const { process, run } = start.makeRun(params, kept.process);
   Object.assign(run.answers, kept.answers);
   const offers = kept.offers && readBack(kept.offers, textOf);
-  for (const [id, typed] of Object.entries<Table>(readBack(kept.typed, textOf)))
-    run.drafts.set(id, { typed, offers: offers?.[id] });
+  for (const [stepId, typed] of Object.entries<Table>(readBack(kept.typed, textOf)))
+    run.drafts.set(stepId, { typed, offers: offers?.[stepId] });
   const picture = kept.awaiting && takePendingPicture();
   if (kept.awaiting && picture) {
-    const [element, field] = kept.awaiting;
+    const [stepId, field] = kept.awaiting;
     noteMediaLocation(picture);
     run.answers.hasAny = true;
-    const entries = run.drafts.get(element);
-    run.drafts.set(element, { ...entries, typed: withValue(entries?.typed ?? {}, field, picture) });
+    const entries = run.drafts.get(stepId);
+    run.drafts.set(stepId, { ...entries, typed: withValue(entries?.typed ?? {}, field, picture) });
   }
   const stepOf = (written: WrittenValue, isWaiting = false): WorkflowData => {
     const data: WorkflowData = {

@@ -19,7 +19,7 @@ export interface WorkflowRun {
   records: readonly DataRecord[];
   /** What would be lost when the workflow were closed now. */
   answers: SharedAnswers;
-  /** What stood in a step that the user left by going back, by its element. */
+  /** What stood in a step that the user left by going back, by its id. */
   drafts: Map<string, StepEntries>;
   origin: RunOrigin;
   /** Keeps the workflow on the device, with those that are nested in it. */

@@ -87,6 +87,13 @@ export const newErrorId = (guid: string): string => ERROR_ID + guid;
 
 export const isErrorStep = ({ wfsID }: Pick<WorkflowData, 'wfsID'>): boolean => wfsID.startsWith(ERROR_ID);
 
+/** Names the current step. A process may lead to the same element again, for another record: that is a step of its own. */
+export function stepIdOf({ data, operationManager }: WorkflowState): string {
+  const id = data?.wfsID ?? '';
+  const earlier = operationManager?.undo.filter(({ wfsID }) => wfsID === id).length;
+  return earlier ? `${id} ${earlier}` : id;
+}
+
 /**
  * Whether the user can come back to it: it is neither a message about a failure nor the place of a nested workflow, and doesn't
  * work by itself.

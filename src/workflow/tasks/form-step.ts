@@ -87,7 +87,7 @@ export abstract class FormStep extends Base {
     this.record = recordSet && firstOrNew(recordSet);
     const { record, surface } = this;
     const { entered, cameWith, offers } = getCurrentState()?.memento ?? {};
-    const draft = this.drafts?.get(this.elementId);
+    const draft = this.drafts?.get(this.stepId);
     this.typedBefore = { ...entered, ...draft?.typed };
     this.offers = draft?.offers ?? offers;
     this.cameWith = { ...cameWith };
@@ -137,7 +137,7 @@ export abstract class FormStep extends Base {
         this.offers = form.offers;
         this.result = new RecordSet(answered.getCompositeKeyField());
         this.result.setRecord(answered, true);
-        this.drafts?.delete(this.elementId);
+        this.drafts?.delete(this.stepId);
         this.handOver(this.result);
         const picture = pictureOf(this.surface);
         this.close();
@@ -189,7 +189,7 @@ export abstract class FormStep extends Base {
   private keepDraft(): void {
     this.form?.leaveField();
     const entries = this.answersSoFar();
-    if (entries) this.drafts?.set(this.elementId, entries);
+    if (entries) this.drafts?.set(this.stepId, entries);
   }
 
   dispose(callback: () => void): void {

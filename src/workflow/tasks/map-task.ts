@@ -67,7 +67,7 @@ export class ModalMap extends Base {
   override _execute(recordSet: RecordSet = new RecordSet(['_QEL_ID'])): void {
     if (recordSet.getCount() === 0) recordSet.setRecord(firstOrNew(recordSet), true);
     this.recordSet = recordSet;
-    this.placed = this.drafts?.get(this.elementId)?.typed ?? getCurrentState()?.memento?.entered;
+    this.placed = this.drafts?.get(this.stepId)?.typed ?? getCurrentState()?.memento?.entered;
     for (const [name, place] of Object.entries(this.placed ?? {})) recordSet.getByIndex(0)?.val(name, place);
     const type = this.geometryType(recordSet);
     const params = { SurfaceContainerType: 'fullScreenPanel', ...this._params };
@@ -144,13 +144,13 @@ export class ModalMap extends Base {
     if (isRecording()) Debug.StatorInputToJSON(this.recordSet);
     this.handOver(this.recordSet);
     this.close();
-    this.drafts?.delete(this.elementId);
+    this.drafts?.delete(this.stepId);
     ok();
   }
 
   dispose(ok: () => void): void {
     // It is there when the user comes to the map again.
-    if (this.placed) this.drafts?.set(this.elementId, { typed: this.placed });
+    if (this.placed) this.drafts?.set(this.stepId, { typed: this.placed });
     this.close();
     ok();
   }

@@ -17,6 +17,7 @@ import { isTest, takeTestRecords, testStore } from '../state/test-store.ts';
 import {
   isErrorStep,
   type RunningTask,
+  stepIdOf,
   type TaskMemento,
   type WorkflowData,
   type WorkflowState,
@@ -119,13 +120,13 @@ export abstract class Base implements RunningTask {
     return getCurrentState()?.currentCommand === this;
   }
 
-  /** What was entered in steps that the user has left without ending them, by their elements. */
+  /** What was entered in steps that the user has left without ending them, by their ids. */
   protected get drafts() {
     return getCurrentState()?._QEL_RUN.drafts;
   }
 
-  protected get elementId(): string {
-    return getCurrentState()?.wfsID ?? '';
+  protected get stepId(): string {
+    return stepIdOf(this.workflow);
   }
 
   // Parameters.
