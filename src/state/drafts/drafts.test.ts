@@ -87,3 +87,14 @@ test('a draft that goes on knows which of its new records were stored', async ()
   await new Promise((end) => changeAndClose([], () => notes.addRecord(note), end));
   await expect.poll(isStored).toBe(true);
 });
+
+test('a draft that could not be stored is over once another try has stored it', async () => {
+  const { notes, note } = await openNote();
+  const draft = keepDraft('card', note);
+  const store = (change: () => void) => new Promise((end) => changeAndClose([note], change, end));
+  await store(fail);
+  expect(draft.isUnsaved).toBe(true);
+  await store(() => notes.addRecord(note));
+  expect(draft.isUnsaved).toBe(false);
+  await expect.poll(offered).toEqual([]);
+});

@@ -62,6 +62,9 @@ const store: TextStore = new BrowserTextStore('drafts');
 /** The drafts that this page is writing. */
 const open = new Set<Draft>();
 
+/** Those whose records could not be stored. The next try need not bring another entry. */
+const failed = new Set<Draft>();
+
 /** Those of an earlier page that the user has been asked about, and has neither taken up nor thrown away. */
 const offered = new Set<FoundDraft>();
 
@@ -131,15 +134,14 @@ export class Draft {
   /** Somebody else may log in before the page is gone. */
   private readonly user = currentUser();
   private isStored: boolean;
-  private isOver = false;
+  /** What it was read from. "left": whoever has been offered the draft decides what is to become of it. */
+  private source: 'there' | 'left' | 'closed' = 'there';
   /** As it was last written down. */
   private latest: KeptDraft | undefined;
   /** Another one after each time that its records were stored. */
   mark = getGuid();
   /** The mark under which its records are being stored. */
   private pending: string | undefined;
-  /** Its records could not be stored. */
-  private hasFailed = false;
 
   /**
    * `read` gives what there is to be kept, null as long as the user has entered nothing, and undefined when it can't tell any
@@ -166,7 +168,7 @@ export class Draft {
 
   /** Something may have been entered. */
   changed(): void {
-    if (this.isOver || this.timer !== undefined) return;
+    if (this.source !== 'there' || this.timer !== undefined) return;
     this.timer = window.setTimeout(() => this.keep(), PAUSE);
     open.add(this);
   }
@@ -176,7 +178,7 @@ export class Draft {
     clearTimeout(this.timer);
     this.timer = undefined;
     const { user } = this;
-    if (this.isOver || !user) return;
+    if (this.source !== 'there' || !user) return;
     try {
       const { kind, mark } = this;
       const entered = this.read({ idOf: (text) => this.idOf(text) });
@@ -197,6 +199,7 @@ export class Draft {
     // What it was read from may be gone already.
     if (this.latest && this.latest.mark !== mark) this.write({ ...this.latest, mark });
     open.delete(this);
+    failed.delete(this);
     this.pending = mark;
     // What is entered from now on isn't among them.
     this.mark = getGuid();
@@ -210,7 +213,6 @@ export class Draft {
   /** The stores have all that it held. It goes once that outlives the app. */
   async stored(): Promise<void> {
     const { pending } = this;
-    this.hasFailed = false;
     if (pending && isWaiting(pending)) {
       await whenEditsAreKept();
       // The next start finds out whether they have been sent.
@@ -219,7 +221,7 @@ export class Draft {
     // Meanwhile they may be on their way once more.
     if (this.pending !== pending) return;
     this.pending = undefined;
-    if (this.isOver) await this.discard();
+    if (this.source === 'closed') await this.discard();
     else if (this.latest?.mark === pending) await this.remove();
   }
 
@@ -231,26 +233,29 @@ export class Draft {
       return;
     }
     this.pending = undefined;
-    this.hasFailed = true;
+    if (this.source === 'there') failed.add(this);
     if (pending && latest?.mark === pending && isSetAside(pending))
       this.write({ ...latest, isRefused: true });
   }
 
   /** The user has closed what it was read from. Only what is being stored, or could not be, outlives that. */
   close(): void {
-    if (this.pending === undefined && !this.hasFailed) {
-      this.discard();
-      return;
-    }
+    if (this.source !== 'there') return;
+    if (this.pending === undefined && !failed.has(this)) this.discard();
+    else this.letGo('closed');
+  }
+
+  private letGo(source: 'left' | 'closed'): void {
     clearTimeout(this.timer);
-    this.isOver = true;
+    this.source = source;
     open.delete(this);
+    failed.delete(this);
   }
 
   /** Whether it holds what is neither stored, nor on its way there, nor among the edits that are not saved. */
   get isUnsaved(): boolean {
     const { latest } = this;
-    const hasFailed = this.hasFailed && !latest?.isRefused;
+    const hasFailed = failed.has(this) && !latest?.isRefused;
     return this.timer !== undefined || hasFailed || latest?.mark === this.mark;
   }
 
@@ -265,7 +270,7 @@ export class Draft {
       this.close();
       return undefined;
     }
-    open.delete(this);
+    this.letGo('left');
     const found = new FoundDraft(this.id, latest);
     offered.add(found);
     await this.writing;
@@ -274,9 +279,7 @@ export class Draft {
 
   /** It isn't wanted any more. */
   discard(): Promise<void> {
-    clearTimeout(this.timer);
-    this.isOver = true;
-    open.delete(this);
+    this.letGo('closed');
     return this.remove();
   }
 
@@ -336,7 +339,7 @@ export function keepDraftsNow(): void {
 
 storingBegun.addCallback(({ records, ended }) => {
   // Several may hold a record, such as a card and the one behind it.
-  const drafts = [...open].filter((draft) => records.some(draft.holds));
+  const drafts = [...new Set([...open, ...failed])].filter((draft) => records.some(draft.holds));
   if (drafts.length === 0) return;
   const [{ mark }] = drafts;
   markRecords(records, mark);
@@ -348,7 +351,8 @@ storingBegun.addCallback(({ records, ended }) => {
 
 /** The user lets go of all that is being entered, and knows it. */
 export async function discardOpenDrafts(): Promise<void> {
-  await Promise.all([...open, ...offered].map((draft) => draft.discard()));
+  const unsaved = [...failed].filter((draft) => draft.isUnsaved);
+  await Promise.all([...open, ...unsaved, ...offered].map((draft) => draft.discard()));
 }
 
 /** Leaves none of the user's drafts on this device, also none of what the data service has refused. */
