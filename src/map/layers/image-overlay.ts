@@ -107,7 +107,7 @@ export class ImageOverlay implements LayerOverlay {
   onLoad(): void {
     if (this.isRemoved) return;
     const { map } = this;
-    map.putInCollection(this.element);
+    map.putInCollection(this.element, this.layer.isAboveLabels());
     if (this.requestedView && !isSameView(viewOf(map), this.requestedView)) this.redraw();
     const place = () => this.place();
     const redraw = () => this.redraw();

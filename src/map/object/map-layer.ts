@@ -1,4 +1,4 @@
-import type { IConnection } from '../../foundation/connection/types.ts';
+import type { IConnection, IRemoteConnection } from '../../foundation/connection/types.ts';
 import type { Named } from '../../foundation/names/known-names.ts';
 import type { CustomOverlay } from '../../platform/map-control/types.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
@@ -18,8 +18,8 @@ export type LayerSetting<Name extends string> = Name &
  * subclasses override: fields are declared without values, and `_setDefaults`, which the base calls first, sets them.
  */
 export class IMapLayer {
-  /** The class of the one overlay that holds the elements of all image and canvas layers; made on first use. */
-  static CustomOverlay: (new () => CustomOverlay) | undefined;
+  /** The class of the overlays that hold the elements of all image and canvas layers; made on first use. */
+  static CustomOverlay: (new (elementId?: string) => CustomOverlay) | undefined;
 
   /** A fully transparent image of one pixel, in place of a tile that isn't wanted. */
   static readonly defaultImage =
@@ -127,6 +127,15 @@ export class IMapLayer {
 
   _clean(): void {
     for (const reference of this._resourceReferences) reference._isDirty = false;
+  }
+
+  /** Whether street names don't cover it: all that it shows lies in the user's own folder, so he has placed it himself. */
+  isAboveLabels(): boolean {
+    const { account, login } = (this.connectionObj ?? {}) as Partial<IRemoteConnection>;
+    const starts = ['/', '.'].map((mark) => `${account}.${login}${mark}`.toLowerCase());
+    const isOwn = (name: unknown) => starts.some((start) => String(name).toLowerCase().startsWith(start));
+    const references = this._resourceReferences;
+    return references.length > 0 && references.every((reference) => isOwn(reference.getResourceName()));
   }
 
   /** Has the overlay's load step run as soon as the shared element stands in the page. */

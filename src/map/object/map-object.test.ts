@@ -171,6 +171,27 @@ test('all overlays share one element, also those that come before it is there', 
   expect([...shared.children].map(({ id }) => id)).toEqual(['first', 'second', 'third']);
 });
 
+test('what the user has placed himself lies above street names, and beneath pins', async () => {
+  const layer = new SampleLayer('a');
+  layer.connectionObj = { account: 'Wrenford', login: 'ida' } as any;
+  const isAbove = (...names: string[]) => {
+    layer._resourceReferences = names.map((name) => ({ getResourceName: () => name }) as any);
+    return layer.isAboveLabels();
+  };
+  expect(isAbove('Wrenford.ida/Notes', 'WRENFORD.IDA.Drawings/Drawings')).toBe(true);
+  expect(isAbove('Wrenford.ida/Notes', 'Wrenford.Public.Property/Parcels')).toBe(false);
+  expect(isAbove('Wrenford.idabel/Notes')).toBe(false);
+
+  const element = document.createElement('canvas');
+  layer.onSetHtmlElement(map, { onLoad: () => map.putInCollection(element, true) });
+  await vi.waitFor(() => expect(element.isConnected).toBe(true));
+  const levelOf = (pane: Element) => Number(getComputedStyle(pane).zIndex);
+  const root = map.getRootElement();
+  const level = levelOf(element.closest('.leaflet-pane')!);
+  expect(level).toBeGreaterThan(levelOf(root.querySelector('#labelCanvasId')!));
+  expect(level).toBeLessThan(levelOf(root.querySelector('.leaflet-pushpins-pane, .leaflet-overlay-pane')!));
+});
+
 test('the end of a resize is told once, when the size has settled', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const resizeTo = async (width: number) => {

@@ -5,18 +5,19 @@ import type { LayerOverlay, QelMap } from './types.ts';
 
 const ELEMENT_ID = 'WmsLayerCollection';
 
+/** The same above the base map's labels: street names would cover pins and texts that the user has placed. */
+const TOP_ELEMENT_ID = 'CollectionAboveLabels';
+
 /** Layer overlays that wait for the shared element. */
 export const LayersWaiting: LayerOverlay[] = [];
 
 /** The map on whose account the shared element is being made. */
 let mapAtWork: QelMap | undefined;
 
-function sharedElement(): HTMLElement | null {
-  return document.getElementById(ELEMENT_ID);
-}
+const areElementsThere = () => [ELEMENT_ID, TOP_ELEMENT_ID].every((id) => document.getElementById(id));
 
-export function putInCollection(element: HTMLElement): void {
-  sharedElement()?.append(element);
+export function putInCollection(element: HTMLElement, isAboveLabels = false): void {
+  document.getElementById(isAboveLabels ? TOP_ELEMENT_ID : ELEMENT_ID)?.append(element);
 }
 
 /** A drawing that fails doesn't take the others with it. */
@@ -31,15 +32,20 @@ function load(overlay: LayerOverlay): void {
 /** The control's class exists only once the control is loaded, so its subclass is made on first use. */
 function makeOverlayClass() {
   return class SharedOverlay extends mapControl().CustomOverlay {
+    constructor(private readonly elementId = ELEMENT_ID) {
+      super(elementId === TOP_ELEMENT_ID ? { beneathLabels: false, beneathPins: true } : undefined);
+    }
+
     override onAdd(): void {
-      if (sharedElement()) return;
+      if (document.getElementById(this.elementId)) return;
       const element = document.createElement('div');
-      element.id = ELEMENT_ID;
+      element.id = this.elementId;
       element.style.cssText = 'position: absolute; left: 0; top: 0; pointer-events: none; z-index: 0';
       this.setHtmlElement(element);
     }
 
     override onLoad(): void {
+      if (!areElementsThere()) return;
       mapAtWork = undefined;
       for (const overlay of LayersWaiting.splice(0)) load(overlay);
     }
@@ -49,7 +55,7 @@ function makeOverlayClass() {
 }
 
 export function onSetHtmlElement(map: QelMap, overlay: LayerOverlay): void {
-  if (sharedElement()) {
+  if (areElementsThere()) {
     overlay.onLoad();
     return;
   }
@@ -57,5 +63,5 @@ export function onSetHtmlElement(map: QelMap, overlay: LayerOverlay): void {
   if (mapAtWork?.getRootElement().isConnected) return;
   mapAtWork = map;
   IMapLayer.CustomOverlay ??= makeOverlayClass();
-  map.layers.insert(new IMapLayer.CustomOverlay());
+  for (const id of [ELEMENT_ID, TOP_ELEMENT_ID]) map.layers.insert(new IMapLayer.CustomOverlay(id));
 }

@@ -51,8 +51,11 @@ export interface QelMap extends ControlMap {
   /** True while the control switches its map type. */
   _mapTypeChanging: boolean;
 
-  /** Appends an element to the one that all image and canvas layers share. */
-  putInCollection(element: HTMLElement): void;
+  /**
+   * Appends an element to the one that all image and canvas layers share, or to the one above the base map's labels, for what the user
+   * has placed on the map.
+   */
+  putInCollection(element: HTMLElement, isAboveLabels?: boolean): void;
   addEntity(entity: MapEntity | object, callback?: ((event?: any) => void) | null): void;
   insertEntity(entity: MapEntity, zIndex: number): void;
   removeEntity(entity: MapEntity | string | null | undefined): boolean;

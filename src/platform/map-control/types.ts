@@ -78,6 +78,8 @@ export interface CustomOverlay {
 export interface CustomOverlayOptions {
   /** False puts the overlay above the map's labels. */
   beneathLabels?: boolean;
+  /** Above the labels, but not above shapes and pins. The provider's control doesn't know this. */
+  beneathPins?: boolean;
 }
 
 export interface PushpinOptions {

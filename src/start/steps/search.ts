@@ -44,6 +44,9 @@ export function setupLocate(applicationObjects: ObjectRegistry, given: LocatePar
   applicationObjects.addObject(names.LIST_OBJECT, listSearch);
   // It comes onto the map with the first composition.
   const pushpins = new StreamingFeatureLayer('PushpinLayer', 'MX');
-  Object.assign(pushpins, { zIndex: 999, renderGroup: 1, isSerialized: false, showInLegend: false });
+  Object.assign(pushpins, {
+    ...{ zIndex: 999, renderGroup: 1, isSerialized: false, showInLegend: false },
+    isAboveLabels: () => true,
+  });
   applicationObjects.addObject(names.PUSHPIN_LAYER, pushpins);
 }

@@ -101,6 +101,7 @@ export class CanvasOverlay implements LayerOverlay {
     id: string,
     zIndex: number | undefined,
     private readonly isDrawable: () => boolean,
+    private readonly isAboveLabels = false,
   ) {
     this.element.id = `${id}_MAPLAYER`;
     this.element.style.cssText =
@@ -117,7 +118,7 @@ export class CanvasOverlay implements LayerOverlay {
   onLoad(): void {
     if (this.isRemoved) return;
     const { map } = this;
-    map.putInCollection(this.element);
+    map.putInCollection(this.element, this.isAboveLabels);
     const place = () => this.place();
     this.handlers = (['viewchange', 'mapresize', 'viewchangeend'] as const).map((name) =>
       addCallback(map, name, place),

@@ -435,7 +435,13 @@ export class StreamingFeatureLayer extends WmsLayer {
 
   _overlayOn(map: QelMap): CanvasOverlay {
     if (!this.overlay) {
-      this.overlay = new CanvasOverlay(map, this.id, this.zIndex, () => this._isDrawable());
+      this.overlay = new CanvasOverlay(
+        map,
+        this.id,
+        this.zIndex,
+        () => this._isDrawable(),
+        this.isAboveLabels(),
+      );
       this._imgTag = this.overlay.element;
       this.onSetHtmlElement(map, this.overlay);
     }

@@ -8,7 +8,7 @@ import { ControlEvent, Events } from './events.ts';
 import { Gestures, type Touchable } from './gestures.ts';
 import { Entities, Layers } from './map-contents.ts';
 import { latitudeOf, longitudeOf, worldSize, worldX, worldY } from './mercator.ts';
-import { createPanes, OVERLAY_PANE, TOP_OVERLAY_PANE } from './panes.ts';
+import { createPanes, MIDDLE_OVERLAY_PANE, OVERLAY_PANE, TOP_OVERLAY_PANE } from './panes.ts';
 import { Location, LocationRect, Point } from './places.ts';
 
 export const PixelReference = { control: 0, page: 1, viewport: 2 };
@@ -289,7 +289,8 @@ export class LeafletMap implements contract.ControlMap, Touchable {
 
   isOnOverlay({ target }: Event): boolean {
     if (!(target instanceof Node)) return false;
-    return [OVERLAY_PANE, TOP_OVERLAY_PANE].some((pane) => this.canvas.getPane(pane)!.contains(target));
+    const panes = [OVERLAY_PANE, MIDDLE_OVERLAY_PANE, TOP_OVERLAY_PANE];
+    return panes.some((pane) => this.canvas.getPane(pane)!.contains(target));
   }
 
   // What can be read

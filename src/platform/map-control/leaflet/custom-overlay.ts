@@ -20,9 +20,11 @@ function placeOf(overlay: object): Place {
 
 export class CustomOverlay implements contract.CustomOverlay {
   beneathLabels: boolean;
+  beneathPins: boolean;
 
   constructor(options?: contract.CustomOverlayOptions) {
     this.beneathLabels = options?.beneathLabels !== false;
+    this.beneathPins = options?.beneathPins === true;
   }
 
   onAdd?(): void;

@@ -1,7 +1,7 @@
 import type * as L from 'leaflet';
 import type * as contract from '../types.ts';
 import { addOverlay, CustomOverlay, removeOverlay } from './custom-overlay.ts';
-import { OVERLAY_PANE, PUSHPIN_PANE, TOP_OVERLAY_PANE } from './panes.ts';
+import { MIDDLE_OVERLAY_PANE, OVERLAY_PANE, PUSHPIN_PANE, TOP_OVERLAY_PANE } from './panes.ts';
 import { Pushpin } from './pushpin.ts';
 import type { Polygon, Polyline } from './shapes.ts';
 import { TileLayer } from './tiles.ts';
@@ -20,7 +20,8 @@ export class Layers implements contract.LayerCollection {
     this.list.push(layer);
     if (layer instanceof TileLayer) layer.showOn(this.canvas);
     else if (layer instanceof CustomOverlay) {
-      const pane = layer.beneathLabels ? OVERLAY_PANE : TOP_OVERLAY_PANE;
+      const above = layer.beneathPins ? MIDDLE_OVERLAY_PANE : TOP_OVERLAY_PANE;
+      const pane = layer.beneathLabels ? OVERLAY_PANE : above;
       addOverlay(layer, this.map, this.canvas.getPane(pane)!);
     }
   }
