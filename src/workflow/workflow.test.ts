@@ -529,6 +529,22 @@ test('on a slow line the panel opens at once, and whoever closes it has not wait
   expect(document.querySelectorAll('.panel')).toHaveLength(1);
 });
 
+test('who starts the same workflow for another parcel, while the first start still loads, works on that one', async () => {
+  const { fileName } = await world.putProcess(process({ ask: form('APN') }, ['start > ask', 'ask > end']));
+  const files = holdRequests(/./);
+  const ended = vi.fn();
+  for (const APN of ['1', '2']) {
+    const start = new StartWrapper({ fileName, ResourceName: NOTES });
+    start.ended.addCallback(({ isFinished }) => ended(APN, isFinished));
+    start.exec(recordsOf({ APN }));
+    await vi.waitUntil(() => document.querySelector('.panel'));
+  }
+  expect(ended.mock.calls).toEqual([['1', false]]);
+  files.letGo();
+  expect((await field('APN')).value).toBe('2');
+  expect(document.querySelectorAll('.panel')).toHaveLength(1);
+});
+
 test('a command may start a workflow within a step, which is as it was afterwards', async () => {
   const outer = process({ ask: form('TITLE') }, ['start > ask', 'ask > end']);
   const inner = process({ ask: form('BODY') }, ['start > ask', 'ask > end']);

@@ -9,6 +9,7 @@ import { getGuid } from '../../foundation/util/basics.ts';
 import { error } from '../../foundation/util/log.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
+import { isSameObject } from '../../records/compare.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
@@ -67,8 +68,8 @@ function tellOfUnknownLayer(file: string, name: string): void {
   });
 }
 
-/** The start that the user waits for. */
-let pending: { file: string } | null = null;
+/** The start that the user waits for, and what it is for. */
+let pending: { subject: [file: string, recordSet: RecordSet, entered: Table]; giveUp(): void } | null = null;
 
 /** What the start of a run has worked out. */
 interface Beginning {
@@ -126,7 +127,8 @@ export class StartWrapper extends Base {
       return;
     }
     const file = String(fileName ?? '');
-    if (pending?.file === file) {
+    // Whoever is impatient taps again; another record takes the place of the first one.
+    if (isSameObject(pending?.subject, [file, beginning.recordSet, this.entered])) {
       this.ended._notify({ isFinished: false });
       return;
     }
@@ -170,17 +172,21 @@ export class StartWrapper extends Base {
   }
 
   private async load(beginning: Beginning, file: string): Promise<void> {
-    const start = { file };
-    pending = start;
-    const giveUp = () => {
-      if (pending !== start) return;
-      pending = null;
-      this.ended._notify({ isFinished: false });
+    pending?.giveUp();
+    const start: NonNullable<typeof pending> = {
+      subject: [file, beginning.recordSet, this.entered],
+      giveUp: () => {
+        if (pending !== start) return;
+        pending = null;
+        endNotice();
+        this.ended._notify({ isFinished: false });
+      },
     };
+    pending = start;
     // The step from which the user starts another workflow stays on show until that is there.
     const endNotice = getCurrentState()
       ? tellWhenSlow('It will open in a moment.', this.label)
-      : showOpening(this.label, giveUp);
+      : showOpening(this.label, start.giveUp);
     try {
       const { connectionId, resource, recordSet } = beginning;
       resource?.loadResourceMetadata();
