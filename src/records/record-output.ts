@@ -28,7 +28,10 @@ function attributesOf(
   return metadata?.Schema?.ElementType?.AttributeType;
 }
 
-function schemaTypeOf(metadata: ResourceMetadata | null | undefined, fieldName: string): string | undefined {
+export function schemaTypeOf(
+  metadata: ResourceMetadata | null | undefined,
+  fieldName: string,
+): string | undefined {
   const attributes = attributesOf(metadata);
   if (!Array.isArray(attributes)) return undefined;
   let types = schemaTypes.get(attributes);

@@ -54,7 +54,7 @@ async function unsentOf(resource: string, sent?: Sent): Promise<Unsent[]> {
 }
 
 /** The description of a layer, if anybody has asked for it. */
-const describedBy = (resource: string) =>
+export const describedBy = (resource: string) =>
   Object.keys(Connections)
     .map((id) => Resources[resourceKey(resource, id)]?.getMetadata())
     .find(Boolean);

@@ -1,6 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { enter, openFormWorld, recordOf, showForm } from '../../../testing/form-world.ts';
 import { inLanguage } from '../../../testing/time-zone.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { Resources, resourceKey } from '../../foundation/registries/resources.ts';
 
 beforeEach(openFormWorld);
 
@@ -28,3 +30,20 @@ test.each([
       expect(submit().values).toEqual({ AREA: shown, TITLE: typed });
     }),
 );
+
+test('a parcel number of digits alone keeps its points, since its layer holds texts there', () =>
+  inLanguage('de-DE', () => {
+    Connections.MX = { isReady: () => true } as any;
+    const types = { AREA: 'double', NUMBER: 'string' };
+    const AttributeType = Object.entries(types).map(([name, type]) => ({ name, Datatype: { type } }));
+    const record = recordOf({});
+    Resources[resourceKey(record.getResourceName()!, 'MX')] = {
+      getMetadata: () => ({ Schema: { ElementType: { AttributeType } } }),
+    } as any;
+    const fields = Object.keys(types).map(
+      (name) => `<Field Name="${name}" Type="TextBox" InputMode="decimal"/>`,
+    );
+    const { find, submit } = showForm(fields.join(''), { record });
+    for (const name of Object.keys(types)) enter(find(`#${name}`), '12.345');
+    expect(submit().values).toEqual({ AREA: '12345', NUMBER: '12.345' });
+  }));

@@ -1,6 +1,8 @@
 import { createElement } from 'preact';
 import { useRef } from 'preact/hooks';
-import { withoutThousands } from '../../records/answers/number-texts.ts';
+import { describedBy } from '../../commands/query/unsent-records.ts';
+import { NUMBER_TYPES, withoutThousands } from '../../records/answers/number-texts.ts';
+import { schemaTypeOf } from '../../records/record-output.ts';
 import { splitFullName } from '../state/types.ts';
 import { Digits, Range } from '../validation/validators.ts';
 import { controlAttributes, FieldFrame, frameClasses } from './frame.tsx';
@@ -10,12 +12,17 @@ import { editableText, valueText } from './value-text.ts';
 
 export const isNotDrawn = ({ ishidden }: FieldProps) => String(ishidden).toLowerCase() === 'true';
 
-/** Whether a field takes numbers: it asks for their keypad, or tests for them. */
-const isForNumbers = ({ inputmode, validators }: FieldProps): boolean =>
-  /^(numeric|decimal)$/i.test(String(inputmode)) ||
-  Object.values(validators ?? {}).some(
-    ({ validator }) => validator instanceof Digits || validator instanceof Range,
+/** Whether the layer has a number there. Where nobody knows that yet: whether the field asks for one, or tests for it. */
+function isForNumbers({ record, name, inputmode, validators }: FieldProps): boolean {
+  const type = schemaTypeOf(describedBy(record?.getResourceName() ?? ''), name);
+  if (type) return NUMBER_TYPES.has(type);
+  return (
+    /^decimal$/i.test(String(inputmode)) ||
+    Object.values(validators ?? {}).some(
+      ({ validator }) => validator instanceof Digits || validator instanceof Range,
+    )
   );
+}
 
 function TextBox(field: FieldProps) {
   /** What stood there when the user came. */
