@@ -29,9 +29,15 @@ interface Clip {
   number: number;
   location: string;
   recording: AudioRecording;
-  /** Nobody wants it any more. */
-  isDropped: boolean;
 }
+
+type Phase =
+  | { name: 'rest' }
+  | { name: 'recording'; clip: Clip }
+  /** The device is still putting the file together. */
+  | { name: 'stopped'; clip: Clip; isDoneWanted: boolean }
+  /** The panel is gone, and with it whatever is still to come. */
+  | { name: 'over' };
 
 /** One opened panel, from the first look to Done. */
 class RecorderRun {
@@ -41,11 +47,7 @@ class RecorderRun {
     stop: () => this.stop(),
     done: () => this.finish(),
   });
-  /** Runs, or has been stopped and isn't complete yet. */
-  private clip: Clip | undefined;
-  private isRunning = false;
-  private isDoneWanted = false;
-  private isOver = false;
+  private phase: Phase = { name: 'rest' };
   /** The newest that is complete. */
   private result: Pick<Clip, 'number' | 'location'> = { number: 0, location: '' };
   private lastNumber = 0;
@@ -53,7 +55,11 @@ class RecorderRun {
   constructor(private readonly listeners: Listeners) {}
 
   get isRecording(): boolean {
-    return this.isRunning;
+    return this.phase.name === 'recording';
+  }
+
+  private isCurrent(clip: Clip): boolean {
+    return 'clip' in this.phase && this.phase.clip === clip;
   }
 
   open(): void {
@@ -79,7 +85,7 @@ class RecorderRun {
   }
 
   private start(): void {
-    if (this.isRunning) return;
+    if (this.isRecording) return;
     let clip: Clip | undefined;
     try {
       const location = `${getTemporaryFolder()}myrecording_${getGuid()}.wav`;
@@ -88,38 +94,35 @@ class RecorderRun {
         () => clip && this.complete(clip),
         (failure) => this.fail(clip, failure),
       );
-      clip = { number: ++this.lastNumber, location, recording, isDropped: false };
+      clip = { number: ++this.lastNumber, location, recording };
       // One that was stopped just now still completes; this one takes its place.
-      this.clip = clip;
-      this.isRunning = true;
-      this.isDoneWanted = false;
+      this.phase = { name: 'recording', clip };
       recording.start();
-      if (this.clip === clip) this.card.showRecording();
+      if (this.isCurrent(clip)) this.card.showRecording();
     } catch (failure) {
       this.fail(clip, { message: failure instanceof Error ? failure.message : String(failure) });
     }
   }
 
   private stop(): void {
-    if (!this.isRunning) return;
-    this.isRunning = false;
+    if (this.phase.name !== 'recording') return;
+    const { clip } = this.phase;
+    this.phase = { name: 'stopped', clip, isDoneWanted: false };
     this.card.showStopped();
-    this.clip?.recording.stop();
+    clip.recording.stop();
   }
 
   private complete(clip: Clip): void {
     clip.recording.release();
-    if (clip.isDropped) return;
-    const isLatest = this.clip === clip;
-    // The device may end a recording by itself, as when a call comes in.
-    if (isLatest && this.isRunning) this.card.showStopped();
-    if (isLatest) {
-      this.clip = undefined;
-      this.isRunning = false;
-    }
+    const { phase } = this;
+    if (phase.name === 'over') return;
     noteMediaLocation(clip.location);
     if (clip.number > this.result.number) this.result = clip;
-    if (this.isDoneWanted && isLatest) this.finish();
+    if (!this.isCurrent(clip)) return;
+    this.phase = { name: 'rest' };
+    // The device may end a recording by itself, as when a call comes in.
+    if (phase.name === 'recording') this.card.showStopped();
+    if (phase.name === 'stopped' && phase.isDoneWanted) this.finish();
   }
 
   private fail(clip: Clip | undefined, failure: { code?: number; message?: string }): void {
@@ -127,43 +130,37 @@ class RecorderRun {
     error(message);
     callIfGiven(this.listeners.failed, { message, ...failure });
     clip?.recording.release();
-    if (clip && this.clip !== clip) return;
-    this.clip = undefined;
-    this.isRunning = false;
-    this.isDoneWanted = false;
+    if (clip && !this.isCurrent(clip)) return;
+    this.phase = { name: 'rest' };
     this.card.showFailed(this.result.location !== '');
   }
 
   /** A recording that has been stopped but isn't complete is waited for. */
   private finish(): void {
-    if (this.isRunning || this.isOver) return;
-    if (this.clip) {
-      this.isDoneWanted = true;
-      this.card.showWaiting();
-      return;
+    const { phase } = this;
+    switch (phase.name) {
+      case 'recording':
+      case 'over':
+        return;
+      case 'stopped':
+        phase.isDoneWanted = true;
+        this.card.showWaiting();
+        return;
+      case 'rest':
+        this.phase = { name: 'over' };
+        this.container?.remove();
+        callIfGiven(this.listeners.done, { value: this.result.location } satisfies MediaResult);
     }
-    this.isOver = true;
-    const result: MediaResult = { value: this.result.location };
-    this.container?.remove();
-    callIfGiven(this.listeners.done, result);
   }
 
   /** The panel has gone. What was recorded without Done goes with it. */
   close(): void {
-    if (this.isOver) return;
-    this.isOver = true;
-    this.drop();
+    const { phase } = this;
+    if (phase.name === 'over') return;
+    this.phase = { name: 'over' };
+    if (phase.name === 'recording') phase.clip.recording.stop();
+    if ('clip' in phase) phase.clip.recording.release();
     callIfGiven(this.listeners.cancelled, undefined);
-  }
-
-  private drop(): void {
-    const { clip } = this;
-    if (!clip) return;
-    clip.isDropped = true;
-    this.clip = undefined;
-    if (this.isRunning) clip.recording.stop();
-    this.isRunning = false;
-    clip.recording.release();
   }
 
   /** Makes room for another run. */
