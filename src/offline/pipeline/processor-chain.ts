@@ -17,9 +17,8 @@ export class ProcessorChain {
   /** All records that came in. */
   totalRecords = 0;
   errorOccurred = false;
-  private isComplete = false;
-  private hasFailed = false;
-  private hasEnded = false;
+  /** "ending": all records have left the writers, which are putting their output together. */
+  private phase: 'under way' | 'ending' | 'ended' | 'failed' = 'under way';
 
   constructor(
     private readonly processors: readonly RecordProcessor[],
@@ -107,7 +106,7 @@ export class ProcessorChain {
   }
 
   private signal(steps: readonly (RecordProcessor | OutputWriter)[], position: number): void {
-    if (this.hasFailed) return;
+    if (this.phase === 'failed') return;
     if (position === steps.length) {
       this.completeWhenDone();
       return;
@@ -123,8 +122,8 @@ export class ProcessorChain {
   }
 
   private completeWhenDone(): void {
-    if (this.numRecords !== 0 || !this.haveEndSignal || this.isComplete || this.hasFailed) return;
-    this.isComplete = true;
+    if (this.numRecords !== 0 || !this.haveEndSignal || this.phase !== 'under way') return;
+    this.phase = 'ending';
     try {
       const summary = new Record();
       for (const processor of this.processors) processor.summarize?.(summary);
@@ -140,7 +139,8 @@ export class ProcessorChain {
     const last = outputWriters[outputWriters.length - 1];
     let output: unknown;
     const finishOne = countDown(outputWriters.length, () => {
-      this.hasEnded = true;
+      if (this.phase === 'failed') return;
+      this.phase = 'ended';
       this.onEnd._notify(output || '');
     });
     for (const writer of outputWriters) {
@@ -164,9 +164,9 @@ export class ProcessorChain {
    */
   private fail(failure: unknown): void {
     this.errorOccurred = true;
-    if (this.hasEnded) logError(failure);
-    if (this.hasFailed || this.hasEnded) return;
-    this.hasFailed = true;
+    if (this.phase === 'ended') logError(failure);
+    if (this.phase === 'failed' || this.phase === 'ended') return;
+    this.phase = 'failed';
     this.onError._notify(failure);
   }
 
