@@ -163,19 +163,15 @@ export class DisambiguationDialog extends PlacedList {
     hideBox(this.box);
   }
 
-  /** Nobody is to choose a record that has just been deleted. */
+  /** Nobody is to choose a record that has just been deleted, here or by somebody else. */
   private watchRecords(): void {
-    const resources = new Set(
-      this.groups.flat().map(({ resourceReference }) => resourceReference.getResource()),
+    const ends = this.groups.flat().map(({ record, resourceReference }) =>
+      resourceReference.getResource()?.watchRecords(({ action, records: [changed] }) => {
+        if (action === 'Delete' && changed.val('_QEL_ID') === record._QEL_ID) this.hideDisplay();
+      }),
     );
-    const ends = [...resources].map((resource) => {
-      const follow = resource?.recordChanged.addCallback(({ action }) => {
-        if (action === 'Delete') this.hideDisplay();
-      });
-      return () => follow !== undefined && resource?.recordChanged.removeCallback(follow);
-    });
     this.endWatching = () => {
-      for (const end of ends) end();
+      for (const end of ends) end?.();
     };
   }
 

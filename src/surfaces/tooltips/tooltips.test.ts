@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { removeMap, sampleMap } from '../../../testing/sample-map.ts';
-import { QelEvent } from '../../foundation/events/event.ts';
 import { ObjectRegistry } from '../../foundation/registries/application-objects.ts';
 import { IMapLayer } from '../../map/object/map-layer.ts';
 import type { Hit } from '../../map/selection/hits.ts';
 import { SmartSelector } from '../../map/selection/smart-selector.ts';
+import { Record } from '../../records/record.ts';
+import { Resource } from '../../resources/resource.ts';
 import type { DisambiguationDialog } from './disambiguation-dialog.ts';
 import { setupMapLists } from './map-lists.ts';
 import { Tooltip } from './tooltip.ts';
@@ -120,14 +121,20 @@ describe('the records at a tapped place', () => {
   });
 
   test('are no longer offered once one of them is deleted', () => {
-    const recordChanged = new QelEvent<{ action: string }>();
-    const resource = { recordChanged, keyFields: ['_QEL_ID'], getMetadata: () => null };
-    addLayer('Parcels', [{ _DESCRIPTOR: 'Parcel' }]);
-    addLayer('Notes', [{ _DESCRIPTOR: 'Note' }], { getResource: () => resource });
+    const notes = new Resource('Notes', 'MX');
+    addLayer('Parcels', [{ _QEL_ID: 'p1', _DESCRIPTOR: 'Parcel' }]);
+    addLayer('Notes', [{ _QEL_ID: 'n1', _DESCRIPTOR: 'Note' }], { getResource: () => notes });
     tap();
-    recordChanged._notify({ action: 'Update' });
+    const tell = (action: 'Update' | 'Delete', id: string) => {
+      const record = new Record('_QEL_ID', 'Notes');
+      record.val('_QEL_ID', id);
+      // A colleague has done it.
+      notes.notify('recordChanged', [record], action, true);
+    };
+    tell('Update', 'n1');
+    tell('Delete', 'n2');
     expect(dialog.isVisible()).toBe(true);
-    recordChanged._notify({ action: 'Delete' });
+    tell('Delete', 'n1');
     expect(dialog.isVisible()).toBe(false);
   });
 
