@@ -259,6 +259,26 @@ test('around the device it asks where it is, each time anew; following it, only 
   expect(geolocation.watchPosition).not.toHaveBeenCalled();
 });
 
+test.each([
+  [{}, 3, 1],
+  [{ WatchPosition: true }, 3, 0],
+  [{ WatchPosition: true }, 1, 1],
+])('with %o, a position that fails with code %i is answered %i times', (params, code, times) => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const fail = (_take: unknown, tell: any) => {
+    tell({ code, message: '' });
+    return 1;
+  };
+  vi.spyOn(navigator.geolocation, 'getCurrentPosition').mockImplementation(fail);
+  vi.spyOn(navigator.geolocation, 'watchPosition').mockImplementation(fail);
+  const answer = vi.fn();
+  makeCommand({ Service: 'GETBYGEOMETRY', ...params }).exec(undefined, answer);
+  vi.advanceTimersByTime(1000);
+  expect(answer).toHaveBeenCalledTimes(times);
+  if (times) expect(answer.mock.lastCall![1].message).toMatch(/^Your (device|position)/);
+});
+
 test('what lies ahead comes before what is nearer behind', () => {
   vi.useFakeTimers();
   vi.spyOn(navigator.geolocation, 'getCurrentPosition').mockImplementation((take) =>

@@ -7,6 +7,8 @@ import { Point } from '../../geometry/point.ts';
 import { watchHeading } from '../../platform/shell/motion.ts';
 import {
   getPosition,
+  LONGEST_SEARCH,
+  NoPosition,
   type PositionFailure,
   type PositionFix,
   watchPosition,
@@ -35,6 +37,9 @@ export type QueryCallback = (recordSet: RecordSet, failure?: unknown) => void;
 /** Milliseconds before the first question for the position. */
 const POSITION_DELAY = 1000;
 const FIRST_HEADING = 220;
+
+/** The code of a position that the user doesn't give. */
+const REFUSED = 1;
 
 /** The first value that is there, under a name in either spelling. */
 function read(bag: RequestParameters, name: string): any {
@@ -216,12 +221,16 @@ export class QueryCommand extends AbstractCommand {
         answer(result, failure);
       });
     };
-    const fail = ({ message, code }: PositionFailure) =>
+    const fail = (failure: PositionFailure) => {
+      const { message, code } = failure;
       error(`Position Error: ${message}. Error Code: ${code}.`);
+      // Whoever waits would do so for ever. While the position is followed, it may still come, unless it is refused.
+      if (!follows || code === REFUSED) answer(new RecordSet(), new NoPosition(failure));
+    };
     const precise = { enableHighAccuracy: true, maximumAge: 0 };
     const start = setTimeout(() => {
       if (!follows) {
-        getPosition(take, fail, precise);
+        getPosition(take, fail, { ...precise, timeout: LONGEST_SEARCH });
         return;
       }
       const timeout = readWhole(params, 'PositionTimeoutDuration', 1000);

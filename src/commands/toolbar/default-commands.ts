@@ -11,7 +11,12 @@ import { error as logError } from '../../foundation/util/log.ts';
 import type { ComposedMap } from '../../map/composition/composition.ts';
 import { autoPanning } from '../../map/facade/device-position.ts';
 import { setView } from '../../map/facade/view.ts';
-import { getPosition, hasPositionService } from '../../platform/shell/position.ts';
+import {
+  getPosition,
+  hasPositionService,
+  LONGEST_SEARCH,
+  NoPosition,
+} from '../../platform/shell/position.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
@@ -26,15 +31,6 @@ import { RWKLogout } from './full-logout.ts';
 import { logOut } from './log-out.ts';
 
 const POSITION_ZOOM = 17;
-/** Milliseconds in which a device finds its position, if it does at all. */
-const LONGEST_SEARCH = 15_000;
-
-/** By the error code of the position service. */
-const POSITION_FAILURES: Record<number, string> = {
-  1: 'Your device does not have permission to use Geolocation services.',
-  2: 'Your position is currently unavailable.',
-  3: 'Your position was not able to be determined in a timely manner.',
-};
 
 const context = (): CommandContext => Qel.CommandContext;
 const findMap = (): ComposedMap | undefined =>
@@ -119,9 +115,9 @@ class GeoLocate {
         GeoLocationManager.followAgain();
         setView(findMap(), { center: { x: coords.longitude, y: coords.latitude }, zoom: POSITION_ZOOM });
       },
-      ({ code }) => {
+      (failure) => {
         endNotice();
-        showAlert(POSITION_FAILURES[code] ?? 'An unknown error has occured');
+        showAlert(new NoPosition(failure).message);
       },
       { timeout: LONGEST_SEARCH },
     );

@@ -19,6 +19,22 @@ export interface PositionFailure {
   message: string;
 }
 
+const REASONS: Record<number, string> = {
+  1: 'Your device does not have permission to use Geolocation services.',
+  2: 'Your position is currently unavailable.',
+  3: 'Your position was not able to be determined in a timely manner.',
+};
+
+/** There is no position. Its message is for the user. */
+export class NoPosition extends Error {
+  constructor({ code }: PositionFailure) {
+    super(REASONS[code] ?? 'An unknown error has occured');
+  }
+}
+
+/** Milliseconds in which a device finds its position, if it does at all. */
+export const LONGEST_SEARCH = 15_000;
+
 /** Where the app is tried out far from its data. */
 export interface StandIn {
   latitude: number;

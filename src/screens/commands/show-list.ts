@@ -12,6 +12,7 @@ import { error, warn } from '../../foundation/util/log.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
 import { closeModals } from '../../panels/surfaces.ts';
 import { Retry } from '../../platform/line/retry.ts';
+import { NoPosition } from '../../platform/shell/position.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
@@ -215,6 +216,12 @@ function followEdits(
 
 const NOT_SHOWN = 'This list can’t be shown. Tell whoever looks after the app: its log says what is missing.';
 
+function reasonOf(failure: unknown): string {
+  if (failure instanceof NoPosition) return failure.message;
+  const isWorthATry = failure !== undefined && !isOwnRefusal(failure);
+  return isWorthATry ? 'There was no answer. Try again when the connection is better.' : NOT_SHOWN;
+}
+
 const isShownList = (id: unknown) => LIST_IDS.some((known) => known === id);
 
 export class ShowListCommand extends AbstractCommand<ListParameters> {
@@ -267,10 +274,7 @@ export class ShowListCommand extends AbstractCommand<ListParameters> {
       // Who has closed it doesn't wait any more.
       if (shownSet() !== awaited) return;
       if (!found) {
-        const isWorthATry = inquiry.failure !== undefined && !isOwnRefusal(inquiry.failure);
-        showToast(isWorthATry ? 'There was no answer. Try again when the connection is better.' : NOT_SHOWN, {
-          header,
-        });
+        showToast(reasonOf(inquiry.failure), { header });
       }
       const ordered = orderRecords(found, OrderBy);
       const display = () => dispatch(show(ordered as RecordSet, ConnectionId, ListId, options));

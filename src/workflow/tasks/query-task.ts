@@ -2,10 +2,19 @@ import { QueryCommand } from '../../commands/query/query-command.ts';
 import { isSessionExpired, isUnanswered } from '../../foundation/connection/types.ts';
 import { ResolveAliases } from '../../foundation/util/aliases.ts';
 import { Retry, SHORT_PAUSE } from '../../platform/line/retry.ts';
+import { NoPosition } from '../../platform/shell/position.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import { getCurrentState } from '../state/current-state.ts';
 import { type Outcome, ServiceTask } from './service-task.ts';
+
+/** Why the step is still waiting, for the user. */
+function reasonOf(failure: unknown): string {
+  if (failure instanceof NoPosition) return failure.message;
+  return isSessionExpired(failure)
+    ? 'You are no longer logged in. This goes on by itself once you are.'
+    : 'There is no connection. This goes on by itself as soon as there is one.';
+}
 
 /** Puts the answer to a query in the place of a record set of the workflow. */
 export class QueryWrapper extends ServiceTask {
@@ -33,11 +42,7 @@ export class QueryWrapper extends ServiceTask {
       if (this.retry !== retry || !this.isCurrent) return;
       // Nothing was found only where there was an answer.
       if (failure !== undefined && (isUnanswered(failure) || isSessionExpired(failure))) {
-        this.tellWaiting(
-          isSessionExpired(failure)
-            ? 'You are no longer logged in. This goes on by itself once you are.'
-            : 'There is no connection. This goes on by itself as soon as there is one.',
-        );
+        this.tellWaiting(reasonOf(failure));
         retry.failed();
         return;
       }
