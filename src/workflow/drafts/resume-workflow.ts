@@ -7,7 +7,7 @@ import { takePendingPicture } from '../../platform/shell/pending-picture.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { FoundDraft } from '../../state/drafts/drafts.ts';
 import { readBack, type TextOf, type WrittenValue } from '../../state/drafts/written-values.ts';
-import { askBeforeReplacing, endRunning } from '../launcher/replace-running.ts';
+import { endRunning, mayReplaceRunning } from '../launcher/replace-running.ts';
 import { StartWrapper } from '../launcher/start-wrapper.ts';
 import type { Table } from '../process/process-file.ts';
 
@@ -68,13 +68,7 @@ export async function resumeWorkflow(found: FoundDraft): Promise<boolean> {
   const states = (content as KeptWorkflow).runs.map((run) => stateOf(run, textOf));
   const running = states.at(-1);
   if (!running) throw new Error('The draft holds no workflow.');
-  const mayStart = await new Promise<boolean>((resolve) =>
-    askBeforeReplacing(
-      () => resolve(true),
-      () => resolve(false),
-    ),
-  );
-  if (!mayStart) return false;
+  if (!(await mayReplaceRunning())) return false;
   endRunning();
   keepWorkflow(states[0].data!._QEL_RUN, found);
   for (const [place, { data }] of states.entries()) {

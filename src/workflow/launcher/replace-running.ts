@@ -6,11 +6,15 @@ import { letGo, OnFinish } from '../steps/ends.ts';
 
 const inUse = (): WorkflowState[] => [...getParents(), StoreManager.get(WORKFLOW_PATH) ?? {}];
 
-/** Goes on when another workflow may take the place of the one that runs. */
-export function askBeforeReplacing(goOn: () => void, onKeep: () => void): void {
-  const answers = inUse().flatMap(({ data }) => data?._QEL_RUN?.answers ?? []);
-  askBeforeDiscarding(answers, goOn, { when: 'another workflow takes its place', onKeep });
-}
+/** Whether another workflow may take the place of the one that runs. Asks the user where answers would be lost. */
+export const mayReplaceRunning = (): Promise<boolean> =>
+  new Promise((resolve) => {
+    const answers = inUse().flatMap(({ data }) => data?._QEL_RUN?.answers ?? []);
+    askBeforeDiscarding(answers, () => resolve(true), {
+      when: 'another workflow takes its place',
+      onKeep: () => resolve(false),
+    });
+  });
 
 /** Ends the workflow that runs, with all in which it is nested. */
 export function endRunning(): void {

@@ -25,7 +25,7 @@ import { finishWorkflow, OnFinish } from '../steps/ends.ts';
 import { Base } from '../tasks/task.ts';
 import { showOpening } from './opening-panel.ts';
 import { prepareWorkflow, readProcessFile } from './prepare.ts';
-import { askBeforeReplacing, endRunning } from './replace-running.ts';
+import { endRunning, mayReplaceRunning } from './replace-running.ts';
 import { endRunNotice, RunEnd } from './run-end.ts';
 
 /** Milliseconds for which a start waits for the description of its layer, once all else is there. */
@@ -132,10 +132,7 @@ export class StartWrapper extends Base {
       this.ended._notify({ isFinished: false });
       return;
     }
-    const load = () => this.load(beginning, file);
-    const isNested = isTrue(beginning.params.isNested);
-    if (isNested) load();
-    else askBeforeReplacing(load, () => this.ended._notify({ isFinished: false }));
+    this.load(beginning, file);
   }
 
   /** Expressions of a workflow that begins by itself read the records that it is started with. */
@@ -195,6 +192,9 @@ export class StartWrapper extends Base {
         await whenDescribed(resource);
         if (resource.isUnknown) tellOfUnknownLayer(file, resource.getResourceName());
       }
+      const isNested = isTrue(beginning.params.isNested);
+      // Not before: until now, the one that runs could be filled in.
+      if (pending === start && !isNested && !(await mayReplaceRunning())) start.giveUp();
       // The user may have started another one meanwhile.
       if (pending === start) this.run(beginning, process);
     } catch (failure) {
