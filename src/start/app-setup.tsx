@@ -5,6 +5,7 @@ import { Connections, REMOTE_CONNECTION_ID } from '../foundation/registries/conn
 import { dispatch } from '../foundation/store/store-manager.ts';
 import { initLog, error as logError } from '../foundation/util/log.ts';
 import { ignoreStrayTaps } from '../platform/widgets/double-taps.ts';
+import { keepFocusInSight } from '../platform/widgets/focus-in-sight.ts';
 import { VantuMainContainer } from '../screens/main-screen.tsx';
 import {
   buildApplicationContext,
@@ -52,6 +53,7 @@ export async function vantuSetup(): Promise<void> {
   initLog(applicationObjects);
   setupQelStore();
   ignoreStrayTaps();
+  keepFocusInSight();
 
   const root = document.getElementById('root')!;
   root.replaceChildren();

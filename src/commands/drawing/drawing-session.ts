@@ -19,6 +19,8 @@ import { LineString } from '../../geometry/polyline.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { removeHiliteFeature } from '../../map/selection/highlight.ts';
+import { confirmNatively } from '../../platform/shell/dialogs.ts';
+import { whenTurned } from '../../platform/shell/turned.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
@@ -30,11 +32,15 @@ import { Draft, type Entered, type FoundDraft } from '../../state/drafts/drafts.
 import { type KeptTexts, type WrittenValue, writeDown } from '../../state/drafts/written-values.ts';
 import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { type DrawingTools, drawingToolsOf, SHAPE_LOOKS } from './drawing-tools.ts';
+import { keepInSightAfterTurn } from './in-sight.ts';
 import { lengthText, measureOf, useConfiguredUnits } from './measures.ts';
 import { discardRefused, refusedLooks, sendRefused } from './refused-shape.ts';
 
 /** Milliseconds between two texts of the bar: nobody reads faster, and large shapes take long to measure. */
 const BAR_PACE = 100;
+
+/** Corners or steps that nobody wants to lose by a touch beside "Undo". */
+const WORTH_A_QUESTION = 3;
 
 /** What the bar says while a tool is at work. */
 interface Guide {
@@ -133,6 +139,7 @@ class DrawingSession {
       this.showRefused(record, symbolizers);
     });
     watchSending(() => this.findRefused());
+    whenTurned(() => this.followTurn());
     selectionSet.collectionChanged.addCallback(() => this.updateSoon());
     selectionSet.geometryChanged.addCallback(() => this.updateSoon());
     selectionSet.recordUpdated.addCallback(() => this.updateSoon());
@@ -203,7 +210,7 @@ class DrawingSession {
 
   /** What there is of the shape; null before the first corner, and for what two taps bring back. */
   private readShape(texts: KeptTexts): Entered | null | undefined {
-    const { active, geometry, drawing, guide, words } = this;
+    const { active, geometry, corners, drawing, guide, words } = this;
     if (!active?.isActive()) return undefined;
     const answers = writeDown([['Shape', String(geometry ?? '')]], texts);
     if (active === EditCommand) {
@@ -216,12 +223,8 @@ class DrawingSession {
       const content: KeptShape = { drawing, corners: [], words };
       return { title: words, content, answers: writeDown([['Text', words]], texts) };
     }
-    if (!(geometry instanceof LineString) || guide.finishFrom === undefined) return null;
-    const content: KeptShape = {
-      drawing,
-      // The last point follows the pointer.
-      corners: geometry.points.slice(0, -1).map(({ x, y }) => [x, y]),
-    };
+    if (!corners || guide.finishFrom === undefined) return null;
+    const content: KeptShape = { drawing, corners: corners.map(({ x, y }) => [x, y]) };
     return { title: guide.title, content, answers };
   }
 
@@ -264,6 +267,18 @@ class DrawingSession {
     this.active = null;
     dispatch(hideDrawingBar());
     this.draft?.close();
+  }
+
+  /** The bar may cover what can be reached only on the map: of a stored shape all corners, of a path the one to go on from. */
+  private followTurn(): void {
+    const points = this.active === EditCommand ? this.geometry?.getPoints() : this.corners?.slice(-1);
+    if (this.active && points?.length) keepInSightAfterTurn(this.tools.map, points);
+  }
+
+  /** Of a path that is being drawn. Its last point follows the pointer. */
+  private get corners(): Point[] | null {
+    const { geometry } = this;
+    return geometry instanceof LineString ? geometry.points.slice(0, -1) : null;
   }
 
   private get geometry(): Geometry | null {
@@ -313,8 +328,7 @@ class DrawingSession {
   private showDrawing(tool: DrawCommand): void {
     const { title, first, next, finishFrom } = this.guide;
     const path = tool instanceof DrawGeometryCommand ? this.geometry : null;
-    // The last point of a path follows the pointer.
-    const corners = path instanceof LineString ? path.points.slice(0, -1) : null;
+    const corners = path && this.corners;
     const count = corners?.length ?? 0;
     const buttons = [this.cancelButton(() => tool.cancel(() => {})), this.undoButton(path !== null)];
     if (finishFrom !== undefined) {
@@ -329,8 +343,33 @@ class DrawingSession {
     dispatch(showDrawingBar({ title, hint: path ? next : first, measure, buttons }));
   }
 
-  private cancelButton(onPress: () => void): DrawingBarButton {
+  private cancelButton(leave: () => void): DrawingBarButton {
+    const onPress = () => {
+      const { active } = this;
+      if (this.stepsSoFar < WORTH_A_QUESTION) {
+        leave();
+        return;
+      }
+      confirmNatively(
+        active === EditCommand ? 'The shape will be as it was.' : 'What you have drawn will be gone.',
+        (button) => {
+          if (button === 1 && this.active === active) leave();
+        },
+        active === EditCommand ? 'Discard your changes?' : 'Discard this drawing?',
+        ['Discard', 'Keep'],
+        true,
+      );
+    };
     return { label: 'Cancel', icon: 'times', onPress };
+  }
+
+  /** A measurement counts for none: it is over once it has been read. */
+  private get stepsSoFar(): number {
+    if (this.active === EditCommand) {
+      if (EditCommand.isBeyondUndo) return WORTH_A_QUESTION;
+      return (OperationManager.getCurrentGroup()?.getCount() ?? 1) - 1;
+    }
+    return this.drawing.startsWith('measure') ? 0 : (this.corners?.length ?? 0);
   }
 
   private undoButton(isPossible: boolean): DrawingBarButton {

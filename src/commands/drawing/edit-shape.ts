@@ -2,11 +2,8 @@ import { EditCommand } from '../../drawing/editing/edit-command.ts';
 import type { ServerJSON } from '../../foundation/connection/types.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
-import { Bounds } from '../../geometry/bounds.ts';
-import type { Point } from '../../geometry/point.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import { getLayerByName } from '../../map/composition/layer-tools.ts';
-import { setView } from '../../map/facade/view.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
@@ -14,16 +11,13 @@ import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { connectionOf } from '../../resources/connection-of.ts';
-import { latLngToPixel, PixelReference, pixelToLatLng } from '../../resources/pixels.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { AbstractCommand, type CommandOutcome } from '../base/abstract-command.ts';
 import { askWithUnsent, layUnsentOver } from '../query/unsent-records.ts';
 import { drawingSessionOf } from './drawing-session.ts';
 import { layerOf } from './drawings-layer.ts';
-
-/** Pixels that stay free around a shape, so that all of it can be reached. */
-const MARGIN = 64;
+import { bringIntoSight } from './in-sight.ts';
 
 /** Changes the shape of the selected record on the map, point by point. */
 export class EditShapeCommand extends AbstractCommand {
@@ -133,42 +127,5 @@ function symbolizersOf(
     reference.allocateSymbolizer(record, null, (symbolizer?: Symbolizer) =>
       callback(symbolizer ? [symbolizer.getClone()] : []),
     );
-  });
-}
-
-/** Pixels that the bar takes, below a map as narrow as a phone. */
-const BAR = { below: 600, height: 128 };
-
-/**
- * While a shape is changed, one finger doesn't move the map: so the shape must be seen whole from the beginning. The map moves no
- * further than it has to, but has what was far away in its middle.
- */
-export function bringIntoSight(map: QelMap, points: Point[]): void {
-  const box = new Bounds(points);
-  const [from, to] = [box.getNorthWest(), box.getSouthEast()].map((corner) =>
-    latLngToPixel(map, corner, PixelReference.Control),
-  );
-  const [width, height] = [map.getWidth(), map.getHeight()];
-  const right = width - MARGIN;
-  const bottom = height - MARGIN - (width < BAR.below ? BAR.height : 0);
-  const excess = Math.max((to.x - from.x) / (right - MARGIN), (to.y - from.y) / (bottom - MARGIN));
-  // A shape without points is nowhere.
-  if (!(excess >= 0)) return;
-  const levels = Math.max(0, Math.ceil(Math.log2(excess)));
-  const middle = { x: width / 2, y: height / 2 };
-  const x = Math.min(0, from.x - MARGIN) + Math.max(0, to.x - right);
-  const y = Math.min(0, from.y - MARGIN) + Math.max(0, to.y - bottom);
-  if (levels === 0 && Math.hypot(x, y) < width) {
-    if (x === 0 && y === 0) return;
-    setView(map, {
-      center: pixelToLatLng(map, { x: middle.x + x, y: middle.y + y }, PixelReference.Control),
-    });
-    return;
-  }
-  const down = ((MARGIN + bottom) / 2 - middle.y) * 2 ** levels;
-  const center = { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 - down };
-  setView(map, {
-    center: pixelToLatLng(map, center, PixelReference.Control),
-    zoom: map.getZoom() - levels,
   });
 }

@@ -8,7 +8,8 @@ import type { FoundDraft } from '../../state/drafts/drafts.ts';
 import { readBack } from '../../state/drafts/written-values.ts';
 import { drawingSessionOf, type KeptShape } from './drawing-session.ts';
 import { withDrawingsLayer } from './drawings-layer.ts';
-import { bringIntoSight, EditShapeCommand } from './edit-shape.ts';
+import { EditShapeCommand } from './edit-shape.ts';
+import { bringIntoSight } from './in-sight.ts';
 
 /** Goes on with a shape that the app has ended in the middle of. Tells whether its tool is at work; if not, the user knows why. */
 export async function resumeShape(found: FoundDraft): Promise<boolean> {

@@ -52,17 +52,9 @@ export function OptionBox(props: OptionBoxProps) {
     list.current?.querySelector('[data-active]')?.scrollIntoView({ block: 'nearest' });
   }, [active]);
 
-  // The list comes into sight, also when it grows, and stays there when the phone's keyboard takes its part of the page.
+  // The list comes into sight, also when it grows.
   useLayoutEffect(() => {
-    if (!isShown) return undefined;
-    const show = () => list.current?.parentElement?.scrollIntoView({ block: 'nearest' });
-    show();
-    addEventListener('resize', show);
-    visualViewport?.addEventListener('resize', show);
-    return () => {
-      removeEventListener('resize', show);
-      visualViewport?.removeEventListener('resize', show);
-    };
+    if (isShown) box.current?.scrollIntoView({ block: 'nearest' });
   }, [isShown, options.length]);
 
   const close = () => {

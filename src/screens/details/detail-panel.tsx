@@ -5,6 +5,7 @@ import { ApplicationObjectNames, appRegistry } from '../../foundation/registries
 import { connected } from '../../foundation/store/connected.tsx';
 import { hiliteFeature } from '../../map/selection/highlight.ts';
 import { takeBackButton } from '../../platform/shell/back-button.ts';
+import { whenTurned } from '../../platform/shell/turned.ts';
 import { keepWayBack } from '../../platform/widgets/focus-return.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { RecordSet } from '../../records/record-set.ts';
@@ -19,16 +20,18 @@ interface DetailProperties extends Partial<DetailPanelState> {
   closePanel(): void;
 }
 
-/** Milliseconds until the map has taken its new shape. */
-const TURN = 300;
-
-const portrait = matchMedia('(orientation: portrait)');
+/** Where the card comes from below. Else it stands beside the map, and there is nothing to pull. */
+const isSheet = matchMedia('(max-width: 599px)');
 
 /** The card of one record with its cross. On a phone it peeks from below, and the region around it scrolls. */
 class OpenDetails extends Component<DetailProperties> {
   private readonly bar = createRef<HTMLElement>();
 
   private endWatching = () => {};
+  private endFollowing = () => {};
+  private readonly listening = new AbortController();
+  /** How far the sheet is pulled up, or was before the device was turned. */
+  private pulled = 0;
   private leaveBackButton: (() => void) | undefined;
   private returnFocus: (() => void) | undefined;
 
@@ -46,7 +49,10 @@ class OpenDetails extends Component<DetailProperties> {
     }
     if (this.props.recordSet) this.showOnMap(this.props.recordSet);
     this.watchRecord();
-    portrait.addEventListener('change', this.followTurn);
+    this.endFollowing = whenTurned(this.followTurn);
+    const { signal } = this.listening;
+    region?.addEventListener('scroll', this.notePull, { signal, passive: true });
+    isSheet.addEventListener('change', this.changeShape, { signal });
     unfinishedChanged.addCallback(this.followOffer);
   }
 
@@ -79,7 +85,8 @@ class OpenDetails extends Component<DetailProperties> {
     this.endWatching();
     this.leaveBackButton?.();
     this.returnFocus?.();
-    portrait.removeEventListener('change', this.followTurn);
+    this.endFollowing();
+    this.listening.abort();
     unfinishedChanged.removeCallback(this.followOffer);
   }
 
@@ -90,12 +97,19 @@ class OpenDetails extends Component<DetailProperties> {
   };
 
   private readonly followTurn = (): void => {
-    setTimeout(() => {
-      const { recordSet } = this.props;
-      const map = appRegistry()?.getObjectByName(ApplicationObjectNames.MAP);
-      if (map && recordSet && this.region && wasSeenBeforeTurn(map, recordSet))
-        keepInSight(map, recordSet, this.region);
-    }, TURN);
+    const { recordSet } = this.props;
+    const map = appRegistry()?.getObjectByName(ApplicationObjectNames.MAP);
+    if (map && recordSet && this.region && wasSeenBeforeTurn(map, recordSet))
+      keepInSight(map, recordSet, this.region);
+  };
+
+  private readonly notePull = (): void => {
+    if (isSheet.matches) this.pulled = this.region?.scrollTop ?? 0;
+  };
+
+  /** Beside the map the card begins with its name and buttons; turned back, the sheet is as far up as it was. */
+  private readonly changeShape = (): void => {
+    this.region?.scrollTo({ top: isSheet.matches ? this.pulled : 0, behavior: 'instant' });
   };
 
   /** Whoever opens the panel may also zoom to the record, so this waits until all of that has been said. */

@@ -23,6 +23,8 @@ import { PIN_SIZE, standardPin } from './pushpin.ts';
 import { TileGrid } from './tiles.ts';
 
 const MAX_ZOOM = 21;
+/** Pixels that stay free above and beside what the user has placed: what to do next may stand on the map, and a pin has its height. */
+const AROUND_PLACED = { above: 80 + PIN_SIZE[1], beside: PIN_SIZE[0] };
 
 /** A map with the drawing library's own gestures, on the road map. Features are drawn on one canvas: there may be many. */
 export class LeafletSmallMap implements SmallMap {
@@ -32,6 +34,8 @@ export class LeafletSmallMap implements SmallMap {
   private readonly pictures: ViewPicture[] = [];
   /** Waits for the map to get a size. */
   private boxToShow: L.LatLngBounds | undefined;
+  /** Where the user has placed something last. */
+  private findPlaced: () => L.LatLng | undefined = () => undefined;
 
   constructor(
     private readonly element: HTMLElement,
@@ -61,8 +65,18 @@ export class LeafletSmallMap implements SmallMap {
   }
 
   private resized(): void {
+    const placed = this.boxToShow ? undefined : this.findPlaced();
+    const isSeen = placed && this.map.getBounds().contains(placed);
     this.map.invalidateSize({ animate: false });
     if (this.boxToShow) this.fit(this.boxToShow);
+    // A phone that is turned keeps the middle of the map, and may lose what lay above it.
+    if (!placed || !isSeen) return;
+    const { above, beside } = AROUND_PLACED;
+    this.map.panInside(placed, {
+      animate: false,
+      paddingTopLeft: [beside, above],
+      paddingBottomRight: [beside, beside],
+    });
   }
 
   showBox({ xMin, yMin, xMax, yMax }: MapBox): void {
@@ -120,6 +134,7 @@ export class LeafletSmallMap implements SmallMap {
       return made;
     };
     let pin = place && make(place);
+    this.findPlaced = () => pin?.getLatLng();
     this.map.on('click', ({ latlng }) => {
       pin ??= make({ x: latlng.lng, y: latlng.lat });
       pin.setLatLng(latlng);
@@ -144,7 +159,9 @@ export class LeafletSmallMap implements SmallMap {
   addSketch(options: SketchOptions): Sketch {
     // Two quick taps set two points.
     this.map.doubleClickZoom.disable();
-    return new MapSketch(this.map, options);
+    const sketch = new MapSketch(this.map, options);
+    this.findPlaced = () => sketch.last;
+    return sketch;
   }
 
   dispose(): void {
@@ -189,6 +206,10 @@ class MapSketch implements Sketch {
     corner.on('drag', () => this.redraw());
     corner.on('dragend', () => this.tell());
     this.corners.push(corner);
+  }
+
+  get last(): L.LatLng | undefined {
+    return this.corners.at(-1)?.getLatLng();
   }
 
   undo(): void {
