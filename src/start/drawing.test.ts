@@ -233,6 +233,23 @@ test.each([
   },
 );
 
+test('a drawing of some corners is given up only after a question', async () => {
+  await begin('area');
+  await expect.poll(() => bar()?.textContent).toContain('Tap the first corner');
+  for (const x of [100, 200, 300]) tell('onmouseclick', x, x);
+  await expect.poll(() => bar()?.textContent).toMatch(/Tap the next corner[\d.]+/);
+  const answer = (label: string) =>
+    [...document.querySelectorAll<HTMLElement>('dialog button')]
+      .find((button) => button.textContent === label)!
+      .click();
+  press('Cancel');
+  answer('Keep');
+  expect(bar()?.textContent).toContain('Tap the next corner');
+  press('Cancel');
+  answer('Discard');
+  await expect.poll(bar).toBeNull();
+});
+
 test('who draws on a layer that is switched off sees it again', async () => {
   const { layer, resourceReference } = map.getByKey('resourceName', DRAWINGS)!;
   resourceReference.attr('visibilityPreference', false);

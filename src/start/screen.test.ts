@@ -1,5 +1,5 @@
 import { beforeAll, expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { StoreManager } from '../foundation/store/store-manager.ts';
@@ -98,6 +98,18 @@ test('a tap finds the parcel under the finger and marks it; a tap on nothing tak
   // The card has moved the map by then, if it must.
   await vi.waitFor(() => expect(document.querySelector('.sheet-grip')).toBeTruthy());
   await new Promise((resolve) => setTimeout(resolve));
+
+  // Pulled up, then turned to its side and back: the card begins with its name, and is as far up as it was.
+  const card = document.querySelector('.id-panel-details')!;
+  await vi.waitFor(() => expect(card.querySelectorAll('.field-value').length).toBeGreaterThan(3));
+  card.scrollTo({ top: 2000, behavior: 'instant' });
+  const pulled = card.scrollTop;
+  expect(pulled).toBeGreaterThan(50);
+  await new Promise(requestAnimationFrame);
+  await page.viewport(844, 390);
+  await vi.waitFor(() => expect([card.scrollTop, card.clientWidth < 390]).toEqual([0, true]));
+  await page.viewport(390, 844);
+  await vi.waitFor(() => expect(card.scrollTop).toBe(pulled));
 
   // Where no parcel lies, somewhere in the sea of fields around the county.
   setView(map(), { center: { x: -90, y: 30 } });

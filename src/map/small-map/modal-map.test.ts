@@ -83,6 +83,20 @@ test('a pin for a place that nobody has chosen yet comes with the first tap', as
   }
 });
 
+test('a pin that the user has placed stays in sight when the phone is turned', async () => {
+  element.style.cssText = 'width: 390px; height: 740px';
+  const shown = await show('POINT EMPTY', { PushpinIsDraggable: true });
+  shown.setView(new Point(-98.13, 38.42), new Point(-98.12, 38.43));
+  const at = { bubbles: true, clientX: 200, clientY: element.getBoundingClientRect().top + 90 };
+  element.querySelector('.leaflet-pane')!.dispatchEvent(new MouseEvent('click', at));
+  element.style.cssText = 'width: 740px; height: 300px';
+  const above = () =>
+    element.querySelector('.small-map-pin')!.getBoundingClientRect().top -
+    element.getBoundingClientRect().top;
+  await vi.waitFor(() => expect(above()).toBeGreaterThan(70));
+  expect(above()).toBeLessThan(250);
+});
+
 test.each([
   ['POLYGON((-98.121 38.42,-98.119 38.42,-98.119 38.422,-98.121 38.42))', 3],
   [

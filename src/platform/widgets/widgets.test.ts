@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { showConfirm } from './alert.ts';
 import { openDialog } from './dialog.ts';
+import { keepFocusInSight } from './focus-in-sight.ts';
 import { showToast } from './toast.ts';
 
 const MARKUP = '<img src=x onerror="document.title=1"> & more';
@@ -117,6 +118,20 @@ test('everything to press stays in reach on the smallest screen, whatever the te
     expect(document.elementFromPoint(x + width / 2, y + height / 2)).toBe(button);
   }
   dialog.remove();
+  await page.viewport(390, 844);
+});
+
+test('who writes keeps the field in sight when the keyboard takes half of the page', async () => {
+  keepFocusInSight();
+  const form = document.createElement('form');
+  form.style.cssText = 'position: fixed; inset: 0; overflow: auto';
+  form.innerHTML = '<p style="height: 700px"></p><input><p style="height: 700px"></p>';
+  document.body.append(form);
+  const field = form.querySelector('input')!;
+  field.focus();
+  await page.viewport(390, 400);
+  await vi.waitFor(() => expect(field.getBoundingClientRect().bottom).toBeLessThan(401));
+  form.remove();
   await page.viewport(390, 844);
 });
 
