@@ -601,6 +601,29 @@ test('what runs stays until the next one is there, and its answers until the use
   expect(Object.keys(StoreManager.get('QEL.RF') ?? {})).toHaveLength(1);
 });
 
+test('a start that is used again begins with its own parameters, and not with those of the last time', async () => {
+  const { fileName } = await world.putProcess(process({ ask: form('TITLE') }, ['start > ask', 'ask > end']));
+  Connections.OTHER = Connections.MX;
+  try {
+    const start = new StartWrapper({ fileName, ResourceName: NOTES });
+    await world.start(process({ ask: form('BODY') }, ['start > ask', 'ask > end']), {
+      ConnectionId: 'OTHER',
+    });
+    await field('BODY');
+    start.exec({ more: 'x' });
+    await field('TITLE');
+    expect(getCurrentState()).toMatchObject({ ConnectionId: 'OTHER', passedParams: { more: 'x' } });
+    press('Finish');
+    await isOver();
+    start.exec();
+    await field('TITLE');
+    expect(getCurrentState()).toMatchObject({ ConnectionId: 'MX' });
+    expect(getCurrentState()?.passedParams).not.toHaveProperty('more');
+  } finally {
+    delete Connections.OTHER;
+  }
+});
+
 test('texts and tables among the parameters reach the steps, also a text that looks like an alias without an end', async () => {
   const text = 'He said $(5 and $(USER)';
   await world.start(

@@ -89,6 +89,8 @@ export class StartWrapper extends Base {
   /** Parameters that the user has typed or chosen before. They would be lost with the workflow. */
   entered: Table = {};
   private readonly commands: any[];
+  /** What it was made with. */
+  private readonly own = this.configured;
   private given: RecordSet | undefined;
   private endRecording: (() => void) | undefined;
 
@@ -117,7 +119,9 @@ export class StartWrapper extends Base {
   /** Takes the records to work on, or further parameters, which give way to those of the constructor. */
   override exec(argument?: unknown): void {
     const isRecords = argument instanceof RecordSet;
-    if (!isRecords && typeof argument === 'object' && argument) this.configure(argument);
+    // A card or a menu has one start for all of its runs.
+    for (const name of Object.keys(this._params)) delete this._params[name];
+    this.configured = { ...(!isRecords && typeof argument === 'object' && argument), ...this.own };
     const given = isRecords ? argument.clone() : new RecordSet(['_QEL_ID']);
     const beginning = this.prepareRun(given);
     const { subprocessBinding, isSubprocess, fileName } = beginning.params;

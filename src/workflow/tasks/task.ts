@@ -96,11 +96,6 @@ export abstract class Base implements RunningTask {
     this.workflowSubstorePath = this._params.workflowSubstorePath || WORKFLOW_PATH;
   }
 
-  /** Takes further parameters, which give way to those that the task was made with. */
-  protected configure(others: Table): void {
-    this.configured = { ...others, ...this.configured };
-  }
-
   /** Shows the step, or does its work, with a copy of its records. */
   abstract _execute(recordSet?: RecordSet): void;
 
