@@ -20,9 +20,10 @@ function endIn(milliseconds: number): void {
   timer = setTimeout(end, milliseconds);
 }
 
-if (typeof document !== 'undefined') {
+if (typeof window !== 'undefined') {
+  // Ahead of whoever stops a stray tap on its way.
   const listen = (type: string, listener: (event: Event) => void) =>
-    document.addEventListener(type, listener, true);
+    window.addEventListener(type, listener, true);
   listen('pointerdown', ({ target }) => {
     pressed = target as Node;
     clearTimeout(timer);

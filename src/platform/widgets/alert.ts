@@ -1,3 +1,4 @@
+import { afterTap } from './after-tap.ts';
 import { openDialog } from './dialog.ts';
 
 /** Shows a message that keeps the rest of the page out of reach until it is closed. */
@@ -7,7 +8,8 @@ export function showAlert(message: string, options: { title?: string; button?: s
 
 /**
  * Asks a question; gives the number of the pressed button, from 1, or 0 when it was closed without one. The first button is the
- * main one or, on request, the one that destroys something.
+ * main one or, on request, the one that destroys something. It may come unasked, and then lets the tap under way reach what it was
+ * meant for.
  */
 export function showConfirm(
   message: string,
@@ -15,21 +17,23 @@ export function showConfirm(
 ): Promise<number> {
   return new Promise((resolve) => {
     let pressed = 0;
-    openDialog({
-      title: options.title,
-      content: message,
-      role: 'alertdialog',
-      buttons: (options.buttons ?? ['OK', 'Cancel']).map((label, index) => ({
-        label,
-        isMain: index === 0 && !options.isDanger,
-        isDanger: index === 0 && options.isDanger,
-        hasFocus: index === (options.isDanger ? 1 : 0),
-        onPress(dialog) {
-          pressed = index + 1;
-          dialog.close();
-        },
-      })),
-      onClose: () => resolve(pressed),
-    });
+    afterTap(() =>
+      openDialog({
+        title: options.title,
+        content: message,
+        role: 'alertdialog',
+        buttons: (options.buttons ?? ['OK', 'Cancel']).map((label, index) => ({
+          label,
+          isMain: index === 0 && !options.isDanger,
+          isDanger: index === 0 && options.isDanger,
+          hasFocus: index === (options.isDanger ? 1 : 0),
+          onPress(dialog) {
+            pressed = index + 1;
+            dialog.close();
+          },
+        })),
+        onClose: () => resolve(pressed),
+      }),
+    );
   });
 }

@@ -150,6 +150,20 @@ test('a notice over a dialog can be touched, and outlives it', async () => {
   }
 });
 
+test('a question that nobody has called for lets the tap under way reach its button', async () => {
+  document.body.insertAdjacentHTML('beforeend', '<button id="save">Save</button>');
+  const button = document.querySelector<HTMLElement>('#save')!;
+  const press = (type: string) => button.dispatchEvent(new PointerEvent(type, { bubbles: true }));
+  press('pointerdown');
+  showConfirm('Start a new session?');
+  press('pointerup');
+  expect(document.querySelector('dialog')).toBeNull();
+  press('click');
+  await vi.waitFor(() => expect(document.querySelector('dialog')).not.toBeNull());
+  document.querySelector('dialog')!.remove();
+  button.remove();
+});
+
 test('a question is read out with the button that answers it', () => {
   for (const title of ['', 'Remove?']) {
     showConfirm('It is gone then.', { title });
