@@ -256,6 +256,14 @@ const held = new QelEvent<void>();
 /** The way to a new session, where the edits wait for that. */
 export const findLogin = (): (() => void) | null => logIn;
 
+/** Calls back when the user has a session again after going without. Gives the way to end that. */
+export function watchLogin(callback: () => void): () => void {
+  const handle = held.addCallback(() => {
+    if (!logIn) callback();
+  });
+  return () => held.removeCallback(handle);
+}
+
 /**
  * The user goes on without a session: edits no longer go out by themselves, because each try would ask for the login again.
  * The next one that the user saves does, and so does whoever calls `keepSendingEdits` after a login.

@@ -1,6 +1,6 @@
 import { watchCommits } from '../../edits/edit-client.ts';
 import type { ActionEntry } from '../../edits/edit-versions.ts';
-import { addOutbox, findLogin } from '../../edits/queue/waiting-edits.ts';
+import { addOutbox, findLogin, watchLogin } from '../../edits/queue/waiting-edits.ts';
 import {
   errorMessage,
   type IRemoteConnection,
@@ -150,6 +150,7 @@ export class LocalCacheEngine {
   /** Names of the tables in which something was written that the run under way may have passed, or that waits for the next one. */
   private readonly hurried = new Set<string>();
   private stopWatchingNetwork: (() => void) | undefined;
+  private stopWatchingLogin: (() => void) | undefined;
   private stopWatchingDamage: (() => void) | undefined;
   private outbox: DeviceOutbox | null = null;
   private removeOutbox: (() => void) | undefined;
@@ -190,6 +191,7 @@ export class LocalCacheEngine {
     this.takeParameters(parameters ?? {});
     this.takeTables(tables ?? []);
     this.stopWatchingNetwork ??= watchNetwork((isOnline) => isOnline && this.goOnline());
+    this.stopWatchingLogin ??= watchLogin(() => this.goOnline());
     this.stopWatchingDamage ??= watchDamage((name) => name === this.databaseName && this.hearDamage());
     if (this.settings.syncOnStartup === true) this.startSyncing();
   }

@@ -8,6 +8,8 @@ import {
   countEdits,
   discardUnacceptedEdit,
   findTrouble,
+  holdEdits,
+  keepSendingEdits,
   listUnacceptedEdits,
   retryUnacceptedEdit,
   sendEdits,
@@ -882,6 +884,13 @@ describe('a change', () => {
     await write('Insert', newNote(1, 'Cellar'));
     line.mockRestore();
     dispatchEvent(new Event('online'));
+    await expect.poll(titlesThere).toMatchObject({ '7000_1': 'Cellar' });
+  });
+
+  test('made without a session goes out when there is one again', async () => {
+    holdEdits(() => {});
+    await write('Insert', newNote(1, 'Cellar'));
+    keepSendingEdits();
     await expect.poll(titlesThere).toMatchObject({ '7000_1': 'Cellar' });
   });
 
