@@ -18,6 +18,16 @@ function isSame(wanted, found) {
   );
 }
 
+/** Takes a record from one state to another. What a step doesn't touch stays, since a colleague may have changed it. */
+function change(record, from, to) {
+  if (!from || !to) {
+    record.values = to;
+    return;
+  }
+  const touched = Object.entries(to).filter(([name, value]) => value !== from[name]);
+  record.values = { ...record.values, ...Object.fromEntries(touched) };
+}
+
 /**
  * What a person has entered, and what became of it as far as the person was told. It knows nothing of the app. Each text, photo and
  * shape is entered only once in a day, so that a record is found on the service by any value that it ever had.
@@ -69,14 +79,27 @@ export class Book {
 
   undo() {
     const step = this.#done.pop();
-    step.record.values = step.from;
+    change(step.record, step.to, step.from);
     this.#undone.push(step);
   }
 
   redo() {
     const step = this.#undone.pop();
-    step.record.values = step.to;
+    change(step.record, step.from, step.to);
     this.#done.push(step);
+  }
+
+  /** A colleague has changed a field of a record. */
+  hear(record, field, value) {
+    this.enter(record, field, value);
+    record.values = { ...record.values, [field]: value };
+  }
+
+  /** Whether undo or redo would bring back an earlier value of a field, or take its record away. */
+  isInSteps(record, field) {
+    return [...this.#done, ...this.#undone].some(
+      (step) => step.record === record && (!step.from || !step.to || step.from[field] !== step.to[field]),
+    );
   }
 
   /** A new page has nothing to undo. */

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { Book } from './book.mjs';
 import { ACTIONS, TROUBLES } from './deeds.mjs';
-import { colourOf, Form } from './papers.mjs';
+import { colourOf, Form, wordsOf } from './papers.mjs';
 import { Person } from './person.mjs';
 import { Service } from './service.mjs';
 
@@ -78,8 +78,12 @@ export class Day {
       for (const layer of ['Notes', 'Contacts', 'Inspections', 'Drawings']) {
         const folder = layer === 'Drawings' ? `${login}.Drawings` : login;
         const { rows, read } = await this.service.rows(`Wrenford.${folder}/${layer}`);
-        for (const row of rows)
-          if (row.IMAGE_BODY) row.IMAGE_BODY = await colourOf(await read(row.IMAGE_BODY));
+        const colourAt = async (link) => colourOf(await read(link));
+        for (const row of rows) {
+          for (const field of ['IMAGE_BODY', 'PHOTO'])
+            if (row[field]) row[field] = await colourAt(row[field]);
+          if (row.PEOPLE) row.PEOPLE = await wordsOf(row.PEOPLE, colourAt);
+        }
         tables.set(`${login} ${layer}`, rows);
       }
     return tables;
@@ -139,7 +143,7 @@ export class Day {
   /** Waits until a form that was just asked for can be filled in. */
   async open(paper) {
     await this.person.until(async () => {
-      if (await this.person.answerNotices()) await this.person.again();
+      await this.person.answerNotices();
       return paper.isOpen();
     });
     this.paper = paper;
@@ -162,49 +166,49 @@ export class Day {
     return this.book.know(this.login, 'Contacts', _QEL_ID, { GIVENNAME, SURNAME, CELLNUMBER });
   }
 
-  /** While a note is open in a form, another window stores a change of it. */
-  async correctElsewhere() {
-    const { person, paper } = this;
-    const { page } = person;
-    person.page = await person.openWindow();
-    await person.isReady();
-    await this.toNote(paper.record);
-    await person.tap('Change');
-    await this.open(new Form(this, paper.record));
-    await this.paper.write();
-    await this.paper.forth();
-    await person.page.close();
-    Object.assign(person, { page });
-    this.paper = paper;
-    // What the first window undoes is another matter.
-    this.book.turnPage();
+  async correctNote(note) {
+    const found = await this.toNote(note);
+    await this.person.tap('Change');
+    await this.open(new Form(this, found));
   }
 
   async toNote(note = this.pick(this.find('Notes'))) {
     const { person } = this;
     const title = note.values.TITLE;
     await this.toProperty(note.property);
-    await person.touch(await person.pixelAt(note.property.place));
+    await person.touchMap(await person.pixelAt(note.property.place));
     // Where several lie at one place, the app asks which one is meant.
     await person.until(async () => {
       if (await person.sees(title, '.id-summary-name')) return true;
+      await person.answerNotices();
       await person.tapIfThere([title]);
       return false;
     });
     return note;
   }
 
-  async toShape() {
-    const shape = this.pick(this.find('Drawings'));
+  /** Drawings of these tools that have no other one near by, which a touch could mean as well. */
+  findShapes(tools = ['Area', 'Line', 'Symbol', 'Box']) {
+    const shapes = this.find('Drawings');
+    const isNear = ({ property: { place } }, other) =>
+      Math.hypot(place[0] - other.property.place[0], place[1] - other.property.place[1]) < 0.0015;
+    return shapes.filter(
+      (shape) =>
+        tools.includes(shape.tool) && shapes.every((other) => other === shape || !isNear(shape, other)),
+    );
+  }
+
+  async toShape(tools) {
+    const shape = this.pick(this.findShapes(tools));
     await this.toProperty(shape.property);
-    const corners = shape.values.GEOMETRY;
+    const corners = shape.tool === 'Line' ? shape.values.GEOMETRY.slice(0, 2) : shape.values.GEOMETRY;
     const middle = [0, 1].map(
       (axis) => corners.reduce((sum, corner) => sum + corner[axis], 0) / corners.length,
     );
     // The map still moves to the property that was just found.
     await this.person.pause(1500);
     await this.person.lookAt(middle);
-    await this.person.touch(await this.person.pixelAt(middle));
+    await this.person.touchMap(await this.person.pixelAt(middle));
     return shape;
   }
 
@@ -237,7 +241,7 @@ export class Day {
     this.left.splice(this.left.indexOf(this.paper), 1);
   }
 
-  async changeUser() {
+  async logOutAndIn(login) {
     await this.choose('Log out');
     await this.person.until(async () => {
       await this.person.answer('Leave', 'Log out');
@@ -245,8 +249,54 @@ export class Day {
     });
     this.left = [];
     this.book.turnPage();
-    this.login = this.login === 'ida' ? 'noor' : 'ida';
-    await this.person.signIn(this.login);
+    this.login = login;
+    await this.person.signIn(login);
+  }
+
+  changeUser() {
+    return this.logOutAndIn(this.login === 'ida' ? 'noor' : 'ida');
+  }
+
+  /** The row that the service has of a record, if it has it as the person knows it. */
+  async findSent(record, field) {
+    const { rows } = await this.service.rows(`Wrenford.${record.login}/${record.layer}`);
+    const [name, value] = record.entered.findLast(
+      ([each]) => record.values[each] !== undefined || each === '_QEL_ID',
+    );
+    return rows.find((row) => row[name] === value && (row[field] ?? '') === (record.values[field] ?? ''));
+  }
+
+  /** A field that doesn't tell records apart in lists. What the person is about to change is left alone. */
+  async colleagueChanges() {
+    const field = { Notes: 'BODY', Contacts: 'CELLNUMBER' };
+    const records = Object.keys(field)
+      .flatMap((layer) => this.book.saved(this.login, layer))
+      .filter((record) => !this.book.isInSteps(record, field[record.layer]));
+    if (records.length === 0) return;
+    const record = this.pick(records);
+    const name = field[record.layer];
+    const row = await this.findSent(record, name);
+    if (!row) return;
+    const value = `Colleague ${this.nextNumber()}`;
+    const values = { _QEL_ID: row._QEL_ID, [name]: value };
+    await this.service.control({ change: { resource: `Wrenford.${record.login}/${record.layer}`, values } });
+    this.book.hear(record, name, value);
+  }
+
+  /** Another window over the first one, in which the person does something and closes it again. */
+  async elsewhere(act) {
+    const { person, paper } = this;
+    const { page } = person;
+    person.page = await person.openWindow();
+    await person.isReady();
+    this.paper = null;
+    await act();
+    while (this.paper) await this.paper.forth();
+    await person.page.close();
+    Object.assign(person, { page });
+    this.paper = paper;
+    // What the first window undoes is another matter.
+    this.book.turnPage();
   }
 
   /** What the service has refused is listed in the menu, and goes out when the person says so. */
@@ -281,7 +331,7 @@ export class Day {
     }
     this.faults.push(...faults);
     await this.toMap();
-    await this.person.touch({ x: 195, y: 300 });
+    await this.person.touchMap({ x: 195, y: 300 });
     await this.person.until(() => this.person.sees('', '.id-summary-name'));
   }
 }

@@ -1,20 +1,23 @@
-import { Form, Sketch } from './papers.mjs';
+import { Form, Measurement, Sketch } from './papers.mjs';
 
 const always = () => true;
 const isIdle = (day) => !day.paper;
 const isBusy = (day) => !isIdle(day);
-const isCalm = (day) => isIdle(day) && day.trouble === 'all is well';
+const isCalm = (day) => isIdle(day) && isWell(day);
 /** Only her map shows what she has entered, and only she has inspections, and contacts in the morning. */
 const isIda = (day) => isIdle(day) && day.login === 'ida';
 const hasSaved = (layer) => (day) => isIda(day) && day.find(layer).length > 0;
+/** Boxes have other handles. */
+const WITH_POINTS = ['Area', 'Line', 'Symbol'];
+const hasShape = (tools) => (day) => isIda(day) && day.findShapes(tools).length > 0;
 const canUndo = (day) => isIdle(day) && day.book.canUndo;
 const canRedo = (day) => isIdle(day) && day.book.canRedo;
 const hasLeft = (day) => isIdle(day) && day.left.length > 0;
 /** Of several, only whoever goes on with one finds out which it was. */
 const hasOneLeft = (day) => isIdle(day) && day.left.length === 1;
 /** Another window doesn't start without the service. */
-const isCorrecting = (day) =>
-  isBusy(day) && day.trouble === 'all is well' && day.find('Notes').includes(day.paper.record);
+const isWell = (day) => day.trouble === 'all is well';
+const isCorrecting = (day) => isBusy(day) && isWell(day) && day.find('Notes').includes(day.paper.record);
 
 /** Opens a new form by a button of a property's card. */
 const onProperty =
@@ -25,12 +28,56 @@ const onProperty =
     await day.open(new Form(day, day.book.begin(day.login, layer, { property })));
   };
 
+const writeNote = onProperty('Notes', 'Notes', 'Write a note');
+
+/** Opens a tool for the place of a property. */
+const withTool =
+  (menu, Paper, ...tools) =>
+  async (day) => {
+    const property = await day.toProperty();
+    const tool = day.pick(tools);
+    await day.choose(menu);
+    await day.person.tap(tool);
+    const isKept = Paper === Sketch;
+    const record = isKept ? day.book.begin(day.login, 'Drawings', { property, tool }) : { property, tool };
+    await day.open(new Paper(day, record));
+  };
+
+/** Draws what is done with its last tap. Gives the places of the taps. */
+const drawAtOnce = (tool, taps, cornersOf) => async (day) => {
+  const { person } = day;
+  const property = await day.toProperty();
+  await day.choose('Draw');
+  await person.tap(tool);
+  await person.until(async () => {
+    await person.answerNotices();
+    return person.find('Cancel');
+  });
+  await person.lookAt(property.place);
+  const { x, y } = await person.pixelAt(property.place);
+  const places = [];
+  for (let count = 0; count < taps; count++) {
+    const side = count === 0 ? -1 : 1;
+    const pixel = {
+      x: Math.round(x + side * day.between(30, 60)),
+      y: Math.round(y + side * day.between(30, 60)),
+    };
+    await person.touchMap(pixel);
+    places.push(await person.placeAt(pixel));
+  }
+  await person.until(async () => !(await person.find('Cancel')));
+  const record = day.book.begin(day.login, 'Drawings', { property, tool });
+  const corners = cornersOf(places);
+  day.book.enter(record, 'GEOMETRY', corners);
+  day.book.save(record, { GEOMETRY: corners });
+};
+
 /** A deed or a trouble: how often it comes, in words, when it is possible, and how it goes. */
 const entry = (often, name, isPossible, run) => ({ often, name, isPossible, run });
 
 /** What the person can do. */
 export const ACTIONS = [
-  entry(3, 'writes a note', isIdle, onProperty('Notes', 'Notes', 'Write a note')),
+  entry(3, 'writes a note', isIdle, writeNote),
   entry(2, 'takes a photo', isIdle, onProperty('Notes', 'Photo')),
   entry(2, 'inspects a property', isIda, onProperty('Inspections', 'Inspect')),
   entry(1, 'reports a hazard', isIdle, async (day) => {
@@ -41,11 +88,7 @@ export const ACTIONS = [
     await day.choose('Walk a round');
     await day.open(new Form(day, day.book.begin(day.login, 'Notes'), day.book.begin(day.login, 'Notes')));
   }),
-  entry(3, 'corrects a note', hasSaved('Notes'), async (day) => {
-    const note = await day.toNote();
-    await day.person.tap('Change');
-    await day.open(new Form(day, note));
-  }),
+  entry(3, 'corrects a note', hasSaved('Notes'), (day) => day.correctNote()),
   entry(2, 'deletes a note', hasSaved('Notes'), async (day) => {
     const note = await day.toNote();
     await day.person.tap('Delete');
@@ -64,18 +107,31 @@ export const ACTIONS = [
     await day.person.tap('Change');
     await day.open(new Form(day, contact));
   }),
-  entry(3, 'draws an area', isIda, async (day) => {
-    const property = await day.toProperty();
-    await day.choose('Draw');
-    await day.person.tap('Area');
-    await day.open(new Sketch(day, day.book.begin(day.login, 'Drawings', { property })));
-  }),
-  entry(3, 'changes a shape', hasSaved('Drawings'), async (day) => {
-    const shape = await day.toShape();
+  entry(3, 'draws', isIda, withTool('Draw', Sketch, 'Area', 'Area', 'Line')),
+  entry(1, 'measures', isIda, withTool('Measure', Measurement, 'Area', 'Line')),
+  entry(
+    1,
+    'places a symbol',
+    isIda,
+    drawAtOnce('Symbol', 1, (places) => places),
+  ),
+  entry(
+    1,
+    'draws a box',
+    isIda,
+    drawAtOnce('Box', 2, ([[left, top], [right, bottom]]) => [
+      [left, top],
+      [right, top],
+      [right, bottom],
+      [left, bottom],
+    ]),
+  ),
+  entry(3, 'changes a shape', hasShape(WITH_POINTS), async (day) => {
+    const shape = await day.toShape(WITH_POINTS);
     await day.person.tap('Change');
     await day.open(new Sketch(day, shape));
   }),
-  entry(1, 'deletes a shape', hasSaved('Drawings'), async (day) => {
+  entry(1, 'deletes a shape', hasShape(), async (day) => {
     const shape = await day.toShape();
     await day.person.tap('Delete');
     await day.person.hears('Deleted');
@@ -102,7 +158,15 @@ export const ACTIONS = [
     await day.person.tap('Discard', '[role=alertdialog] button');
     day.left.pop();
   }),
-  entry(4, 'corrects it in a second window too', isCorrecting, (day) => day.correctElsewhere()),
+  entry(4, 'corrects it in a second window too', isCorrecting, (day) => {
+    const { record } = day.paper;
+    return day.elsewhere(async () => {
+      await day.correctNote(record);
+      await day.paper.write();
+    });
+  }),
+  entry(1, 'writes a note in a second window', isWell, (day) => day.elsewhere(() => writeNote(day))),
+  entry(3, 'does nothing while a colleague changes a record', always, (day) => day.colleagueChanges()),
   entry(8, 'writes', isBusy, (day) => day.paper.write()),
   entry(6, 'goes a step on', isBusy, (day) => day.paper.forth()),
   entry(2, 'goes a step back', isBusy, (day) => day.paper.back()),
@@ -114,7 +178,9 @@ export const ACTIONS = [
   entry(2, 'loses the app', always, async (day) => {
     for (let times = day.pick([1, 1, 3]); times > 0; times--) await day.restart();
   }),
+  entry(1, 'publishes the changes', isIdle, (day) => day.choose('Publish my changes')),
   entry(1, 'hands the phone over', isCalm, (day) => day.changeUser()),
+  entry(1, 'logs out and in again', isCalm, (day) => day.logOutAndIn(day.login)),
 ];
 
 /** What can trouble the person. Each lasts for some steps. */

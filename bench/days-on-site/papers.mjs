@@ -3,8 +3,8 @@ import { createRequire } from 'node:module';
 const sharp = createRequire(import.meta.url)('sharp');
 
 /** Photos are of one colour each, which outlives that the app makes them smaller. */
-const LEVELS = [32, 96, 160, 224];
-const colourNumber = (number) => [0, 1, 2].map((digit) => LEVELS[Math.floor(number / 4 ** digit) % 4]);
+const LEVELS = [16, 48, 80, 112, 144, 176, 208, 240];
+const colourNumber = (number) => [0, 1, 2].map((digit) => LEVELS[Math.floor(number / 8 ** digit) % 8]);
 
 const photoOf = (number) => {
   const [r, g, b] = colourNumber(number);
@@ -30,17 +30,37 @@ const text = (textOf) => async (person, name, number) => {
   return value;
 };
 
-const photo = async (person, _name, number) => {
+const photo = (button) => async (person, _name, number) => {
+  const images = person.page.locator('form img[src^=blob], form img[src^=data]');
+  const shown = () => images.evaluateAll((all) => all.map(({ src }) => src).join());
+  const before = await shown();
   const choosing = person.page.waitForEvent('filechooser');
-  await person.tap('Take photo');
+  await person.tap('', button);
   await (await choosing).setFiles({
     name: 'photo.jpg',
     mimeType: 'image/jpeg',
     buffer: await photoOf(number),
   });
-  await person.page.locator('form img[src^=blob], form img[src^=data]').first().waitFor();
+  await person.until(async () => (await shown()) !== before);
   return colourNumber(number).join();
 };
+
+const ADD = 'form .card-section > .title-block a:has(.fa-plus)';
+
+/** One more section, for somebody who was met: the name, and a photo of the card. */
+const someone = async (person, _name, number, before = '') => {
+  await person.tap('', ADD);
+  const name = `Tenant ${number}`;
+  await person.write('[name^="PEOPLE["][name$=".NAME"]', name);
+  return `${before}${name} ${await photo('#textBoxButton_card')(person, '', number)}; `;
+};
+
+/** The sections of a stored record, in the same words. */
+export async function wordsOf(people, colourAt) {
+  let words = '';
+  for (const { NAME, CARD } of JSON.parse(people)) words += `${NAME} ${CARD ? await colourAt(CARD) : ''}; `;
+  return words;
+}
 
 const choice = (labels) => async (person, _name, number) => {
   const choices = Object.entries(labels);
@@ -59,12 +79,18 @@ const isNeeded = true;
 const FIELDS = {
   TITLE: { fill: text((number) => `Gate ${number}`), isNeeded, isTelling },
   BODY: { fill: text((number) => `Seen on the way, ${number}`), isNeeded, isTelling },
-  IMAGE_BODY: { fill: photo, isTelling, selector: '#textBoxButton_takeNotePhoto' },
+  IMAGE_BODY: {
+    fill: photo('#textBoxButton_takeNotePhoto'),
+    isTelling,
+    selector: '#textBoxButton_takeNotePhoto',
+  },
   NOTETYPE: { fill: choice({ Yes: 'DANGER', No: 'HAZARD' }), isNeeded, selector: '[name=danger]' },
   MET: { fill: text((number) => `Neighbour ${number}`), isNeeded, isTelling },
   REMARKS: { fill: text((number) => `Crack ${number}`), isTelling },
   YEAR_BUILT: { fill: text((number) => String(1900 + (number % 100))), isNeeded },
   HEATING: { fill: choice({ Gas: 'Gas', Wood: 'Wood' }), isNeeded, selector: '[name=heating]' },
+  PHOTO: { fill: photo('#textBoxButton_photo'), isTelling, selector: '#textBoxButton_photo' },
+  PEOPLE: { fill: someone, isTelling, selector: ADD },
   ROOF: { fill: choice({ Sound: 'Sound', Worn: 'Worn' }), isNeeded, selector: '[name=roof]' },
   GIVENNAME: { fill: text((number) => `Anna ${number}`), isNeeded, isTelling },
   SURNAME: { fill: text((number) => `Field ${number}`), isNeeded, isTelling },
@@ -73,7 +99,10 @@ const FIELDS = {
 
 const selectorOf = (name) => FIELDS[name].selector ?? `#${name}, [name=${name}]`;
 
-/** A shape that is being drawn on the map, or changed there. */
+/** Points that a shape needs. */
+const LEAST = { Area: 3, Line: 2, Symbol: 1 };
+
+/** A shape that is being drawn on the map, or changed there. The record says with which tool. */
 export class Sketch {
   constructor(day, record) {
     const corners = record.values?.GEOMETRY ?? [];
@@ -102,18 +131,20 @@ export class Sketch {
       middle[1] + reach * Math.sin(angle),
     ]);
     const pixel = { x: Math.round(wanted.x), y: Math.round(wanted.y) };
-    if (isNew) await day.person.touch(pixel);
-    // A question may have caught the touch.
-    if (isNew && (await day.person.answerNotices())) await day.person.touch(pixel);
+    if (isNew) await day.person.touchMap(pixel);
     if (!isNew) await day.person.drag(await day.person.pixelAt(corners[index]), pixel);
     states.push(corners.toSpliced(index, 1, await day.person.placeAt(pixel)));
     await day.person.pause(1200);
   }
 
+  async end() {
+    while (this.states.at(-1).length < LEAST[this.record.tool]) await this.write();
+    await this.day.person.tap('Finish');
+  }
+
   async forth() {
     const { day, record, states } = this;
-    while (states.at(-1).length < 3) await this.write();
-    await day.person.tap('Finish');
+    await this.end();
     day.book.enter(record, 'GEOMETRY', states.at(-1));
     day.book.save(record, { GEOMETRY: states.at(-1) });
     day.paper = null;
@@ -142,6 +173,15 @@ export class Sketch {
 
   async isOpen() {
     return (await this.day.person.find('Cancel')) !== null;
+  }
+}
+
+/** What is measured is forgotten once it has been read. */
+export class Measurement extends Sketch {
+  async forth() {
+    await this.end();
+    await this.day.person.tap('Done');
+    this.day.paper = null;
   }
 }
 
@@ -178,7 +218,8 @@ export class Form {
   async fill(name, fields) {
     const { day } = this;
     const record = this.recordOf(fields);
-    const value = await FIELDS[name].fill(day.person, name, day.nextNumber());
+    const before = this.entries.get(record)?.[name];
+    const value = await FIELDS[name].fill(day.person, name, day.nextNumber(), before);
     if (FIELDS[name].isTelling) day.book.enter(record, name, value);
     this.entries.set(record, { ...this.entries.get(record), [name]: value });
   }

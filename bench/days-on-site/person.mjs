@@ -48,8 +48,6 @@ export class Person {
   faults = [];
   /** What the person says when the session has ended and the app offers a new one. */
   wantsSession = 'Yes';
-  /** Repeats the last touch. */
-  again = async () => {};
 
   constructor(address, world, folder, formerBuild) {
     Object.assign(this, { address, world, folder, formerBuild });
@@ -140,11 +138,9 @@ export class Person {
         const place = await this.find(name, selector);
         if (!place) continue;
         await this.touch(place);
-        this.again = () => this.tapIfThere([name], selector);
         return name;
       }
-      // A question that may come at any time, and then catches what was meant for the page.
-      if (await this.answerNotices()) await this.again();
+      await this.answerNotices();
     }
     throw new Error(`Out of reach: ${wanted.join(', ') || selector}`);
   }
@@ -153,6 +149,17 @@ export class Person {
     await this.page.touchscreen.tap(x, y);
     // Two at one place that follow each other sooner are one to the app.
     await this.pause(400);
+  }
+
+  /** Touches a pixel of the map as soon as nothing lies over it. */
+  async touchMap({ x, y }) {
+    const isFree = (pixel) =>
+      document.elementFromPoint(pixel.x, pixel.y)?.closest('.wrapper-map, .map-control') != null;
+    await this.until(async () => {
+      await this.answerNotices();
+      return this.page.evaluate(isFree, { x, y });
+    });
+    await this.touch({ x, y });
   }
 
   /** Touches whichever of these is in reach, and tells whether there was any. */
@@ -188,16 +195,14 @@ export class Person {
     }
   }
 
-  async write(selector, text) {
-    await this.tap('', selector);
-    const type = async () => {
+  /** A question may take the cursor away. */
+  write(selector, text) {
+    return this.until(async () => {
+      await this.tap('', selector);
       await this.page.keyboard.press('Control+A');
       await this.page.keyboard.insertText(text);
-    };
-    await type();
-    this.again = async () => {
-      if (await this.tapIfThere([''], selector)) await type();
-    };
+      return this.page.evaluate((wanted) => document.activeElement.value === wanted, text);
+    });
   }
 
   /** Drags with one finger. */
