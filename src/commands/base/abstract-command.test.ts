@@ -159,6 +159,18 @@ test.each([
   expect(recordSet.getByIndex(0).getKey()).toBe('7+*+1');
 });
 
+test('who taps again while the record is on its way gets the command once', async () => {
+  answers['GetByKey.aspx'] = () => ({ Response: { Results: { Data: { Row: { APN: '7', BOOK: '1' } } } } });
+  const [first, again, other] = ['7+*+1', '7+*+1', '8+*+1'].map(
+    (KeyValues) => new NotingCommand({ ...KEY, KeyValues }),
+  );
+  for (const command of [first, again, other]) command.exec();
+  await vi.waitFor(() => expect([first.notes.length, other.notes.length]).toEqual([2, 2]));
+  expect(again.notes).toEqual([]);
+  again.exec();
+  await vi.waitFor(() => expect(again.notes).toHaveLength(2));
+});
+
 test('without a record to fetch the command runs at once; for one that can not be had the user is told why not', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const bare = new NotingCommand();

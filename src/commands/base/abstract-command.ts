@@ -8,6 +8,7 @@ import { fieldReplace, resolveFolderAliases } from '../../foundation/util/texts.
 import { AddLayerToLegend } from '../../map/composition/legend-entries.ts';
 import { GetOnDemandLayer } from '../../map/composition/on-demand/on-demand-layers.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
+import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { RecordSet } from '../../records/record-set.ts';
@@ -36,6 +37,9 @@ export interface CommandOutcome<Value = unknown> {
   executed: boolean;
   value?: Value;
 }
+
+/** The questions for records that have no answer yet, each with the command that asks. A card makes one for every tap. */
+const underway = new Set<string>();
 
 /**
  * Base of every command: what a menu item, a button of a card, a form or a task of a workflow names by its class and
@@ -200,7 +204,17 @@ export class AbstractCommand<Parameters extends CommandParameters = CommandParam
       fail(`there is no connection "${resourceConnectionId}"`);
       return;
     }
+    // On a weak line people tap again.
+    const question = JSON.stringify([this.constructor.name, request]);
+    if (underway.has(question)) return;
+    underway.add(question);
+    const endNotice = tellWhenSlow('This is being loaded.', this.label);
+    const end = () => {
+      underway.delete(question);
+      endNotice();
+    };
     const take = (answer: any) => {
+      end();
       const { Data, RecordSet: chained } = answer?.Response?.Results ?? {};
       if (!Data && !chained) {
         tell('This record does not exist any more.');
@@ -209,7 +223,10 @@ export class AbstractCommand<Parameters extends CommandParameters = CommandParam
       this.executed._notify(CloseWindow);
       this._execute(chained ?? Data.Row, JSON2RecordSet(answer, keyNames, datasource));
     };
-    connection.getJson('GetByKey.aspx', request, take, fail);
+    connection.getJson('GetByKey.aspx', request, take, (failure) => {
+      end();
+      fail(failure);
+    });
   }
 
   /** Calls back once all layers of the list are there. One that can't be had is reported, and no callback follows. */
