@@ -205,7 +205,7 @@ export class AbstractCommand<Parameters extends CommandParameters = CommandParam
       return;
     }
     // On a weak line people tap again.
-    const question = JSON.stringify([this.constructor.name, request]);
+    const question = JSON.stringify([this.constructor.name, this.label, request]);
     if (underway.has(question)) return;
     underway.add(question);
     const endNotice = tellWhenSlow('This is being loaded.', this.label);
