@@ -1,8 +1,7 @@
 import type { ErrorCallback, IConnection, SuccessCallback } from '../foundation/connection/types.ts';
 import { getGuid } from '../foundation/util/basics.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
-import { error as logError } from '../foundation/util/log.ts';
-import { pageStorage } from '../foundation/util/page-storage.ts';
+import { keepText, pageStorage } from '../foundation/util/page-storage.ts';
 import { NUMBER_LIMIT, needsNumbers, reserveNumbers } from './records/record-numbers.ts';
 
 /** Texts that describe a version. */
@@ -127,12 +126,8 @@ export class EditVersions {
   setSequenceId(sequence: number): void {
     this.sequence = Math.max(sequence, this.getSequenceId());
     const kept = Math.max(this.sequence, this.keptSequence());
-    try {
-      // A text that never grows finds room in a full storage too.
-      pageStorage()?.setItem(SEQUENCE_KEY, String(kept).padStart(9, '0'));
-    } catch (failure) {
-      logError(failure);
-    }
+    // A text that never grows finds room in a full storage too.
+    keepText(SEQUENCE_KEY, String(kept).padStart(9, '0'));
   }
 
   /** From now on, new records get numbers that no other page gives. `used` are numbers of records that the device knows. */

@@ -79,6 +79,7 @@ beforeEach(async () => {
 });
 
 afterEach(() => {
+  vi.restoreAllMocks();
   (globalThis as any).navigation.removeEventListener('navigate', holdReload);
   render(null, page);
   for (const user of ['noor', 'ida']) {
@@ -101,6 +102,15 @@ test('logging out says that edits wait, and keeps them for the next login', asyn
   await press('Log out');
   await vi.waitFor(() => expect(reloads).toBe(1));
   expect([countEdits('ida').waiting, await loginToken.read()]).toEqual([2, null]);
+});
+
+test('a device without room keeps nobody from logging out', async () => {
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  new Logout().exec();
+  await press('Log out');
+  await vi.waitFor(() => expect(reloads).toBe(1));
 });
 
 test.each([

@@ -1,5 +1,4 @@
-import { warn } from '../foundation/util/log.ts';
-import { pageStorage } from '../foundation/util/page-storage.ts';
+import { keepText, pageStorage } from '../foundation/util/page-storage.ts';
 import { startFiles } from './start-files.ts';
 import { questionsOfLastStart, type Said, type SaidBefore } from './start-reads.ts';
 
@@ -39,15 +38,7 @@ const MOST_STARTS = 3;
 const STARTS = 'StartsWithoutNews';
 
 /** Tells whether the number is kept. */
-function countStarts(starts: number): boolean {
-  try {
-    pageStorage()?.setItem(STARTS, String(starts));
-    return pageStorage()?.getItem(STARTS) === String(starts);
-  } catch (failure) {
-    warn(failure);
-    return false;
-  }
-}
+const countStarts = (starts: number): boolean => keepText(STARTS, String(starts));
 
 /** Whether this start may go by it, which counts as one. */
 export function mayUseLastStart(): boolean {

@@ -11,7 +11,7 @@ import {
 } from '../foundation/connection/types.ts';
 import { clone } from '../foundation/util/copies.ts';
 import { warn } from '../foundation/util/log.ts';
-import { pageStorage } from '../foundation/util/page-storage.ts';
+import { keepText, pageStorage } from '../foundation/util/page-storage.ts';
 import { isServiceInReach, START_PATIENCE } from './reach.ts';
 
 /** Milliseconds between two tries. */
@@ -127,12 +127,7 @@ export class StartReads implements FileSource {
 
   /** Has the next start ask early what this one had to wait for. */
   rememberQuestions(userId: string | null): void {
-    try {
-      const questions = [...this.awaited.values()];
-      pageStorage()?.setItem(LAST_START, JSON.stringify({ userId, questions }));
-    } catch (failure) {
-      warn(failure);
-    }
+    keepText(LAST_START, JSON.stringify({ userId, questions: [...this.awaited.values()] }));
   }
 
   /** Whether the device knows anything of the last start. */

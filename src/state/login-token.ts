@@ -1,5 +1,5 @@
 /** The token that lets the next login happen without asking the user. It is kept in the device's protected storage. */
-import { pageStorage } from '../foundation/util/page-storage.ts';
+import { keepText, pageStorage } from '../foundation/util/page-storage.ts';
 import { protectedStorage } from '../platform/shell/protected-storage.ts';
 
 const KEY = '_qel_token';
@@ -15,6 +15,6 @@ export const loginToken = {
   /** The next start asks for login and password again. */
   forget: () => protectedStorage.remove(KEY),
   /** Whoever logs out wants to see the login page next, also where the page's address would do. */
-  askNextTime: () => pageStorage()?.setItem(ASKS, 'yes'),
+  askNextTime: () => keepText(ASKS, 'yes'),
   isAsked: () => pageStorage()?.getItem(ASKS) === 'yes',
 };

@@ -1,5 +1,5 @@
 import { error as logError } from '../../foundation/util/log.ts';
-import { pageStorage } from '../../foundation/util/page-storage.ts';
+import { keepText, pageStorage } from '../../foundation/util/page-storage.ts';
 import { type MediaPlace, placeOf } from '../../platform/shell/files.ts';
 
 /** Local storage keeps the locations here, the oldest first. */
@@ -35,14 +35,8 @@ export function noteMediaLocation(address: string): void {
   noted.delete(address);
   noted.set(address, placeOf(address) ?? null);
   const text = JSON.stringify([...noted].slice(-LIMIT));
-  read = { text: read.text, noted };
-  try {
-    pageStorage()?.setItem(KEY, text);
-    read.text = text;
-  } catch (failure) {
-    // This page still knows it.
-    logError(failure);
-  }
+  // Where there is no room, this page still knows it.
+  read = { text: keepText(KEY, text) ? text : read.text, noted };
 }
 
 /** Whether this device has handed out the location, and if so, in which folder of the app it lies. */

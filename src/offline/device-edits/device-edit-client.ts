@@ -12,7 +12,7 @@ import { Resources, resourceKey } from '../../foundation/registries/resources.ts
 import { getConnectionId } from '../../foundation/util/basics.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { debug, error as logError } from '../../foundation/util/log.ts';
-import { pageStorage } from '../../foundation/util/page-storage.ts';
+import { keepText, pageStorage } from '../../foundation/util/page-storage.ts';
 import { within } from '../../foundation/util/within.ts';
 import { cftidIndex } from '../../geometry/earth/cftid-index.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
@@ -184,11 +184,7 @@ export class TransactionClientLocal implements EditClient {
   }
 
   private keep(key: '_RECSEQ' | '_VERSIONID', value: string): void {
-    try {
-      pageStorage()?.setItem(this.params.name + key, value);
-    } catch (failure) {
-      logError(failure);
-    }
+    keepText(this.params.name + key, value);
   }
 
   private useVersion(id: string): void {

@@ -1,6 +1,6 @@
 import { findLogin } from '../../edits/queue/waiting-edits.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
-import { pageStorage } from '../../foundation/util/page-storage.ts';
+import { keepText, pageStorage } from '../../foundation/util/page-storage.ts';
 import type { PullProgress } from '../../offline/replication/page-request.ts';
 import { currentUser } from '../../state/application-context.ts';
 
@@ -36,13 +36,7 @@ const keyOf = () => `tablesUpToDate_${currentUser()}`;
 /** When the user's tables were the same last, be it before this start. */
 export const lastUpToDate = (): number | null => Number(pageStorage()?.getItem(keyOf())) || null;
 
-export function keepUpToDate(time: number): void {
-  try {
-    pageStorage()?.setItem(keyOf(), String(time));
-  } catch {
-    // A full storage has edits to keep, which matter more.
-  }
-}
+export const keepUpToDate = (time: number) => keepText(keyOf(), String(time));
 
 const countOf = (count: number) => count.toLocaleString('en-US');
 
