@@ -74,7 +74,7 @@ interface Undelivered {
 /** An outcome for each row, or one refusal for all of them. */
 type Sent = { answer: unknown; outcomes: RowOutcome[] } | { answer: unknown; refusal: string } | Undelivered;
 
-export interface DeliveredRequest extends TransactionRequest {
+interface DeliveredRequest extends TransactionRequest {
   /** Photos and recordings for which ids stand in the text. */
   media?: MediaSources;
   /** It went out before, and no answer came: the service may have it. */

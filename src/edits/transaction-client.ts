@@ -25,8 +25,8 @@ import {
 } from './request-rows.ts';
 
 /** Hears the service's answer, the number of rows sent and the number of rows written. */
-export type CommitSuccess = (answer: any, attempted: number, written: number) => void;
-export type CommitError = (error: Parameters<ErrorCallback>[0], written: 0) => void;
+type CommitSuccess = (answer: any, attempted: number, written: number) => void;
+type CommitError = (error: Parameters<ErrorCallback>[0], written: 0) => void;
 
 /**
  * The edit client of a connection. It gathers the edited rows in one request document, sends it to the data service, and

@@ -26,7 +26,7 @@ import {
   wrongFields,
 } from './wrong-fields.ts';
 
-export interface FormViewProps {
+interface FormViewProps {
   form: OpenForm;
   storePath: string;
   formId: string;

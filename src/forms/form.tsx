@@ -39,12 +39,12 @@ export interface FormParameters extends DefinitionParameters {
 }
 
 /** What a form tells when it has been validated, before its caller hears the result. */
-export interface FormNotice {
+interface FormNotice {
   record: FormParameters['record'];
   params: FormParameters;
 }
 
-export type ValidationCallback = (values: FieldValues, messages: ValidationMessages) => void;
+type ValidationCallback = (values: FieldValues, messages: ValidationMessages) => void;
 
 /** One form over a record, from its configured definition. */
 export class InputValidator {

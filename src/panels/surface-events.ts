@@ -1,7 +1,7 @@
 import { QelEvent } from '../foundation/events/event.ts';
 
 /** "open" when a panel is shown, "remove" when the user closes one for good. */
-export interface PanelEvent {
+interface PanelEvent {
   action: 'open' | 'remove';
 }
 

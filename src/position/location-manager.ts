@@ -9,7 +9,7 @@ const PERMISSION_DENIED = 1;
 
 type PartialFix = Omit<Partial<PositionFix>, 'coords'> & { coords?: Partial<PositionFix['coords']> };
 
-export interface LocationManagerParameters {
+interface LocationManagerParameters {
   /** Seconds between two announcements. */
   interval?: number | string;
   /** Seconds that the device may take for a position. */

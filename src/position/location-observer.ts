@@ -12,7 +12,7 @@ import { isRealFix, type PositionFix } from './fix.ts';
 import type { LocationManager } from './location-manager.ts';
 import { snapToFeature } from './snap.ts';
 
-export interface SnapParameters {
+interface SnapParameters {
   /** Metres. */
   tolerance: number;
   /** Names of the resources whose features attract the position. */
@@ -20,7 +20,7 @@ export interface SnapParameters {
   [more: string]: unknown;
 }
 
-export interface LocationObserverParameters {
+interface LocationObserverParameters {
   /** Seconds between two fixes that are passed on. */
   timeInterval: number;
   /** Metres on the map's plane that the device has to move. */

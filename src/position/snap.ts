@@ -7,7 +7,7 @@ import type { RecordSet } from '../records/record-set.ts';
 
 const AREAS = ['POLYGON', 'COMPLEXPOLYGON', 'MULTIPOLYGON', 'CIRCLE', 'BOUNDS'];
 
-export interface SnapSettings {
+interface SnapSettings {
   /** Metres. */
   tolerance: number;
   inputPoint: Point;

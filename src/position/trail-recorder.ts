@@ -27,7 +27,7 @@ export interface TrailRecorderParameters {
   fragmentInterval: number;
 }
 
-export interface TrailContext {
+interface TrailContext {
   /** The connection whose user records. */
   remoteConnectionId: string;
 }

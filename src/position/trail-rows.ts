@@ -7,12 +7,12 @@ import type { PositionFix } from './fix.ts';
 import { GeoPoint } from './trail.ts';
 
 /** Where trails are kept. */
-export interface TrailResource {
+interface TrailResource {
   resourceName: string;
   connectionId: string;
 }
 
-export interface TrailQuery {
+interface TrailQuery {
   /** Names, joined by ",". */
   fields: string;
   keyName: string;

@@ -7,7 +7,7 @@ import { type GeoPoint, GeoTrail } from './trail.ts';
 import type { TrailStage } from './trail-recorder.ts';
 import { findTrailRows, readPoints } from './trail-rows.ts';
 
-export interface TrailSimulatorParameters {
+interface TrailSimulatorParameters {
   trailId: string;
   resourceName: string;
   connectionId: string;

@@ -1,5 +1,5 @@
 /** How a record or a set is copied, which may hold others and be held by them. */
-export interface CopySteps<Item> {
+interface CopySteps<Item> {
   begin: () => Item;
   /** Gives the copy what it holds itself. */
   fill: (copy: Item) => void;

@@ -20,7 +20,7 @@ import {
 const DEFAULT_LIMIT = 2000;
 
 /** The changes of membership. */
-export type RecordSetEvents = {
+type RecordSetEvents = {
   [Name in
     | 'recordAdded'
     | 'recordUpdated'

@@ -34,11 +34,11 @@ export interface CalculatedField {
   hasRequiredFields: boolean;
 }
 
-export interface CalculationParameters {
+interface CalculationParameters {
   autoUpdate?: boolean;
 }
 
-export interface FieldChange {
+interface FieldChange {
   oldValue: any;
   newValue: any;
   /** False for a calculated field: it is never sent to the data service. */
@@ -51,7 +51,7 @@ export interface RecordChange {
 }
 
 /** A value with its type, as `setVals` takes it. */
-export interface TypedValue {
+interface TypedValue {
   value: any;
   type?: FieldType | null;
 }

@@ -16,7 +16,7 @@ export const GeometryType = {
 export const ResourceType = { TILE: 1, WMS: 2, ANIMATED: 4, STREAMING: 8, ANY: 15, UNKNOWN: 16 } as const;
 
 /** The classes, by name, with which a resource is put on the map. */
-export interface LayerClasses {
+interface LayerClasses {
   Layer: string;
   Resource: string;
 }

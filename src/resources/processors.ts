@@ -20,7 +20,7 @@ export interface ProcessorClass {
 }
 
 /** The two lists of such classes that a reference keeps. */
-export type ProcessorList = 'recordProcessors' | 'displayFilters';
+type ProcessorList = 'recordProcessors' | 'displayFilters';
 
 const MEMBERS = {
   recordProcessors: { entries: 'recordProcessorXML', lastPath: 'recordProcessor' },

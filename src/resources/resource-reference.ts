@@ -40,7 +40,7 @@ type Members = { [name: string]: any };
 export type ReferenceStyle = SldStyle | SldBodyStyle;
 
 /** Outside this range the data resource may be drawn in place of the display resources. */
-export interface OuterZoomRange extends Partial<ZoomRange> {
+interface OuterZoomRange extends Partial<ZoomRange> {
   renderUnderMin?: boolean;
   renderOverMax?: boolean;
 }
@@ -69,7 +69,7 @@ export interface CalculatedTooltipField {
 }
 
 /** Other references that follow changes of this one, and the dotted property names that they don't follow. */
-export interface SharedProperties {
+interface SharedProperties {
   targetIds: string[];
   exclude: ValueMap;
 }

@@ -28,7 +28,7 @@ import {
 /** Calculated fields that begin like this read a linked record, whose fields are not this layer's. */
 const READS_LINKED_RECORD = "record.Link[0].Row[0].val('";
 
-export interface RecordChangedEvent {
+interface RecordChangedEvent {
   records: Record[];
   action: RecordAction;
   /** What the change is about. Without them it may be the whole first record. */
@@ -38,7 +38,7 @@ export interface RecordChangedEvent {
 }
 
 /** What a resource tells of itself. */
-export interface ResourceEvents {
+interface ResourceEvents {
   metadataLoaded(metadata: LayerMetadata | null): void;
   /** With the last flag, the change has come from the data service. */
   recordChanged(records: Record[], action: RecordAction, isReplicated?: boolean): void;
@@ -52,7 +52,7 @@ export interface FieldDescription {
   length?: string | number;
 }
 
-export type MetadataCallback = (metadata: LayerMetadata | null) => void;
+type MetadataCallback = (metadata: LayerMetadata | null) => void;
 
 const isGone = (record: Record | undefined) => record?.val('_STATUS') === 'Deleted';
 

@@ -8,7 +8,7 @@ export interface ZoomRange {
 }
 
 /** What decides whether something is drawn at the map's place and scale. */
-export interface Showable {
+interface Showable {
   /** Whether it is wanted at all. */
   visibilityPreference: boolean;
   zoomRange: ZoomRange;

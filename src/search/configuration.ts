@@ -10,7 +10,7 @@ import {
 } from './types.ts';
 
 /** What the reader fills in where a search says nothing. */
-export interface SearchDefaults {
+interface SearchDefaults {
   mapViewConstraint?: string;
   constraintGeo?: string;
   geoBufferDist?: string;

@@ -52,7 +52,7 @@ const PUSHPIN = {
   style: 'PUBLIC_FOLDER/styles/Pushpin/Default.sld.xml',
 };
 
-export interface DispatcherParameters {
+interface DispatcherParameters {
   mapName: string;
   /** For searches that name no area of their own. */
   constraintGeo?: string;

@@ -23,7 +23,7 @@ export interface LogEntry {
   timeStamp: number;
 }
 
-export interface LogSettings {
+interface LogSettings {
   /** Milliseconds between two moves of the waiting entries into the table. */
   localStorageToDiskTimer: number;
   logLevel: string;

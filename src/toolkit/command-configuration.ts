@@ -25,7 +25,7 @@ export interface CommandDefinition {
   hidden?: true;
 }
 
-export type CommandCallback = (commandClass?: ConfiguredClass | null, definition?: CommandDefinition) => void;
+type CommandCallback = (commandClass?: ConfiguredClass | null, definition?: CommandDefinition) => void;
 
 function readParameters(command: Element): Record<string, any> {
   const parameters: Record<string, any> = {};

@@ -184,7 +184,7 @@ export function UpdateSymbolizers(
 // Tooltips.
 
 /** What the caller keeps between calls. */
-export interface TooltipLink {
+interface TooltipLink {
   tooltipCallback?: number | null;
   baseResourceReference?: ResourceReference | null;
   layer?: IMapLayer | null;

@@ -16,7 +16,7 @@ const STYLES: { [geometryType: string]: string } = {
 export const MEASUREMENT_STYLE = 'PUBLIC_FOLDER/Styles/Measurement_US.sld.xml';
 const HIGHLIGHT_LAYERS = ['selectLayer', 'hiliteLayer', 'selectSFLayer', 'hiliteSFLayer'];
 
-export interface HighlightParameters {
+interface HighlightParameters {
   /** Takes the highlight, or its streamed counterpart does when the record's layer is streamed. */
   hiliteLayer?: WmsLayer | null;
   hiliteSFLayer?: WmsLayer | null;

@@ -11,13 +11,13 @@ import {
 } from '../foundation/util/xml.ts';
 
 /** A value that writes itself to a text; an object of its class, made without arguments, reads the text again. */
-export interface StorableValue {
+interface StorableValue {
   getClassName(): string;
   serialize(): string;
   deserialize?(text: string): void;
 }
 
-export interface RecentItem {
+interface RecentItem {
   key: unknown;
   value?: string | StorableValue;
 }

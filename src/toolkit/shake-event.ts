@@ -1,7 +1,7 @@
 import { type EventCallback, QelEvent } from '../foundation/events/event.ts';
 import { type MotionReading, watchMotion } from '../platform/shell/motion.ts';
 
-export interface ShakeSettings {
+interface ShakeSettings {
   /** Sum of the changes on the three axes, in metres per second squared, that a shake exceeds. */
   ShakeSensitivity: number;
   /** Milliseconds after a shake in which the motion is ignored. */

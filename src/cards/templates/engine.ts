@@ -8,7 +8,7 @@ import { textOf, warn } from '../../foundation/util/log.ts';
  */
 export type Template = (context: unknown, options?: RunOptions) => string;
 
-export interface RunOptions {
+interface RunOptions {
   /** Values under names with "@" in front. */
   data?: Data;
   /** Writes a value of an escaping placeholder; markup is escaped by default. `path` is the placeholder's text. */

@@ -38,12 +38,12 @@ export interface WidgetTemplate {
   widgetBindingJson: WidgetBinding;
 }
 
-export type RecordsInput = RecordSet | DataRecord | DataRecord[] | null | undefined;
+type RecordsInput = RecordSet | DataRecord | DataRecord[] | null | undefined;
 /**
  * Without a widget the transformation has failed. A failure that may pass is handed over with it: there was no answer, and
  * one may come to the next question.
  */
-export type TransformCallback = (recordSet?: RecordSet, widget?: IWidget, failure?: unknown) => void;
+type TransformCallback = (recordSet?: RecordSet, widget?: IWidget, failure?: unknown) => void;
 
 /** The object form of a transformer file. */
 interface TransformerFile {

@@ -6,7 +6,7 @@ import { Resource } from '../../resources/resource.ts';
 import type { IWidget, WidgetParameters } from '../widgets/widget.ts';
 import { SurfaceTransformerV2 } from './record-transformer.ts';
 
-export interface TransformSurfaceParameters extends WidgetParameters {
+interface TransformSurfaceParameters extends WidgetParameters {
   /** False only hands the widget over. */
   renderAfterTransform?: boolean;
   clearBeforeRender?: boolean;

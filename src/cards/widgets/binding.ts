@@ -8,7 +8,7 @@ import type { Resource } from '../../resources/resource.ts';
 
 export type OneOrMore<Entry> = Entry | Entry[];
 
-export interface BindingParameter {
+interface BindingParameter {
   Name?: string;
   /** The value as it stands. */
   Value?: any;
@@ -48,7 +48,7 @@ export interface CalculatedFieldEntry {
 }
 
 /** How the records of a linked widget hang together with those of the widget around it. */
-export interface LinkedResource {
+interface LinkedResource {
   /** Name of the linked resource, whose edits the widget follows. */
   Name?: string;
   LinkType?: string;

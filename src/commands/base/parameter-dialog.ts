@@ -18,7 +18,7 @@ import { checkEntries } from '../../platform/widgets/missing-entries.ts';
 
 type Values = Record<string, any>;
 
-export interface ParameterDialogSettings {
+interface ParameterDialogSettings {
   /** Path of the parameter file. */
   transformerPath: string;
   userPreferencesPath?: string;

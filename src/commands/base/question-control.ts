@@ -7,14 +7,14 @@ import { registryFor } from './parameter-file.ts';
 import type { CommandParameters } from './parameters.ts';
 
 /** A value that a configuration holds as an expression over the record. */
-export interface StoredExpression {
+interface StoredExpression {
   eval: string;
 }
 
 /** What a configuration tool stores of a command. */
 export type StoredConfiguration = Record<string, unknown>;
 
-export interface QuestionSettings {
+interface QuestionSettings {
   /** Name of the parameter file in the application's folder, without its ending. */
   file: string;
   title: string;

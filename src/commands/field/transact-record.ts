@@ -31,7 +31,7 @@ export interface TransactParameters {
 }
 
 /** Gets the caller's record set and, when not everything was stored, why. */
-export type TransactCallback = (recordSet: unknown, failure?: unknown) => void;
+type TransactCallback = (recordSet: unknown, failure?: unknown) => void;
 
 /** What is to happen while records are being stored. */
 interface StoreSteps {

@@ -2,7 +2,7 @@ import { distanceBetweenLatLongs } from '../../geometry/earth/sphere.ts';
 import type { Point } from '../../geometry/point.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 
-export interface HeadingOrder {
+interface HeadingOrder {
   /** Where the device is. */
   origin: Point;
   /** Degrees clockwise from north. */

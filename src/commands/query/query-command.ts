@@ -32,7 +32,7 @@ import { queryParameters } from './query-parameters.ts';
 import { askWithUnsent, layUnsentOver } from './unsent-records.ts';
 
 /** Gets the records of each answer. After a failure the set is empty and the reason stands beside it. */
-export type QueryCallback = (recordSet: RecordSet, failure?: unknown) => void;
+type QueryCallback = (recordSet: RecordSet, failure?: unknown) => void;
 
 /** Milliseconds before the first question for the position. */
 const POSITION_DELAY = 1000;

@@ -28,11 +28,11 @@ import { type Command, type CommandClass, DEFAULT_BUTTONS, iconAddress } from '.
 import { tellMissingCommand } from './missing-command.ts';
 
 /** Draws the buttons of a toolbar. */
-export interface ToolbarView {
+interface ToolbarView {
   render(callback: () => void): void;
 }
 
-export type ToolbarViewClass = new (parameters: {
+type ToolbarViewClass = new (parameters: {
   mapName: string;
   surfaceId: string;
   buttons: MenuItem[];

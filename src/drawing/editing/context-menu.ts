@@ -16,13 +16,13 @@ export interface MenuItem {
   action?(this: MenuItemElement, target: HTMLElement | null): void;
 }
 
-export interface MenuRule {
+interface MenuRule {
   name: string;
   disable: boolean;
   items: string[];
 }
 
-export interface MenuOptions {
+interface MenuOptions {
   /** Id of the root panel. There is one menu for each. */
   alias?: string;
   width?: number | 'auto';

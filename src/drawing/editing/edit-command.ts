@@ -42,7 +42,7 @@ const NOT_DISPLAYED =
   "We're sorry, but your record cannot be displayed at this time. Your record has been saved, and will be available for display once the issue is resolved.\n\nIf this issue persists, please contact support.";
 
 /** A record that is stored together with the edited one. */
-export interface LinkedRecord {
+interface LinkedRecord {
   resource: Resource;
   record: Record;
   /** Tells which records belong together: it gets the key of the stored one as "KEY2". */
@@ -51,13 +51,13 @@ export interface LinkedRecord {
 }
 
 /** A request to end the edit. Who listens ends it with the callback, or doesn't. */
-export interface EndRequest {
+interface EndRequest {
   record: Record | null;
   callback: (callback?: Answer) => void;
 }
 
 /** An edit that the data service has not taken. */
-export interface FailedEdit {
+interface FailedEdit {
   failure: unknown;
   record: Record;
   symbolizers: Symbolizer[];

@@ -10,7 +10,7 @@ interface UnitLadder {
 }
 
 /** What a measurement style says about units. */
-export interface UnitProperties {
+interface UnitProperties {
   units?: string;
   significantDigits?: number | string;
   lengthUnitSteps?: string;

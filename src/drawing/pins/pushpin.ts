@@ -4,7 +4,7 @@ import { sizeCanvas } from '../surface/density.ts';
 import { showImage } from './image-loading.ts';
 
 /** What stands in a pin. */
-export type PinContent = HTMLImageElement | HTMLCanvasElement;
+type PinContent = HTMLImageElement | HTMLCanvasElement;
 
 export interface PinOptions {
   /** Address of the image. */

@@ -5,7 +5,7 @@ import { grown, joined, type SurfaceBox } from './changed-box.ts';
 import { RASTER, sizeCanvas } from './density.ts';
 
 /** An outline as it was painted on an empty surface. */
-export interface PaintedOutline {
+interface PaintedOutline {
   /** Pixels, across and down by turns. */
   pixels: Float64Array;
   /** All else that its paint depends on. */

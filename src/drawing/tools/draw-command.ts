@@ -29,7 +29,7 @@ export function tellWaiting(): void {
 }
 
 /** How a tool deals with undo and with what it has drawn. */
-export interface ToolOptions {
+interface ToolOptions {
   /** Whether each step can be undone. */
   isUndoable: boolean;
   /** Whether the tool stores what it has drawn itself. Else that is up to who listens to `drawComplete`. */

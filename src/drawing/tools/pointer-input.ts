@@ -7,7 +7,7 @@ import type { ControlMapEvents, MapPointerEvent } from '../../platform/map-contr
 import { DOUBLE_TAP } from '../../platform/widgets/double-taps.ts';
 
 /** What a tool does with a pointer event. The event of the map control is always there for it. */
-export type PointerHandler = (event: MapPointerEvent, typed: PointerEventRecord) => void;
+type PointerHandler = (event: MapPointerEvent, typed: PointerEventRecord) => void;
 
 /** Pixels beside a place in which a finger still means it. */
 export const FINGER_TOLERANCE = 20;

@@ -4,7 +4,7 @@
  */
 import { findNoted } from './noted-locations.ts';
 
-export type MediaKind = 'image' | 'audio';
+type MediaKind = 'image' | 'audio';
 
 /** Some records say of which kind a location is. */
 const KIND = /^(image|audio):\/\//i;

@@ -14,7 +14,7 @@ import {
 import { findNoted } from './noted-locations.ts';
 
 /** Where a photo or recording lies on the device. One without an address has its content in the picture store alone. */
-export interface MediaSource {
+interface MediaSource {
   address?: string;
   /** The app's folders move with an update of the app, and the files in them too. */
   place?: MediaPlace;

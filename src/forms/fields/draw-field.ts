@@ -23,7 +23,7 @@ interface Drawing {
 const drawings = new WeakMap<WidgetProps, Drawing>();
 
 /** Where the form keeps a field. `index` is the place of its section. */
-export interface FieldPlace {
+interface FieldPlace {
   address: FieldAddress;
   entry: FieldEntry;
   error: string | undefined;

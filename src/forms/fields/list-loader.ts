@@ -25,10 +25,10 @@ export interface ListEntry {
   readonly value: string;
 }
 
-export type ListStatus = 'LOADING OPTIONS' | 'NO DATA RETURNED' | 'ERROR IN LOADING OPTIONS';
+type ListStatus = 'LOADING OPTIONS' | 'NO DATA RETURNED' | 'ERROR IN LOADING OPTIONS';
 
 /** The entries, and in words why there are none. */
-export interface LoadedList {
+interface LoadedList {
   readonly entries: readonly ListEntry[];
   readonly status?: ListStatus;
   /** All that can be chosen now that the user has changed what the list depends on, where it came as a whole. */

@@ -69,7 +69,7 @@ function sectionValues(substore: Substore, group: string, section: Section): Fie
  * The values of one state of a form, each table built once however many fields and listeners ask for it. Nobody may change
  * them.
  */
-export interface FormReading {
+interface FormReading {
   /** By key, hidden fields included. */
   readonly values: Readonly<FieldValues>;
   /** By key, without the hidden fields and groups. */

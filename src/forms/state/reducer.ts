@@ -27,7 +27,7 @@ const NOTE_FORM_VALUES = 'NOTE_FORM_VALUES';
 const CLOSE_FORM = 'CLOSE_FORM';
 
 /** What a form begins with: its keys in the order of the definition, and initial values by key. */
-export interface FormSetup {
+interface FormSetup {
   readonly fieldKeys: readonly string[];
   readonly initialValues: Readonly<FieldValues>;
   readonly keysByName?: ReadonlyMap<string, string>;

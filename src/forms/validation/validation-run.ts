@@ -97,7 +97,7 @@ export function runValidators(
   return { errors: { ...errors }, warnings: { ...warnings } };
 }
 
-export interface RunParameters {
+interface RunParameters {
   storePath?: string;
   formId?: string;
 }

@@ -21,7 +21,7 @@ export function baseAddressFor(address: unknown, resourceName?: string | null): 
 }
 
 /** Where a session starts: the service's base address without a trailing "/", and the name of the page. */
-export interface ServiceAddress {
+interface ServiceAddress {
   base: string;
   page: string;
 }

@@ -3,7 +3,7 @@
  */
 import { getGuid } from '../util/basics.ts';
 
-export type ParameterTable = Record<string, any>;
+type ParameterTable = Record<string, any>;
 
 /** "Array" for a list, which is any object with a length; another name for everything else. */
 export function _getType(value: any): string {

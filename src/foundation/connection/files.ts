@@ -145,7 +145,7 @@ export function putFile(
   );
 }
 
-export interface FileResponse {
+interface FileResponse {
   file: any;
   /** Null when the request failed. */
   response: any;

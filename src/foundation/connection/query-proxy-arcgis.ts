@@ -3,7 +3,7 @@ import { normalizeParameters } from './query-proxy.ts';
 import type { ErrorCallback, RequestParameters, SuccessCallback } from './types.ts';
 
 /** A connection to a map service that is asked through its REST folder. */
-export interface MapServiceConnection {
+interface MapServiceConnection {
   /** Address of the service's REST folder, to which the path of a service or layer is appended. */
   getServicesUrl(): string;
   getMapUrl(): string;

@@ -1,7 +1,7 @@
 import type { EventNameOf } from './event-table.ts';
 
 /** A component that raises events by name; `named-callbacks.ts` keeps the lists for it. */
-export interface NamedEventSource {
+interface NamedEventSource {
   addCallback(eventName: string, callback?: (...args: any[]) => void): unknown;
 }
 

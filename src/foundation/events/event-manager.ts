@@ -25,9 +25,9 @@ export interface TypedEvent {
   [member: string]: any;
 }
 
-export type TypedEventCallback = (event: any) => void;
+type TypedEventCallback = (event: any) => void;
 
-export interface ObserverEntry {
+interface ObserverEntry {
   observer: any;
   /** Name of the observer's handler operation. */
   funcName: string;

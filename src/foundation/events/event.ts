@@ -1,7 +1,7 @@
 import { error } from '../util/log.ts';
 
 /** Shared by all callbacks of an event; whoever sets the flag keeps the notification from those behind it. */
-export interface EventProperties {
+interface EventProperties {
   cancelPropagation: boolean;
 }
 

@@ -4,7 +4,7 @@ import type { EventName, EventTable, EventValues } from './event-table.ts';
  * Callbacks per event name whose handle is the callback itself. A component keeps the lists in its member `_observers`
  * or `observers`.
  */
-export interface NamedCallbacksOwner {
+interface NamedCallbacksOwner {
   _observers?: NamedCallbacks;
   observers?: NamedCallbacks;
 }

@@ -3,7 +3,7 @@ import { resolveName } from '../names/names.ts';
 import { getName } from '../util/map-element.ts';
 
 /** The three tables of an object registry. */
-export type ObjectKind = 'commands' | 'uiComponents' | 'general';
+type ObjectKind = 'commands' | 'uiComponents' | 'general';
 
 type ObjectTable = Record<string, any>;
 

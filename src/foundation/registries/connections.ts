@@ -169,7 +169,7 @@ function newDomainConnection(source: string): IConnection {
 }
 
 /** What an address says about the session. */
-export interface SessionState {
+interface SessionState {
   /** Whether the session token is added. */
   useCandy?: boolean;
   _candy?: string | null;

@@ -10,7 +10,7 @@ import type { StoreState } from '../../start/store-tree.ts';
 import { tolerateReducers } from './store.ts';
 import type { KnownPath, StoreValue } from './store-path.ts';
 
-export type ReducerTable = Record<string, Reducer<any, any>>;
+type ReducerTable = Record<string, Reducer<any, any>>;
 
 /** A store whose dispatch also takes functions of (dispatch, getState). */
 export type AppStore = Omit<Store<any, any>, 'dispatch'> & { dispatch: (action: any) => any };

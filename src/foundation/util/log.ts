@@ -7,7 +7,7 @@
  */
 
 /** What the log needs of an object registry. */
-export interface LoggerSource {
+interface LoggerSource {
   getObjectByName(name: string): any;
 }
 

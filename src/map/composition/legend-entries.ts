@@ -7,7 +7,7 @@ import { AssignOrCreateStyle } from '../../styles/layers/style-assignment.ts';
 import { WmsLayer } from '../layers/wms-layer.ts';
 import type { KeyMatch, QelMap } from '../object/types.ts';
 
-export interface LegendEntry extends KeyMatch {
+interface LegendEntry extends KeyMatch {
   isNew?: true;
 }
 

@@ -9,7 +9,7 @@ import { addCallback } from './callbacks.ts';
 import { setView } from './view.ts';
 
 /** Where fixes come from: the manager, or a filtered stream over it. */
-export interface PositionSource {
+interface PositionSource {
   locationChangedEventHandler?: QelEvent<PositionFix>;
 }
 
@@ -25,7 +25,7 @@ function sourceFor(map: QelMap | null | undefined): PositionSource | null {
 /** Of the mark where the user stands: dark on every ground, and the colour of nothing else. */
 export const HERE = '#5c003d';
 
-export interface IndicatorParameters {
+interface IndicatorParameters {
   polygonVertices?: number;
   color?: string;
   geolocationObserver?: PositionSource;

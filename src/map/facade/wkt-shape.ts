@@ -2,7 +2,7 @@ import { getGeoStructFromWkt } from '../../geometry/texts/wkt-tools.ts';
 import { mapControl } from '../../platform/map-control/map-control.ts';
 import type { Entity } from '../../platform/map-control/types.ts';
 
-export type TaggedShape = Entity & { Type: 'Point' | 'Linestring' | 'Polygon' | 'Circle' };
+type TaggedShape = Entity & { Type: 'Point' | 'Linestring' | 'Polygon' | 'Circle' };
 
 /** A shape of the map control for a WKT text, of a multi-polygon its first ring; null for a type without a shape. */
 export function toShape(wkt: string): TaggedShape | null {

@@ -7,7 +7,7 @@ import { getMapType, MapType, setMapType } from '../facade/map-type.ts';
 import type { QelMap } from '../object/types.ts';
 import { TileLayer } from './tile-layer.ts';
 
-export interface ImageryParameters {
+interface ImageryParameters {
   mapObj?: QelMap | null;
   /** The first zoom level with imagery of the data service, and the last. */
   minMercatorZoom?: number | string;

@@ -13,7 +13,7 @@ import {
 import type { ServerLayer } from './server-layer.ts';
 
 /** What a `Layer` element says about the layer itself. */
-export interface LayerSettings {
+interface LayerSettings {
   connectionId?: string;
   connectionUrl?: string;
   groupName?: string;

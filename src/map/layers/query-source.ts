@@ -1,5 +1,5 @@
 /** A query of the data service whose geometries choose what is drawn. */
-export interface QuerySource {
+interface QuerySource {
   host: string;
   service: string;
   datasource?: string;

@@ -42,7 +42,7 @@ const ACTIONS = [
 type ActionType = (typeof ACTIONS)[number]['type'];
 export type PointerEventType = ActionType | 'onmouseclick' | 'onmousepause';
 
-export type PointerEvents = Record<PointerEventType, (event: PointerEventRecord) => void>;
+type PointerEvents = Record<PointerEventType, (event: PointerEventRecord) => void>;
 
 const PAUSE_TIME = 250;
 const SHORTEST_PAUSE_TIME = 100;

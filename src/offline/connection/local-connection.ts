@@ -29,7 +29,7 @@ import { LCQueryProxy, type OwningConnection } from './local-query-proxy.ts';
 import { canonicalParameters, LocalError, NotOnDevice, resolvePaths } from './request.ts';
 
 /** What answers the calls of the connection. */
-export interface LocalBackEnd extends IQueryProxy {
+interface LocalBackEnd extends IQueryProxy {
   getLDR: ConnectionCall;
   getDD: ConnectionCall;
 }
@@ -41,7 +41,7 @@ interface DatabaseParameters {
   dbSize: number;
 }
 
-export interface LocalConnectionParameters {
+interface LocalConnectionParameters {
   /** Of the database with the tables. */
   name?: string;
   version?: string;

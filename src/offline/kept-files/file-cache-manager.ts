@@ -7,7 +7,7 @@ import { IOFileManager } from './file-manager.ts';
 
 type Stage = 'WAITING' | 'RUNNING' | 'DONE';
 
-export interface CachingState {
+interface CachingState {
   downloading: Stage;
   unpacking: Stage;
   updating: Stage;

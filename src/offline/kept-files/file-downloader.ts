@@ -7,7 +7,7 @@ import { SilenceWatch } from '../../platform/line/silence-watch.ts';
 import { canKeepFiles, type KeptFile, openKeptFile } from '../../platform/shell/files.ts';
 
 /** What is known of each downloaded file, by its address. */
-export interface DownloadLog {
+interface DownloadLog {
   [address: string]: {
     Path: string;
     Modified: string | null;

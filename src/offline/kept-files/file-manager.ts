@@ -5,7 +5,7 @@ import { type CacheEntry, deviceCache } from './device-cache.ts';
 import { type DownloadResult, FileDownloader } from './file-downloader.ts';
 import { type ListedFile, listedFile, rowsOfDownload } from './file-rows.ts';
 
-export interface DownloadList {
+interface DownloadList {
   fileList: { file: string; output?: string }[];
   /** The address of the server, with "/" at its end. */
   domainName: string;

@@ -3,7 +3,7 @@ import { calculateRows } from '../../records/calculations.ts';
 import { Record } from '../../records/record.ts';
 import type { Passed, PlainRow, RecordProcessor } from './types.ts';
 
-export interface CalculatedFieldParameters {
+interface CalculatedFieldParameters {
   /** The names of the fields that are asked for. */
   calculatedFields?: string[] | string | null;
   _qel_?: {

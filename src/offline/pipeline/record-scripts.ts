@@ -14,7 +14,7 @@ import { error as logError } from '../../foundation/util/log.ts';
 import { FieldType } from '../../records/answers/field-types.ts';
 import { UserScript } from './user-script.ts';
 
-export interface DisplayScriptEntry {
+interface DisplayScriptEntry {
   uniqueID: string;
   /** Handed to the filter. */
   params?: any;

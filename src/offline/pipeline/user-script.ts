@@ -8,7 +8,7 @@ import { changeable } from '../../platform/scripts/script-host.ts';
 import { Record } from '../../records/record.ts';
 import type { Passed, PipelineRecord, RecordProcessor } from './types.ts';
 
-export interface UserScriptParameters {
+interface UserScriptParameters {
   /** Path of the script on the data service. */
   src: string;
   /** For the script itself. */

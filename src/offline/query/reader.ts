@@ -30,7 +30,7 @@ export interface Extent {
 }
 
 /** What to read of one table. */
-export interface ReaderOptions {
+interface ReaderOptions {
   tableName: string;
   /** The columns that the table has: no other name gets into the statement. */
   columns: Columns;

@@ -31,7 +31,7 @@ const MAX_CHARACTERS = 5_000_000;
 const LEAST_CHARACTERS = 100_000;
 let room = MAX_CHARACTERS;
 
-export interface PushTarget {
+interface PushTarget {
   connection: IRemoteConnection;
   refusedRows: RefusedRows;
   tables: DeviceTables;

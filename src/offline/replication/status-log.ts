@@ -1,7 +1,7 @@
 import { QelEvent } from '../../foundation/events/event.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 
-export type SyncStatus =
+type SyncStatus =
   | 'UNLOADED'
   | 'PULL_START'
   | 'PULL_END'
@@ -12,7 +12,7 @@ export type SyncStatus =
   | 'ERROR';
 
 /** What happened to a table, and when. */
-export interface TableStatus {
+interface TableStatus {
   tableName: string;
   status: SyncStatus | '';
   debug: string | null;
@@ -29,7 +29,7 @@ export interface TableStatusLog extends Array<TableStatus> {
   table: ReplicatedTable;
 }
 
-export interface TableStatusChange {
+interface TableStatusChange {
   oldTableStatus?: TableStatus;
   newTableStatus: TableStatus;
 }

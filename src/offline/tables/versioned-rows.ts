@@ -31,7 +31,7 @@ export class RefusedChange extends Error {}
 /** A change of a record that isn't there, or not any more. */
 export class NoSuchRecord extends RefusedChange {}
 
-export type WriteCallback = (failure?: Error) => void;
+type WriteCallback = (failure?: Error) => void;
 
 /** The condition under which a row belongs to a record. */
 interface Search {

@@ -2,7 +2,7 @@ import type { Record as DataRecord } from '../../records/record.ts';
 import type { Menu } from './actions.ts';
 
 /** Names by the place that was given to them; those without one come last. */
-export type Priorities = Map<string, number>;
+type Priorities = Map<string, number>;
 
 /** Lists of lists while they are filled; a text is the key of an activity type. */
 type Tree = Map<string, string | Tree>;

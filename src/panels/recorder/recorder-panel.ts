@@ -23,7 +23,7 @@ import type { SurfaceContainer, SurfaceContainerParameters } from '../../surface
 import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 import { drawRecorder, RecorderView } from './recorder-view.ts';
 
-export interface RecorderPanelParameters {
+interface RecorderPanelParameters {
   surfaceParams?: { containerId?: string; surfaceId?: string; title?: string; modal?: string };
   /** Further members go to the small map. */
   modalMapBinding?: ModalMapBinding;
@@ -34,7 +34,7 @@ export interface RecorderPanelParameters {
   onStop?: (trailId: string | undefined) => void;
 }
 
-export interface RecorderPanelContext {
+interface RecorderPanelContext {
   remoteConnectionId?: string;
   mapName?: string;
   applicationObjects: Pick<ObjectRegistry, 'addObject' | 'getObjectByName'>;

@@ -1,7 +1,7 @@
 import './recorder-view.css';
 
 /** What the panel shows, apart from the map. */
-export interface RecorderViewState {
+interface RecorderViewState {
   status: string;
   startLabel: string;
   startIcon: 'play' | 'pause';

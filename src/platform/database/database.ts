@@ -70,7 +70,7 @@ export interface DatabaseFile extends Database {
 /** What that takes. None of it may run within a transaction: the first leaves no free pages, the second no log. */
 export const OVERWRITE_DELETED = ['VACUUM', 'PRAGMA wal_checkpoint(TRUNCATE)'];
 
-export interface DatabaseOptions {
+interface DatabaseOptions {
   /** What it holds can be fetched again, so a phone needs no backup of it. */
   isCache?: boolean;
 }

@@ -40,7 +40,7 @@ export interface SmallMapOptions {
 }
 
 /** Where a picture layer is drawn. */
-export interface PictureRange {
+interface PictureRange {
   minZoom: number;
   maxZoom: number;
   /** Higher is drawn above. */

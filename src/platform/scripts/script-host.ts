@@ -64,7 +64,7 @@ function takeFailure(text: string, name: string, error: unknown): Error {
   return nameFailure(name, error);
 }
 
-export interface ScriptOptions {
+interface ScriptOptions {
   /** Says in errors which script it is; else the beginning of its text does. */
   name?: string;
   /**
@@ -183,7 +183,7 @@ export function evaluate(text: string, inputs: Record<string, unknown> = {}, opt
   return compileScript(text, Object.keys(inputs), options).run(...Object.values(inputs));
 }
 
-export interface ScriptModule {
+interface ScriptModule {
   /**
    * What the module left in `module.exports`. Its functions are called like any other, with values that cross
    * as those of `Script.run` do, and fail with an error that says what went wrong. Its classes are made with

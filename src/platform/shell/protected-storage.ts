@@ -2,7 +2,7 @@ import { answerOf, openStores, whenWritten } from '../database/indexed-db.ts';
 import { findPlugin, whenDeviceReady } from './runtime.ts';
 
 /** Single texts that survive restarts and never lie on the device in the clear: the login token, the session. */
-export interface ProtectedStorage {
+interface ProtectedStorage {
   /** Null when nothing is stored under the key. */
   get(key: string): Promise<string | null>;
   set(key: string, text: string): Promise<void>;

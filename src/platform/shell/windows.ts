@@ -6,7 +6,7 @@ export interface InAppBrowser {
   close(): void;
 }
 
-export interface InAppBrowserOptions {
+interface InAppBrowserOptions {
   /** Loads without showing anything, until `show`. */
   isHidden?: boolean;
   /** After each page that has finished loading, with its address. */

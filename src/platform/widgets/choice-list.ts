@@ -1,6 +1,6 @@
 import './choice-list.css';
 
-export interface ChoiceListOptions<Item> {
+interface ChoiceListOptions<Item> {
   /** Finds what to offer for the text. It may answer at any time, several times or never. */
   find(text: string, offer: (items: Item[]) => void): void;
   /** Called when the text of the chosen item is in the box. */

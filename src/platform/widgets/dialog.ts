@@ -21,7 +21,7 @@ export interface DialogButton {
 /** Lengths are numbers of pixels or CSS lengths. */
 type Length = number | string;
 
-export interface DialogOptions {
+interface DialogOptions {
   title?: string;
   /** A text is shown as it is; an element is moved into the dialog. */
   content?: string | Node;

@@ -1,7 +1,7 @@
 import '../look/buttons.css';
 import './toast.css';
 
-export interface ToastOptions {
+interface ToastOptions {
   header?: string;
   /** Milliseconds; without it long enough to read the text. */
   duration?: number;

@@ -20,7 +20,7 @@ const DEFAULT_NAME = 'QueryRecordSet';
 const TRANSACTION_LINK = 'Qel.Sorbel.Links.TransactionLink';
 
 /** The record sets of an answer, the root result first. Of a failed answer there is only its error. */
-export type AnswerRecordSets = RecordSet[] & { parseError?: any };
+type AnswerRecordSets = RecordSet[] & { parseError?: any };
 
 /** A result with the records that its rows became; a row that gave no record leaves a gap. */
 interface ReadResult {

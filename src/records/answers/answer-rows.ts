@@ -5,7 +5,7 @@ import { RecordSet } from '../record-set.ts';
 import { JSON2RecordSet } from './answer-reader.ts';
 
 /** A field that is computed on plain rows. */
-export interface CalculatedRowField {
+interface CalculatedRowField {
   /** Names of the fields that the row must have, joined by ",". */
   fields?: string;
   /** Body of a function that reads the row as `record` and returns the value. */

@@ -17,7 +17,7 @@ const DRAWN_CIRCLE = 5;
 const DRAWN_IMAGE = 6;
 const DRAWN_BOUNDS = 7;
 
-export interface RowReaderOptions {
+interface RowReaderOptions {
   attributes: ServerAttribute[];
   keyFields: string[];
   /** The first key field gets the number of the row, from 1: in all rows, or in those that have no such field. */

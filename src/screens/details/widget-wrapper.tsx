@@ -25,7 +25,7 @@ import {
   setLimits,
 } from './card-queue.ts';
 
-export interface CardProperties {
+interface CardProperties {
   /** The first record is the one that is shown. */
   recordSet?: RecordSet | null;
   /** The surface that the card's files are looked for. */

@@ -48,7 +48,7 @@ export interface DisplaySettings extends ZoomSettings {
   [further: string]: unknown;
 }
 
-export interface DisplayableResult extends LocateResult {
+interface DisplayableResult extends LocateResult {
   /** Element id of a dialog of results, which is closed. */
   resultSelectorId?: string;
 }

@@ -3,7 +3,7 @@ import { makeSources, mergeSuggestions, trimExtraWhiteSpace } from '../suggestio
 import type { LocateTable, SelectCallback, Suggestion, SuggestionSource } from '../types.ts';
 import { type RecordSuggestion, toRecordSuggestions } from './record-suggestions.ts';
 
-export type ListedSuggestion = Suggestion | RecordSuggestion;
+type ListedSuggestion = Suggestion | RecordSuggestion;
 
 /** How a caller of its own gets the suggestions, as records. */
 export interface SuggestionSetup {

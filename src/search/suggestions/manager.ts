@@ -6,7 +6,7 @@ import { ProximityAddressAutocomplete } from './proximity-source.ts';
 import { addressKeyOf, makeSources, mergeSuggestions, trimExtraWhiteSpace } from './sources.ts';
 
 /** Suggestions by the ids of their place and address, in the order in which they are shown. */
-export type SuggestionTable = Record<string, Suggestion>;
+type SuggestionTable = Record<string, Suggestion>;
 
 interface SuggestionEvents {
   /** The sources are asked for a text. */

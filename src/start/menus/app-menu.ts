@@ -12,7 +12,7 @@ import { tellConfigSlip } from '../config-slip.ts';
 import { VantuMenu } from './menu.ts';
 
 /** A menu as the app configuration lists it. */
-export interface MenuFile {
+interface MenuFile {
   /** Name of the menu; its place on the screen goes by it. */
   menuType?: string;
   fileName?: string;

@@ -24,7 +24,7 @@ interface CommandParameter {
 /** What runs the command of each item, by the item's id. */
 type RunActions = Record<string, () => void>;
 
-export interface MenuParameters {
+interface MenuParameters {
   mapName?: string;
   /** The menu's type. */
   surfaceId?: string;

@@ -17,7 +17,7 @@ import type { AppConfigState } from '../../state/branches/config.ts';
 import { tellConfigSlip } from '../config-slip.ts';
 import { settings } from '../settings.ts';
 
-export interface FileCacheParameters {
+interface FileCacheParameters {
   /** The connection through which the kept files are read. */
   localConnectionId?: string;
   /** The file that names the files to keep. */

@@ -3,7 +3,7 @@ import type { RecordSet } from '../../records/record-set.ts';
 const CONTACTDETAILPANEL_SHOW = 'CONTACTDETAILPANEL_SHOW';
 const CONTACTDETAILPANEL_CLOSE = 'CONTACTDETAILPANEL_CLOSE';
 
-export interface ContactDetailState {
+interface ContactDetailState {
   recordSet?: RecordSet | null;
 }
 

@@ -4,7 +4,7 @@ export const DETAILPANEL_SHOW = 'DETAILPANEL_SHOW';
 export const DETAILPANEL_CLOSE = 'DETAILPANEL_CLOSE';
 export const DETAILPANEL_CLEAR = 'DETAILPANEL_CLEAR';
 
-export interface DetailPanelOptions {
+interface DetailPanelOptions {
   title?: string;
   /** The card takes the record as it is and runs no on-load commands. */
   isLoaded?: boolean;

@@ -7,7 +7,7 @@ const CLOSE_LEGEND = 'CLOSE_LEGEND';
 const TOGGLE_LEGEND = 'TOGGLE_LEGEND';
 
 /** What the legend needs of a map layer; the state holds the layer itself. */
-export interface LegendLayer {
+interface LegendLayer {
   id: string;
 }
 

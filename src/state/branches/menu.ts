@@ -6,7 +6,7 @@ const ADD_MENU_ITEM = 'ADD_MENU_ITEM';
 const REMOVE_MENU_ITEM = 'REMOVE_MENU_ITEM';
 
 /** What a section declares about itself. */
-export interface SectionHeader {
+interface SectionHeader {
   Id?: string;
   Label?: string;
   Icon?: string;
@@ -33,7 +33,7 @@ export interface MenuEntry {
 }
 
 /** By menu type, as "Settings" or "MapController". */
-export type MenuState = Table<MenuEntry>;
+type MenuState = Table<MenuEntry>;
 
 const listOf = (items: MenuItem | MenuItem[]): MenuItem[] => (Array.isArray(items) ? items : [items]);
 

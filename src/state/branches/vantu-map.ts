@@ -1,7 +1,7 @@
 const VANTUMAP_HIDE = 'VANTUMAP_HIDE';
 const VANTUMAP_SHOW = 'VANTUMAP_SHOW';
 
-export interface MapViewState {
+interface MapViewState {
   openLeft: boolean;
   isHidden?: boolean;
 }

@@ -22,7 +22,7 @@ import {
 export type StyleType = 'CAD' | 'LINE' | 'POLYGON' | 'POINT' | 'ANNOTATION' | 'HEATPOINT';
 
 /** Values by the name of a rendering property. */
-export interface StyleProperties {
+interface StyleProperties {
   [property: string]: any;
 }
 

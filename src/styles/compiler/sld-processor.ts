@@ -5,7 +5,7 @@ import { SLDCompiler } from './sld-compiler.ts';
 
 type PlainRow = { [field: string]: any };
 
-export interface SLDProcessorParameters {
+interface SLDProcessorParameters {
   /** Path of the style document. */
   sld: string;
   connectionId?: string;

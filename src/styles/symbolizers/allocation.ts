@@ -11,7 +11,7 @@ export { getLegendModel } from '../layers/legend.ts';
 export { getSld, setSld } from '../layers/style-documents.ts';
 
 /** Style rules with the one symbolizer that serves every record, where the rules read no fields. */
-export interface ReferenceRules extends StyleRules {
+interface ReferenceRules extends StyleRules {
   symbolizer?: any;
   /** The class of the symbolizers that these rules make. */
   symbolizerClass?: new (properties: {
@@ -20,7 +20,7 @@ export interface ReferenceRules extends StyleRules {
 }
 
 /** A request that waits for the style rules. */
-export interface WaitingRequest {
+interface WaitingRequest {
   record: any;
   overrides: any;
   delivery?: (symbolizer?: any) => void;

@@ -31,13 +31,13 @@ import { SurfaceContainerFactory } from '../container-factory.ts';
 import { keepCard, PanelDrafts } from './card-drafts.ts';
 
 /** One of several contents that a container shows together. */
-export interface SubSurface {
+interface SubSurface {
   content: HTMLElement;
   surfaceMapName: string;
   widget: IWidget;
 }
 
-export type ShowOutcome = CommandOutcome;
+type ShowOutcome = CommandOutcome;
 
 /** Milliseconds that the user looks at nothing. */
 const LONGEST_BLANK = 300;

@@ -7,7 +7,7 @@ export interface ChosenField {
   label?: string;
 }
 
-export interface FieldPickerSettings {
+interface FieldPickerSettings {
   /** What is chosen to begin with, in its order. */
   fields?: ChosenField[];
   /** As many fields may be chosen; any number where it is missing. */

@@ -3,7 +3,7 @@ import { QelEvent } from '../../foundation/events/event.ts';
 import type { FieldDescription } from '../../resources/resource.ts';
 import type { FieldChoice } from './field-picker-component.ts';
 
-export interface FieldPickerHeaders {
+interface FieldPickerHeaders {
   name?: boolean;
   /** The user may give each chosen field a label. */
   label?: boolean;

@@ -12,7 +12,7 @@ type Place = Element | ArrayLike<Element> | string | null | undefined;
 /** The number of an animation, or several numbers joined by "-", of which each move picks one. */
 type AnimationChoice = number | string;
 
-export interface PageOptions {
+interface PageOptions {
   /** Kind of element; "div" without it. */
   tag?: string;
   id?: string;

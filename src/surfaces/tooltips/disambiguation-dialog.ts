@@ -10,7 +10,7 @@ import { PlacedList } from './placed-list.ts';
 import type { TooltipUpdate } from './tooltip.ts';
 import { preferActiveLayer } from './tooltip-list.ts';
 
-export interface DisambiguationParameters {
+interface DisambiguationParameters {
   viewAllMessage: string;
   /** Pixels between the tapped place and the list. */
   verticalOffset: number;

@@ -10,7 +10,7 @@ import { addLines, isListed, nameOthers, tooltipLines } from './entries.ts';
 import { fillBox, hideBox, makeEntry, makeMapBox, placeAbove, showBox } from './map-box.ts';
 import { PlacedList } from './placed-list.ts';
 
-export interface TooltipListParameters {
+interface TooltipListParameters {
   viewAllMessage: string;
   /** Pixels between the tip of the list's pointer and the pointer on the map. */
   verticalOffset: number;

@@ -13,7 +13,7 @@ export interface TooltipSwitch {
   stateNotify(): void;
 }
 
-export interface TooltipParameters {
+interface TooltipParameters {
   /** Pixels between the pointer's tip and the place. */
   verticalOffsetTooltip: number;
   maxFieldsTooltip: number;

@@ -7,7 +7,7 @@ import { getCurrentState } from '../state/current-state.ts';
 import { StartWrapper } from './start-wrapper.ts';
 
 /** How the workflow of an activity type ended. */
-export interface ActivityEvent {
+interface ActivityEvent {
   /** The key of the activity type, once its workflow is finished. */
   passedEvent?: string;
   /** Why it could not be started. */

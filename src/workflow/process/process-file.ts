@@ -32,7 +32,7 @@ export interface Gateway {
   params?: Table;
 }
 
-export interface EndEvent {
+interface EndEvent {
   id: string;
   incoming?: string | string[];
 }

@@ -15,7 +15,7 @@ import {
   type WorkflowState,
 } from './types.ts';
 
-export interface WorkflowAction {
+interface WorkflowAction {
   type: string;
   [member: string]: any;
 }

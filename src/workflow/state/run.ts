@@ -5,7 +5,7 @@ import type { ProcessElement, Table } from '../process/process-file.ts';
 import type { StepEntries } from './types.ts';
 
 /** What a run is made from. With it, it can be made once more when the app has ended in the middle of it. */
-export interface RunOrigin {
+interface RunOrigin {
   params: Table;
   label?: string;
   process: ProcessElement;

@@ -8,7 +8,7 @@ interface Pass {
 }
 
 /** What a tool that plays recorded workflows back puts in the place of the user. */
-export interface TestStore {
+interface TestStore {
   isDebug?: boolean;
   isBackend?: boolean;
   /** How often each element has been passed. */

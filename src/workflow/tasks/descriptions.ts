@@ -3,7 +3,7 @@
  * stand, with their members in this order.
  */
 
-export interface PropertyDescription {
+interface PropertyDescription {
   type: 'string' | 'object';
   value?: string | number;
   /** How it is edited. */

@@ -14,7 +14,7 @@ const KEYS = [
 ] as const;
 
 /** How a parameter gets its value, and where in the workflow's data it goes when the step has ended. */
-export type ParameterObject = { [key in (typeof KEYS)[number]]?: any } & { [member: string]: any };
+type ParameterObject = { [key in (typeof KEYS)[number]]?: any } & { [member: string]: any };
 
 /** Whether a table says how a parameter gets its value, and nothing else. */
 const isParameterObject = (table: object): boolean =>
@@ -61,7 +61,7 @@ export function expressionOf(configured: unknown): string | undefined {
 }
 
 /** What an expression of a parameter reads: the step's own records or, without any, the default ones. */
-export interface ScriptRecords {
+interface ScriptRecords {
   working: unknown;
   fallback: unknown;
   label?: string;

@@ -11,7 +11,7 @@ import {
 const HIGHLIGHT_COLOR = 'rgba(255,255,0, 0.15)';
 
 /** Which keys of a tile belong to the highlighted feature; the first tile is the one under the pointer. */
-export type KeyTest = (tile: GridTile, isFirst: boolean) => (key: string) => boolean;
+type KeyTest = (tile: GridTile, isFirst: boolean) => (key: string) => boolean;
 
 /** Cells are numbered by row and column, counted from the corner of the first tile. */
 const MIDDLE = 2 ** 20;

@@ -5,19 +5,19 @@ import { Bucket, BucketGenerator } from './bucket.ts';
 import { BucketTree } from './bucket-tree.ts';
 
 /** How many records lie in a tile itself, and in none below it. */
-export interface TileCount {
+interface TileCount {
   cftid: string;
   records: number;
 }
 
 /** A bucket as the directory names it, with the filter that finds its records. */
-export interface DirectoryRow {
+interface DirectoryRow {
   CFTID: string;
   QUERY: string;
 }
 
 /** What a directory is asked for, beside the tiles. */
-export interface DirectoryWishes {
+interface DirectoryWishes {
   /** 50 when it is no number. */
   minBucketSize?: unknown;
   /** No bucket lies above this level. */

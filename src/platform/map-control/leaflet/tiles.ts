@@ -7,7 +7,7 @@ import type * as contract from '../types.ts';
 import { quadKeyOf } from './mercator.ts';
 
 /** What a grid of tiles draws: the addresses, and the levels at which there are tiles. */
-export interface TileSupply {
+interface TileSupply {
   addressOf: (tile: contract.TileId) => string;
   minZoom: number;
   maxZoom: number;
