@@ -69,7 +69,7 @@ function tellOfUnknownLayer(file: string, name: string): void {
 }
 
 /** The start that the user waits for, and what it is for. */
-let pending: { subject: [file: string, recordSet: RecordSet, entered: Table]; giveUp(): void } | null = null;
+let pending: { subject: unknown[]; giveUp(): void } | null = null;
 
 /** What the start of a run has worked out. */
 interface Beginning {
@@ -119,7 +119,7 @@ export class StartWrapper extends Base {
   /** Takes the records to work on, or further parameters, which give way to those of the constructor. */
   override exec(argument?: unknown): void {
     const isRecords = argument instanceof RecordSet;
-    // A card or a menu has one start for all of its runs.
+    // A menu has one start for all of its runs.
     for (const name of Object.keys(this._params)) delete this._params[name];
     this.configured = { ...(!isRecords && typeof argument === 'object' && argument), ...this.own };
     const given = isRecords ? argument.clone() : new RecordSet(['_QEL_ID']);
@@ -131,12 +131,13 @@ export class StartWrapper extends Base {
       return;
     }
     const file = String(fileName ?? '');
-    // Whoever is impatient taps again; another record takes the place of the first one.
-    if (isSameObject(pending?.subject, [file, beginning.recordSet, this.entered])) {
+    // Whoever is impatient taps again. Another button or another record takes the place of the first one.
+    const subject = [file, this.label, beginning.recordSet, this.entered];
+    if (isSameObject(pending?.subject, subject)) {
       this.ended._notify({ isFinished: false });
       return;
     }
-    this.load(beginning, file);
+    this.load(beginning, file, subject);
   }
 
   /** Expressions of a workflow that begins by itself read the records that it is started with. */
@@ -172,10 +173,10 @@ export class StartWrapper extends Base {
     return { params: { ...params }, connectionId, resource, recordSet };
   }
 
-  private async load(beginning: Beginning, file: string): Promise<void> {
+  private async load(beginning: Beginning, file: string, subject: unknown[]): Promise<void> {
     pending?.giveUp();
     const start: NonNullable<typeof pending> = {
-      subject: [file, beginning.recordSet, this.entered],
+      subject,
       giveUp: () => {
         if (pending !== start) return;
         pending = null;
