@@ -83,6 +83,17 @@ function doWithoutTriedFile(): void {
   };
 }
 
+/**
+ * On a full device, a file that the pool adds stays empty. From then on the pool would open none of its files before that one has
+ * found room, though the others hold all that the user has.
+ */
+async function removeEmptyFiles(): Promise<void> {
+  let folder = await navigator.storage.getDirectory();
+  for (const name of [`.${POOL}`, '.opaque']) folder = await folder.getDirectoryHandle(name);
+  for await (const handle of folder.values())
+    if (handle.kind === 'file' && (await handle.getFile()).size === 0) await folder.removeEntry(handle.name);
+}
+
 async function openPool(): Promise<SAHPoolUtil> {
   if (!navigator.storage?.getDirectory || !navigator.locks) {
     throw new Error('This browser offers no storage for databases.');
@@ -115,6 +126,7 @@ async function openPool(): Promise<SAHPoolUtil> {
       if (hasRoom && (error as Error).name === 'QuotaExceededError') {
         hasRoom = false;
         doWithoutTriedFile();
+        await removeEmptyFiles().catch(console.error);
       }
       await new Promise((resolve) => setTimeout(resolve, 100));
     }

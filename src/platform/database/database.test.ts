@@ -97,12 +97,17 @@ test('there is room for one more database, however many other users have left on
   closeDatabases();
 });
 
-test('files that the browser has closed are opened again, with all that is in them', async () => {
+/** The databases' thread runs with files that can be closed and, under the name "full", can't grow. */
+function watchFiles(name?: string): void {
   const RealWorker = Worker;
   const address = new URL('../../../testing/closable-databases.ts', import.meta.url);
   vi.stubGlobal('Worker', function start() {
-    return new RealWorker(address, { type: 'module' });
+    return new RealWorker(address, { type: 'module', name });
   });
+}
+
+test('files that the browser has closed are opened again, with all that is in them', async () => {
+  watchFiles();
   const database = openDatabase('closed by the browser');
   const add = () => transact(database, (transaction) => transaction.execute('INSERT INTO notes VALUES (1)'));
   await transact(database, (transaction) => transaction.execute('CREATE TABLE notes (number)'));
@@ -111,6 +116,19 @@ test('files that the browser has closed are opened again, with all that is in th
   await expect.poll(add).toMatch('were closed');
   expect(await read(database, 'SELECT * FROM notes')).not.toHaveLength(0);
   expect(await add()).toBe('committed');
+  vi.unstubAllGlobals();
+  closeDatabases();
+});
+
+test('a file that a full device could not begin keeps nobody from the others', async () => {
+  const database = openDatabase('there before');
+  await transact(database, (transaction) => transaction.execute('CREATE TABLE notes AS SELECT 1 AS number'));
+  closeDatabases();
+  const root = await navigator.storage.getDirectory();
+  const files = await (await root.getDirectoryHandle(`.${POOL}`)).getDirectoryHandle('.opaque');
+  await files.getFileHandle('begun', { create: true });
+  watchFiles('full');
+  expect(await read(database, 'SELECT * FROM notes')).toEqual([{ number: 1 }]);
   vi.unstubAllGlobals();
   closeDatabases();
 });
