@@ -181,12 +181,6 @@ export class EditJournal {
     return this.storage?.getItem(key) != null;
   }
 
-  /** Whether all that the edit needs is on the device, its photos included. */
-  holdsAll(key: string | undefined, { unkept }: StoredEdit): boolean {
-    if (key === undefined) return false;
-    return !unkept || Boolean(this.storage?.getItem(key)?.includes('"unkept":'));
-  }
-
   remove(key: string): void {
     const { storage } = this;
     if (!storage) return;

@@ -81,6 +81,22 @@ test('an edit that found no room in the database is written there with the next 
   expect(app.queue.waitingEdits()).toHaveLength(2);
 });
 
+test('with a photo that a full device has no room for nothing is called safe, until there is some', async () => {
+  service.trouble = () => 'cut before';
+  const put = vi.spyOn(BrowserTextStore.prototype, 'put').mockRejectedValue(new Error('Full'));
+  const PHOTO = 'data:image/png;base64,AAAA';
+  const saved = [app.save('insert', { _RECSEQ: '1', PHOTO }), app.addNote(2)];
+  expect(await Promise.all(saved)).toEqual(['not yet safe', 'not yet safe']);
+  put.mockRestore();
+  await app.send();
+  await vi.waitFor(() => expect(app.queue.notKept()).toEqual([]));
+  await kill({});
+  mend();
+  app = await EditApp.open(service);
+  await app.send();
+  expect([...service.records.values()]).toMatchObject([{ PHOTO }, { TEXT: 'note 2' }]);
+});
+
 const note = { _RECSEQ: '1', TEXT: 'mine' };
 const theirs = () => service.changeAsColleague('s_1', { TEXT: 'theirs' });
 

@@ -461,8 +461,12 @@ export class OfflineQueue {
     setTimeout(() => this.entries.includes(entry) && this.tellThatItWaits(entry), this.patience);
   }
 
-  private isInStorage({ key, edit }: Entry): boolean {
-    return this.isOwner ? this.journal.holdsAll(key, edit) : key !== undefined;
+  /**
+   * Local storage keeps photos that find no room elsewhere. Browsers take many minutes to write so much to the disk, and until then
+   * nothing else that stands there is on it either.
+   */
+  private isInStorage({ key }: Entry): boolean {
+    return key !== undefined && !this.entries.some(({ edit }) => edit.unkept);
   }
 
   /** Whether it outlives the app: one of the two places is enough. */
@@ -552,6 +556,8 @@ export class OfflineQueue {
     this.hasWritten = false;
     this.hasFaults = false;
     this.takeIn();
+    // The device may have room for them by now.
+    for (const entry of this.entries) this.keep(entry);
     let isGoingOn = true;
     for (let entry = this.next(); entry && isGoingOn; entry = this.next()) {
       isGoingOn = await this.sendEntry(entry);
