@@ -1,5 +1,6 @@
 import type { ServerJSON } from '../foundation/connection/types.ts';
 import { listOf } from '../foundation/connection/types.ts';
+import { steadyTime } from '../foundation/util/steady-time.ts';
 import { buildJsonResponse, getJSONRow } from '../records/answers/answer-rows.ts';
 import type { BucketCache } from './bucket-cache.ts';
 import { hasRows, type KnownEdits, shownRecords } from './bucket-records.ts';
@@ -109,7 +110,7 @@ export class BucketLoader {
     const { view } = this.shown;
     const { tree } = this.cache;
     const wanted: BucketName[] = [];
-    const now = Date.now();
+    const now = steadyTime();
     for (const { CFTID, QUERY } of listOf(answer.Response.Results?.Data?.Row)) {
       const cftid = String(CFTID);
       tree.add(cftid, QUERY || null);

@@ -3,6 +3,7 @@ import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import { removeMap, sampleMap } from '../../testing/sample-map.ts';
 import { Connection } from '../foundation/connection/remote-connection.ts';
 import { Connections } from '../foundation/registries/connections.ts';
+import { boxOfQuadkey } from '../geometry/earth/quadkeys.ts';
 import { loadPlanarLibrary } from '../geometry/planar/planar.ts';
 import { readWkt } from '../geometry/texts/wkt.ts';
 import { type BucketRow, rowsOf, shapeOf } from './bucket-row.ts';
@@ -429,6 +430,25 @@ test('the oldest buckets go when a view is complete, but none that it shows, and
   lookAway();
   expect(statuses()).toEqual(['NL', 'NL', 'NL', 'LD']);
   expect(Object.keys(manager.getHashTable())).toEqual(['catchAll', '02310203']);
+});
+
+test('a bucket that was just in view stays, also when the clock has been put back', () => {
+  const held = holdService();
+  const keys = ['02310200', '02310201', '02310202'];
+  const settings = { ...SETTINGS, minthreshold: 1, maxthreshold: 3 };
+  lookAt(BOX, settings);
+  held.shift()!.answer(keys.map((key) => bucket(key)));
+  for (const request of held.splice(0)) request.answer([parcel(request.params.cftid)]);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 });
+  // Its outer corner, which the others don't reach.
+  const { xMin: x, yMax: y } = boxOfQuadkey(keys[0]);
+  lookAt({ xMin: x, xMax: x, yMin: y, yMax: y }, { ...settings, disableServerCalls: true });
+  lookAt(
+    { xMin: 10, yMin: 10, xMax: 11, yMax: 11 },
+    { ...settings, maxthreshold: 2, disableServerCalls: true },
+  );
+  vi.useRealTimers();
+  expect(Object.keys(manager.getHashTable())).toEqual(['catchAll', keys[0]]);
 });
 
 test('the bucket of the device holds rows without any request', () => {

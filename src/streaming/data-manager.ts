@@ -1,6 +1,7 @@
 import type { IConnection, ServerJSON } from '../foundation/connection/types.ts';
 import type { ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { callSafely } from '../foundation/util/call-safely.ts';
+import { steadyTime } from '../foundation/util/steady-time.ts';
 import type { Geometry, PlanePoint } from '../geometry/types.ts';
 import { getBounds } from '../map/facade/view.ts';
 import type { Record } from '../records/record.ts';
@@ -211,7 +212,7 @@ export class StreamingDataManager {
     addSpatialFilters(params);
     const needs = needsOf(this.cache.tree, bbox, queryLevel, dataBoundsMinZoom);
     const { arrayNL, arrayLG, arrayLD } = needs.known;
-    const now = Date.now();
+    const now = steadyTime();
     this.shown.buckets.clear();
     for (const key of [...arrayNL.map(({ cftid }) => cftid), ...arrayLG, ...arrayLD]) {
       this.shown.buckets.add(key);

@@ -1,3 +1,4 @@
+import { steadyTime } from '../foundation/util/steady-time.ts';
 import { type Box, getSpatialX2, grownBoxOfQuadkey } from '../geometry/earth/quadkeys.ts';
 import type { PlanePoint } from '../geometry/types.ts';
 import { type BucketsByStatus, CATCH_ALL } from './types.ts';
@@ -15,7 +16,7 @@ export class BucketNode {
   /** The query text that gives the bucket's records. */
   _query: string | null = null;
   /** When it was last in a view, in milliseconds since 1970. */
-  _timestamp = Date.now();
+  _timestamp = steadyTime();
   /** The ground that its records may reach into; null for a key that is no place. */
   private box: Box | null | undefined;
 

@@ -12,6 +12,7 @@ import {
   type WorkflowWorld,
 } from '../../testing/workflow-world.ts';
 import { addOutbox } from '../edits/queue/waiting-edits.ts';
+import { BrowserTextStore } from '../edits/text-store.ts';
 import { switchOnline } from '../foundation/connection/connectivity.ts';
 import { QelEvent } from '../foundation/events/event.ts';
 import { publish } from '../foundation/names/names.ts';
@@ -790,8 +791,23 @@ test('records don’t wait in a group that somebody else has open when the workf
   expect(OperationManager.isGroupOpen()).toBe(false);
 });
 
+/** A workflow that asks for a title and stores it with a photo. */
+const startPhotoNote = (params = {}) =>
+  world.start(
+    process(
+      {
+        ask: form('TITLE'),
+        take: service('ExternalScriptWrapper', {
+          script: "record.val('IMAGE_BODY', 'data:image/png;base64,aGVsbG8='); callback(record)",
+        }),
+        store: service('TransactRecord'),
+      },
+      ['start > ask', 'ask > take', 'take > store', 'store > end'],
+    ),
+    { showConfirmation: 'true', finishMessage: 'The note is saved', ...params },
+  );
+
 test('without a network a workflow ends like any other; its photo is on the service later, once', async () => {
-  const photo = 'data:image/png;base64,aGVsbG8=';
   const done = vi.fn();
   publish(
     'Qel.Test.Done',
@@ -799,23 +815,7 @@ test('without a network a workflow ends like any other; its photo is on the serv
       exec = done;
     },
   );
-  await world.start(
-    process(
-      {
-        ask: form('TITLE'),
-        take: service('ExternalScriptWrapper', {
-          script: `record.val('IMAGE_BODY', '${photo}'); callback(record)`,
-        }),
-        store: service('TransactRecord'),
-      },
-      ['start > ask', 'ask > take', 'take > store', 'store > end'],
-    ),
-    {
-      showConfirmation: 'true',
-      finishMessage: 'The note is saved',
-      onFinish: 'Qel.Test.Done, Qel.Test.None',
-    },
-  );
+  await startPhotoNote({ onFinish: 'Qel.Test.Done, Qel.Test.None' });
   await enter('TITLE', 'Offline');
   await world.control({ offline: true });
   press('Finish');
@@ -830,6 +830,29 @@ test('without a network a workflow ends like any other; its photo is on the serv
   );
   expect(await storedRows('TITLE')).toEqual(['Offline']);
   expect(done).toHaveBeenCalledOnce();
+});
+
+test('what a full device can not keep is not called saved before the service has it', async () => {
+  const full = () => {
+    throw new DOMException('Full', 'QuotaExceededError');
+  };
+  const stores = [
+    vi.spyOn(BrowserTextStore.prototype, 'put').mockImplementation(async () => full()),
+    vi.spyOn(Storage.prototype, 'setItem').mockImplementation(full),
+  ];
+  await startPhotoNote();
+  await enter('TITLE', 'No room');
+  await world.control({ offline: true });
+  press('Finish');
+  const notices = () => [...document.querySelectorAll('.toast')].map(({ textContent }) => textContent);
+  await vi.waitFor(() =>
+    expect(notices()).toContainEqual(expect.stringContaining('open until they are sent')),
+  );
+  expect(document.querySelector('.toast.is-done')).toBeNull();
+  for (const store of stores) store.mockRestore();
+  await world.control({ mend: true });
+  OperationManager.dequeue();
+  await vi.waitFor(async () => expect(await storedRows('TITLE')).toEqual(['No room']));
 });
 
 test.each([

@@ -408,7 +408,7 @@ export class StencilClassWidget extends IWidget {
         event.stopImmediatePropagation();
         element.querySelector('button[aria-busy]')?.removeAttribute('aria-busy');
         button.setAttribute('aria-busy', 'true');
-        this.tapped = { surfaceId: originalSurfaceId, time: Date.now() };
+        this.tapped = { surfaceId: originalSurfaceId, time: performance.now() };
       };
       button.addEventListener('click', keep, { capture: true });
     }
@@ -417,7 +417,7 @@ export class StencilClassWidget extends IWidget {
   private doTapped(): void {
     const { tapped } = this;
     this.tapped = undefined;
-    if (!tapped || this.isDisposed || Date.now() - tapped.time > TAP_PATIENCE) return;
+    if (!tapped || this.isDisposed || performance.now() - tapped.time > TAP_PATIENCE) return;
     const command = this.commandObjs.find((other) => other.originalSurfaceId === tapped.surfaceId);
     if (command) document.getElementById(command.surfaceId)?.click();
   }

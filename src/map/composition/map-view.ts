@@ -120,9 +120,9 @@ export function showOnBlankMap(map: QelMap, view: MapView, shown: () => void): v
     shown();
     return;
   }
-  const start = Date.now();
+  const start = performance.now();
   const check = setInterval(() => {
-    const isLate = Date.now() - start >= TYPE_CHECKS_END;
+    const isLate = performance.now() - start >= TYPE_CHECKS_END;
     if (!isShown() && !isLate) return;
     clearInterval(check);
     if (isLate) warn('Map composition: the map control does not report the blank map. Loading goes on.');

@@ -342,7 +342,7 @@ export class SmartSelector {
         if (!found) this.tellUnanswered(tap);
         if (tap === this.awaiting) this.awaitAnswer(null);
       };
-      const end = Date.now() + LONGEST_WAIT;
+      const end = performance.now() + LONGEST_WAIT;
       const waiting = setInterval(() => {
         const isWanted = tap === this.pending || tap === this.selected;
         if (!isWanted) {
@@ -351,7 +351,7 @@ export class SmartSelector {
         } else if (isKnown ? !isBeingDrawn() : reference.isLoadedAt?.(question)) {
           clearInterval(waiting);
           reference.search?.(question, (_question, found) => finish(found ?? []));
-        } else if (Date.now() > end) finish(isKnown ? hits : null);
+        } else if (performance.now() > end) finish(isKnown ? hits : null);
       }, LOADING_CHECK);
       if (isKnown) return;
       // Without an answer of the data service, the layer may still get there, or the line come back.

@@ -17,12 +17,10 @@ import type { QueuedTransaction } from '../state/types.ts';
 /** Milliseconds after which the user hears that all is saved, though the data service has yet to answer. */
 const SOON = 1000;
 
-const NOT_SAFE =
-  'Your answers wait to be sent. Keep the app open until then: this device has no room for them.';
+const NOT_SAFE = 'Keep the app open until they are sent: this device has no room for them.';
 
 /** What has become of the answers. A process with a message of its own has said already that they are saved. */
 function wordsFor(isWaiting: boolean, hasMessage: boolean): string {
-  if (isWaiting && countEditsOfPage() > 0) return NOT_SAFE;
   if (!isWaiting) return hasMessage ? '' : 'Your answers are saved.';
   // With a network, the line may be slow or dead, or another window of the app may send them.
   const when = isDeviceOnline() ? 'as soon as possible' : 'when there is a connection';
@@ -112,6 +110,10 @@ export class RunEnd {
     const { showConfirmation, finishMessage } = this.params;
     if (this.isTold || !showConfirmation) return;
     this.isTold = true;
+    if (isWaiting && countEditsOfPage() > 0) {
+      endNotice = showToast(NOT_SAFE, { header: 'Your answers are not kept yet' });
+      return;
+    }
     const text = isWaiting === undefined ? '' : wordsFor(isWaiting, Boolean(finishMessage));
     endNotice = showToast(text, { header: finishMessage || 'Workflow Completed!', isDone: true });
   }

@@ -50,7 +50,7 @@ const isTrue = (flag: unknown) => String(flag).toLowerCase() === 'true';
 /** A new record gets its calculated fields from the description; its permissions, which come later, don't matter. */
 async function whenDescribed(resource: Resource): Promise<void> {
   const isOpen = () => !resource.isReady() && !resource.isUnknown;
-  for (const end = Date.now() + DESCRIPTION_WAIT; isOpen() && Date.now() < end; ) {
+  for (const end = performance.now() + DESCRIPTION_WAIT; isOpen() && performance.now() < end; ) {
     await new Promise((resolve) => setTimeout(resolve, INTERVAL));
   }
 }
