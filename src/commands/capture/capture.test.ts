@@ -84,6 +84,17 @@ test('no photo', async () => {
   ]);
 });
 
+test('whoever chooses a file that is no picture here hears that, and nothing of the camera', async () => {
+  vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementation(function (this: HTMLInputElement) {
+    const files = new DataTransfer();
+    files.items.add(new File(['ftypheic'], 'IMG_1.HEIC'));
+    this.files = files.files;
+    this.dispatchEvent(new Event('change'));
+  });
+  await new TakePhotoCommand().exec();
+  expect([...document.querySelectorAll('.toast')].at(-1)?.textContent).toContain('JPEG');
+});
+
 test('a clip of the phone’s own recorder gets an address', async () => {
   const paths = ['/clips/1.wav', 'file:///clips/2.wav'];
   const captureAudio = (done: any, fail: any, options: object) => {

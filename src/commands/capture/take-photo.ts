@@ -1,7 +1,7 @@
 import { noteMediaLocation } from '../../edits/media/noted-locations.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { error } from '../../foundation/util/log.ts';
-import { canTakePicture, takePicture } from '../../platform/shell/camera.ts';
+import { canTakePicture, takePicture, UnreadablePicture } from '../../platform/shell/camera.ts';
 import { openOnce } from '../../platform/shell/open-once.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { AbstractCommand } from '../base/abstract-command.ts';
@@ -55,7 +55,10 @@ export class TakePhotoCommand extends AbstractCommand<PhotoParameters> {
       location = await openOnce(this, () => takePicture({ source, quality: wholeNumberOr(50, quality) }));
     } catch (reason) {
       if (!CANCELLED.test(String(reason))) {
-        const advice = 'Look in the phone’s settings whether the app may use the camera.';
+        const advice =
+          reason instanceof UnreadablePicture
+            ? 'This device can’t read that file. Choose a photo of another kind, such as JPEG.'
+            : 'Look in the phone’s settings whether the app may use the camera.';
         showToast(advice, { header: 'There is no photo' });
       }
       fail('Photo Not Captured');

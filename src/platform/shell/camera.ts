@@ -3,6 +3,9 @@ import { findPlugin, isShellPresent } from './runtime.ts';
 /** Pixels of a canvas beyond which an iPhone leaves it blank. */
 const LARGEST_PICTURE = 4096 * 4096;
 
+/** The user has chosen a file that this device can't draw: photos of iPhones (HEIC) are such on most others. */
+export class UnreadablePicture extends Error {}
+
 export interface PictureOptions {
   source: 'camera' | 'album';
   /** From 0 to 100. */
@@ -62,7 +65,7 @@ async function drawAnew(file: File, quality: number): Promise<string> {
     const picture = new Image();
     await new Promise((resolve, reject) => {
       picture.onload = resolve;
-      picture.onerror = () => reject(new Error(`${file.name} can't be read as a picture.`));
+      picture.onerror = () => reject(new UnreadablePicture(`${file.name} can't be read as a picture.`));
       picture.src = address;
     });
     const { naturalWidth, naturalHeight } = picture;
