@@ -233,7 +233,9 @@ export class LCQueryProxy implements IQueryProxy {
     }
     const query: LocalQuery = {
       ...request,
-      ...{ tableName: name, metadata, dbName: this.databaseName },
+      tableName: name,
+      metadata,
+      dbName: this.databaseName,
     };
     const answer = await new Promise<LocalAnswer>((resolve, reject) =>
       HandleRequest(query, (failure, output) => {

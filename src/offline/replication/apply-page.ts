@@ -172,7 +172,12 @@ function retireReplaced(transaction: Transaction, name: string, { rows }: Page, 
     `UPDATE ${name} SET _STATUS = 'Deleted', _RETIREDBY = ?, _RETIREDDATE = ?
      WHERE ${RECORD_ID} = ? AND _CREATEDDATE = ? AND _CREATEDBY = ? AND _SEQ_ID > ?`,
     replaced.map((row) => [
-      ...[row._RETIREDBY, row._RETIREDDATE, row[RECORD_ID], row._CREATEDDATE, row._CREATEDBY, before],
+      row._RETIREDBY,
+      row._RETIREDDATE,
+      row[RECORD_ID],
+      row._CREATEDDATE,
+      row._CREATEDBY,
+      before,
     ]),
   );
 }

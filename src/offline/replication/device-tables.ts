@@ -296,7 +296,8 @@ export class DeviceTables {
   async noteLoaded({ tableName }: ReplicatedTable, isLoaded: boolean): Promise<void> {
     await inTransaction(this.database, (transaction) =>
       transaction.execute(`UPDATE ${BOOKMARKS} SET isLoaded = ? WHERE tableName = ?`, [
-        ...[isLoaded ? 1 : 0, tableName],
+        isLoaded ? 1 : 0,
+        tableName,
       ]),
     );
   }
@@ -403,7 +404,9 @@ export class DeviceTables {
     const waiting = `FROM ${name} AS waiting WHERE ${ROW_NUMBER} > ? AND ${ROW_NUMBER} <= ? ORDER BY ${ROW_NUMBER} LIMIT ?`;
     const length = columnsOf(metadata).map((column) => `coalesce(length(${quoted(column.name)}), 0)`);
     const sizes = await this.database.read(`SELECT ${length.join(' + ') || 0} AS size ${waiting}`, [
-      ...[lastRowId, last, maxRows],
+      lastRowId,
+      last,
+      maxRows,
     ]);
     let characters = 0;
     const tooMany = sizes.findIndex(({ size }) => {

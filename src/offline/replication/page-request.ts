@@ -113,7 +113,11 @@ export function requestPage(
   }
   let begin = performance.now();
   const params = {
-    ...{ showSchema: false, datasource: table.resource, recordFrom, query, method: 'POST' },
+    showSchema: false,
+    datasource: table.resource,
+    recordFrom,
+    query,
+    method: 'POST',
     timeout: settings.requestTimeout,
     ...Object.fromEntries(Object.entries(table).filter(([name]) => !OWN_KEYS.has(name) && !isRunState(name))),
     maxRecords: size,

@@ -105,7 +105,8 @@ export class RefusedRows {
       raiseRows(transaction, tableName, '_SEQ_ID = ?', [rowNumber]);
       this.joinCurrent(transaction, entry);
       transaction.execute(`DELETE FROM ${REFUSED} WHERE tableName = ? AND rowNumber = ?`, [
-        ...[tableName, rowNumber],
+        tableName,
+        rowNumber,
       ]);
     });
     await this.load();
@@ -139,7 +140,8 @@ export class RefusedRows {
     if (!entry) return;
     await inTransaction(this.database, (transaction) =>
       transaction.execute(`UPDATE ${REFUSED} SET words = NULL WHERE tableName = ? AND rowNumber = ?`, [
-        ...[entry.tableName, entry.rowNumber],
+        entry.tableName,
+        entry.rowNumber,
       ]),
     );
     await this.load();

@@ -36,6 +36,26 @@ interface TableStatusChange {
 
 const LENGTH = 5;
 
+interface StatusDetails {
+  debug?: string;
+  count?: number;
+  json?: unknown;
+}
+
+const statusOf = (
+  table: ReplicatedTable,
+  status: SyncStatus,
+  { debug = '', count = 0, json = null }: StatusDetails = {},
+): TableStatus => ({
+  tableName: table.tableName,
+  status,
+  debug,
+  context: count || '',
+  json,
+  timeStamp: new Date(),
+  table,
+});
+
 /** The statuses of all tables. Each table has an event that tells its new ones. */
 export class StatusLogs {
   private readonly logs = new Map<string, TableStatusLog>();
@@ -51,10 +71,7 @@ export class StatusLogs {
 
   open(table: ReplicatedTable): void {
     const { tableName } = table;
-    const first: TableStatus = {
-      ...{ tableName, status: 'UNLOADED', debug: null, context: '', json: null },
-      ...{ timeStamp: new Date(), table },
-    };
+    const first = { ...statusOf(table, 'UNLOADED'), debug: null };
     this.logs.set(tableName, Object.assign([first], { table }));
     this.events[tableName] = new QelEvent<TableStatusChange>();
   }
@@ -67,18 +84,11 @@ export class StatusLogs {
     return Object.fromEntries(this.logs);
   }
 
-  record(
-    tableName: string,
-    status: SyncStatus,
-    { debug = '', count = 0, json = null }: { debug?: string; count?: number; json?: unknown } = {},
-  ): TableStatus | undefined {
+  record(tableName: string, status: SyncStatus, more?: StatusDetails): TableStatus | undefined {
     const log = this.logs.get(tableName);
     if (!log) return undefined;
     const { table } = log;
-    const newTableStatus: TableStatus = {
-      ...{ tableName, status, debug, context: count || '', json },
-      ...{ timeStamp: new Date(), table },
-    };
+    const newTableStatus = statusOf(table, status, more);
     const [oldTableStatus] = log;
     log.unshift(newTableStatus);
     log.length = Math.min(log.length, table.statusLogLength ?? LENGTH);

@@ -9,7 +9,10 @@ const MAKE = `CREATE TABLE IF NOT EXISTS ${MARKS} (draft, total INTEGER, part IN
 export function writeMark(transaction: Transaction, { draft, total, part, record }: DraftMark): void {
   transaction.execute(MAKE);
   transaction.execute(`INSERT INTO ${MARKS} (draft, total, part, record) VALUES (?, ?, ?, ?)`, [
-    ...[draft, total, part, record],
+    draft,
+    total,
+    part,
+    record,
   ]);
 }
 

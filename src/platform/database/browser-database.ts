@@ -147,7 +147,11 @@ export class BrowserDatabase implements DatabaseFile {
     const statements = reads.map(({ request }) => request);
     try {
       const { replies } = await connection.run({
-        ...{ database: this.name, begins: false, areSingle: true, statements, end: null },
+        database: this.name,
+        begins: false,
+        areSingle: true,
+        statements,
+        end: null,
       });
       for (const [index, reply] of replies.entries()) {
         const [failure] = reply.failures;

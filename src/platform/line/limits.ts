@@ -9,8 +9,11 @@ const LONGEST_SILENCE: Record<Rank, number> = {
   asked: 60_000,
   // The layer asks again, and draws what it has.
   records: 30_000,
-  ...{ ground: 90_000, names: 90_000, sharpGround: 90_000 },
-  ...{ ahead: 60_000, spare: 60_000 },
+  ground: 90_000,
+  names: 90_000,
+  sharpGround: 90_000,
+  ahead: 60_000,
+  spare: 60_000,
 };
 
 /** The app asks afterwards what has arrived of an edit. */

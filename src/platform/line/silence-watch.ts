@@ -38,7 +38,9 @@ export class SilenceWatch {
     };
     const { status, statusText, headers } = response;
     return new Response(response.body?.pipeThrough(new TransformStream({ transform })), {
-      ...{ status, statusText, headers },
+      status,
+      statusText,
+      headers,
     });
   }
 

@@ -45,7 +45,10 @@ export function setupLocate(applicationObjects: ObjectRegistry, given: LocatePar
   // It comes onto the map with the first composition.
   const pushpins = new StreamingFeatureLayer('PushpinLayer', 'MX');
   Object.assign(pushpins, {
-    ...{ zIndex: 999, renderGroup: 1, isSerialized: false, showInLegend: false },
+    zIndex: 999,
+    renderGroup: 1,
+    isSerialized: false,
+    showInLegend: false,
     isAboveLabels: () => true,
   });
   applicationObjects.addObject(names.PUSHPIN_LAYER, pushpins);

@@ -62,8 +62,16 @@ export function GetOnDemandLayer(
   const folder = resourceName.slice(0, Math.max(0, resourceName.lastIndexOf('/')));
   const connection: IConnection = Connections[connectionId];
   const order: Order = {
-    ...{ resourceName, folder, templateName, description, overwrite, map },
-    ...{ connectionId, connection, knownFolders, fail },
+    resourceName,
+    folder,
+    templateName,
+    description,
+    overwrite,
+    map,
+    connectionId,
+    connection,
+    knownFolders,
+    fail,
     success,
   };
   // Most layers are there already, and then nothing else has to be known: that is asked while the templates come.
