@@ -1,3 +1,9 @@
+/** Whether somebody writes on at the end of a text that fills the page. */
+const isAtLongEnd = (field: Element) =>
+  field instanceof HTMLTextAreaElement &&
+  field.offsetHeight > innerHeight / 2 &&
+  field.selectionEnd === field.value.length;
+
 /**
  * Who writes keeps the field in sight while the phone is turned, or while its keyboard takes half of the page. Not every web view
  * sees to it, and in a low window another element scrolls than before. A field with a list of its own comes with that.
@@ -5,7 +11,9 @@
 export function keepFocusInSight(): void {
   const show = () => {
     const field = document.activeElement?.closest('input, textarea, select');
-    (field?.closest('.theme-material') ?? field)?.scrollIntoView({ block: 'nearest' });
+    if (!field) return;
+    const place = field.closest('.theme-material') ?? field;
+    place.scrollIntoView({ block: isAtLongEnd(field) ? 'end' : 'nearest' });
   };
   addEventListener('resize', show);
   visualViewport?.addEventListener('resize', show);
