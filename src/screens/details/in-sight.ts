@@ -87,9 +87,12 @@ function belowSearch([start, end]: Span, [left, right]: Span): Span {
   return [isBeside ? start : Math.max(start, bar.bottom), end];
 }
 
-/** What is left of the room at that height: the map's buttons stand at its right. */
+/** What is left of the room at that height: the map's buttons stand at its right or, on a phone on its side, at its left. */
 export function besideButtons([start, end]: Span, [top, bottom]: Span): Span {
   const buttons = document.querySelector('.map-buttons')?.getBoundingClientRect();
   const isBeside = !buttons?.width || bottom < buttons.top || top > buttons.bottom;
-  return [start, isBeside ? end : Math.min(end, buttons.left)];
+  if (isBeside) return [start, end];
+  return buttons.left < (start + end) / 2
+    ? [Math.max(start, buttons.right), end]
+    : [start, Math.min(end, buttons.left)];
 }
