@@ -52,6 +52,9 @@ test.each([
   expect([left, bottom]).toEqual([112, 188]);
   document.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
   expect(root.hidden).toBe(true);
+  root.showMenu({ pageX: 100, pageY: 200 }, element);
+  dispatchEvent(new Event('resize'));
+  expect(root.hidden).toBe(true);
 });
 
 test('a touch runs an item at once, what is disabled rests, and a second menu of that name brings no items', () => {

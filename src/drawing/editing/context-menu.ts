@@ -231,7 +231,7 @@ function setDisabled(item: MenuItemElement, isDisabled: boolean): void {
 
 let isListening = false;
 
-/** A touch anywhere else closes all menus. */
+/** A touch anywhere else closes all menus, as does a turn of the phone: what they were opened for lies elsewhere then. */
 function listenOnce(): void {
   if (isListening) return;
   isListening = true;
@@ -240,6 +240,7 @@ function listenOnce(): void {
   };
   document.addEventListener('mousedown', closeAll);
   document.addEventListener('touchstart', closeAll, { passive: true });
+  addEventListener('resize', closeAll);
 }
 
 /** A finger that rests on the element opens its menu, as the right button of a mouse does. */

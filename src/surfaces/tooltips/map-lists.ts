@@ -60,6 +60,7 @@ export function setupMapLists(selector: SmartSelector, registry: ObjectRegistry,
     tooltip.hideDisplay();
     placeList();
   });
+  addCallback(map, 'mapresize', placeList);
 
   if (matchMedia('(hover: hover)').matches) followMouse(selector, tooltip, dialog);
 }
