@@ -197,11 +197,17 @@ export class StartWrapper extends Base {
         await whenDescribed(resource);
         if (resource.isUnknown) tellOfUnknownLayer(file, resource.getResourceName());
       }
-      const isNested = isTrue(beginning.params.isNested);
-      // Not before: until now, the one that runs could be filled in.
-      if (pending === start && !isNested && !(await mayReplaceRunning())) start.giveUp();
+      if (pending === start && !isTrue(beginning.params.isNested) && getCurrentState()) {
+        endNotice();
+        // Not before: until now, the one that runs could be filled in.
+        if (!(await mayReplaceRunning())) start.giveUp();
+      }
       // The user may have started another one meanwhile.
-      if (pending === start) this.run(beginning, process);
+      if (pending === start) {
+        // The first step may start another one, in which this one goes on.
+        start.giveUp = () => {};
+        this.run(beginning, process);
+      }
     } catch (failure) {
       error(`Unable to obtain config file in workflow sequence start: ${file}`);
       if (failure instanceof ProcessFault) tellSlip(file, failure.message, 'The workflow isn’t started.');

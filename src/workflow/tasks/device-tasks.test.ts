@@ -65,12 +65,14 @@ test('the workflow of an activity type runs within a step, which goes on when it
     FieldName: 'APN',
     ResourceName: NOTES,
   });
-  await world.start(around(element, 'APN'));
-  await field('TITLE');
-  press();
+  const way = ['start > visit', 'visit > show', 'show > end'];
+  const start = await world.start(process({ visit: element, show: form('APN') }, way));
+  const ended = vi.fn();
+  start.ended.addCallback(ended);
   await field('BODY');
   press();
   expect((await field('APN')).value).toBe('Visit7');
+  expect(ended).not.toHaveBeenCalled();
 });
 
 test('a key that leads out of the folder of workflows starts none', () => {
