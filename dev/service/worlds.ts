@@ -92,6 +92,8 @@ export class World {
   hasOneSession = false;
   /** Version of the app that the app stores tell of. */
   storeVersion = '0.0.1';
+  /** Users whose accounts are closed: nobody gets a session in their names. */
+  readonly lockedOut = new Set<string>();
   lastUsed = Date.now();
   transactions: ReceivedTransaction[] = [];
   requests: ReceivedRequest[] = [];
@@ -157,6 +159,12 @@ export class World {
     this.requests = [];
   }
 
+  /** Ends all sessions and kept logins of a user, as a closed account or a new password does. */
+  endLogins(login: string): void {
+    for (const [token, session] of this.sessions) if (session.login === login) this.sessions.delete(token);
+    for (const [token, name] of this.loginTokens) if (name === login) this.loginTokens.delete(token);
+  }
+
   /** Ends every trouble that was asked for. */
   mend(): void {
     this.refusals = [];
@@ -166,6 +174,7 @@ export class World {
     this.bytesPerSecond = 0;
     this.hasOneSession = false;
     this.storeVersion = '0.0.1';
+    this.lockedOut.clear();
   }
 
   /** Gives back the memory of the tables. */

@@ -26,7 +26,7 @@ const accountNamed = ({ world }: ServiceRequest, name = ACCOUNT.name) =>
 export const getSessionKey: Page = (request) => {
   const login = loginNamed(request.get('login') ?? ACCOUNT.login);
   const account = accountNamed(request, request.get('account'));
-  if (!login || !account) throw new Failure('Unknown account or login');
+  if (!login || !account || request.world.lockedOut.has(login)) throw new Failure('Unknown account or login');
   return success({ Success: { message: newKey(request, login, account) } });
 };
 
@@ -74,7 +74,8 @@ export const login: Page = (request) => {
   const token = request.get('token');
   const known = token ? request.world.loginTokens.get(token) : undefined;
   const name = known ?? (request.get('password') === PASSWORD ? loginNamed(request.get('login')) : undefined);
-  if (!name) return loginForm(request, wanted, request.get('login') !== undefined);
+  if (!name || request.world.lockedOut.has(name))
+    return loginForm(request, wanted, request.get('login') !== undefined);
   const newToken = request.world.newId();
   request.world.loginTokens.set(newToken, name);
   const answer = `sik=${encodeURIComponent(newKey(request, name))}&token=${encodeURIComponent(newToken)}`;

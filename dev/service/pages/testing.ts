@@ -7,7 +7,7 @@ import { mediaList } from './media.ts';
 /**
  * Asks for trouble, so that tests can see how the client copes. Each wish is a parameter, an object as JSON:
  * `offline` true or false, `delay` in milliseconds, `bytesPerSecond`, `expire` (ends all sessions), `oneSession` true or
- * false, `storeVersion`, `refuse` {resource, action, recseq, message, times}, `fail` {page, file, message, status, cut, nth, times},
+ * false, `storeVersion`, `lock` (a user's name, whose logins end; he gets no other one until `mend`), `refuse` {resource, action, recseq, message, times}, `fail` {page, file, message, status, cut, nth, times},
  * `change` {resource, action, values} (as somebody else), `alter` {resource, add: [{name, type, value}], remove: [name]}, `mend` (ends all trouble) and `reset` (the data as on the first day).
  */
 export const setTrouble: Page = async (request) => {
@@ -26,6 +26,11 @@ export const setTrouble: Page = async (request) => {
   if (params.has('onesession')) world.hasOneSession = isTrue('onesession');
   if (params.has('storeversion')) world.storeVersion = params.get('storeversion') ?? '';
   if (isTrue('expire')) world.sessions.clear();
+  const locked = params.get('lock');
+  if (locked) {
+    world.endLogins(locked);
+    world.lockedOut.add(locked);
+  }
   for (const refusal of wish('refuse')) {
     world.refusals.push({ message: 'Refused on request', times: 1, ...refusal });
   }

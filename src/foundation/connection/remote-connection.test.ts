@@ -104,6 +104,18 @@ test('a session starts, runs what waited for it, and is kept for a start without
   expect(restarted.useCandy).toBe(true);
 });
 
+test('a service that has moved since the last start is asked at its new address, also after a start without a network', async () => {
+  await startedConnection();
+  await vi.waitFor(async () => expect(await protectedStorage.get(CONNECTION_DATA_KEY)).toBeTruthy());
+  const moved = new Connection('https://new.test/InitSession.aspx', []);
+  await new Promise<void>((resolve) => moved.initOffline('', resolve));
+  expect(moved).toMatchObject({ userId: '4107_12' });
+  expect(moved.getBaseUrl()).toBe('https://new.test/');
+  expect(moved.ownsAddress('https://dc1.data.test/')).toBe(false);
+  await new Promise<void>((resolve) => moved.offlineToOnline('new key', resolve));
+  expect(service.requests.map(({ url }) => url.host)).toEqual(['new.test']);
+});
+
 test('a start that fails is reported, and leaves the connection waiting', async () => {
   const connection = newConnection();
   service.answers['initsession.aspx'] = () => serviceError('unknown key');

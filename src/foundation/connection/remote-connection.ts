@@ -76,6 +76,8 @@ export class Connection implements IRemoteConnection {
   _loadArray: (() => void)[] = [];
   readonly sessionExpired = new QelEvent<RequestError>();
 
+  /** The address that the app is set up with. */
+  private readonly ownAddress: string;
   private base = '';
   /** The address above all data centres, from which the sub-domain hosts are made. */
   private commonBase = '';
@@ -98,6 +100,7 @@ export class Connection implements IRemoteConnection {
     connectionValues.NumberOfConnections = (connectionValues.NumberOfConnections ?? 0) + 1;
     const service = readServiceAddress(initUrl);
     this.initPage = service.page;
+    this.ownAddress = service.base;
     this.subdomains = subdomains ?? [];
     this.setAddresses({ base: service.base, commonBase: service.base });
     this.id = initParams?.ID ?? null;
@@ -181,7 +184,9 @@ export class Connection implements IRemoteConnection {
     const start = (record: ConnectionData | null) => {
       if (!record) throw new Error(OFFLINE_MESSAGE);
       this.takeSession(record);
-      const domains = domainsOf(record.Domains);
+      // The service may have moved since, with a new version of the app that tells where.
+      const hasMoved = record.ownAddress !== undefined && record.ownAddress !== this.ownAddress;
+      const domains = hasMoved ? [] : domainsOf(record.Domains);
       const base = domains[0] && trimSlashes(domains[0]);
       this.isSavedSession = true;
       this.setAddresses({ base, commonBase: base && withoutFirstLabel(base), domains });
@@ -202,16 +207,8 @@ export class Connection implements IRemoteConnection {
     params?: SessionParameters,
     error?: ErrorCallback,
   ): void {
-    const start = (record: ConnectionData | null) => {
-      const [firstDomain] = domainsOf(record?.Domains);
-      const commonBase = firstDomain && withoutFirstLabel(firstDomain);
-      this.setAddresses({ base: commonBase, commonBase });
-      this.initOnline(sessionKey, callback, params, error);
-    };
-    // Without a record, the address in use will do.
-    readSavedSession()
-      .catch(() => null)
-      .then(start);
+    this.setAddresses({ base: this.ownAddress, commonBase: this.ownAddress });
+    this.initOnline(sessionKey, callback, params, error);
   }
 
   private takeSession(session: Session): void {
@@ -249,6 +246,7 @@ export class Connection implements IRemoteConnection {
       Account: this.account,
       AccountSettings: this.accountSettings,
       _initService: this.initPage,
+      ownAddress: this.ownAddress,
       timestamp: Date.now(),
       ...(this.domains.length > 0 && { Domains: this.domains.join(',') }),
     };

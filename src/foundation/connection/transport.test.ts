@@ -30,3 +30,23 @@ test('what nobody waits for goes after what is under way, and on a dead line all
   answers[2]();
   await Promise.all(asked);
 });
+
+test('a service that has moved gets the whole request, and its refusal counts then', async () => {
+  const answerOf = (message: string) => JSON.stringify({ Response: { Error: { message } } });
+  const requests: [string, string | undefined][] = [];
+  vi.stubGlobal('fetch', async (url: string, { body }: RequestInit) => {
+    requests.push([url, body as string]);
+    const isMoved = url === 'https://old.test/a.aspx';
+    const answer = new Response(answerOf(isMoved ? 'Missing parameter' : 'Refused'));
+    return Object.defineProperties(answer, {
+      redirected: { value: isMoved },
+      url: { value: 'https://new.test/a.aspx' },
+    });
+  });
+  const sent = send({ url: 'https://old.test/a.aspx', method: 'POST', body: 'x=1', form: 'json' });
+  await expect(sent).rejects.toMatchObject({ Response: { Error: { message: 'Refused' } } });
+  expect(requests).toEqual([
+    ['https://old.test/a.aspx', 'x=1'],
+    ['https://new.test/a.aspx', 'x=1'],
+  ]);
+});

@@ -104,6 +104,13 @@ async function decode(response: Response, request: TransportRequest): Promise<an
   return answer;
 }
 
+/**
+ * Whether a service that has moved refuses what has reached it without its content: most redirections turn a POST into a GET. It has
+ * done nothing then, and gets the whole request at its new address.
+ */
+const cameEmpty = ({ redirected }: Response, { method }: TransportRequest, failure: unknown): boolean =>
+  redirected && method === 'POST' && serviceErrorOf(failure) !== undefined;
+
 /** Sends the request. Rejects with one of the forms of `RequestError`, never with anything else. */
 export async function send(request: TransportRequest): Promise<any> {
   if (!isSwitchedOnline() && !request.opensSession) throw new Error(OFFLINE_MESSAGE);
@@ -117,19 +124,25 @@ export async function send(request: TransportRequest): Promise<any> {
   request.signal?.addEventListener('abort', end);
   try {
     request.signal?.throwIfAborted();
-    const response = await fetch(request.url, {
-      method: request.method,
-      body: request.body,
-      headers: request.contentType ? { 'Content-Type': request.contentType } : undefined,
-      // The service's answers change without their address changing.
-      cache: 'no-cache',
-      priority: rank === 'asked' ? 'auto' : 'low',
-      signal: watch.signal,
-    });
-    clearTimeout(silenceTimer);
-    request.answerBegins?.();
-    const countsSilence = request.timeoutCountsSilence || !request.timeout;
-    return await decode(countsSilence ? watch.follow(response) : response, request);
+    const ask = async (address: string): Promise<any> => {
+      const response = await fetch(address, {
+        method: request.method,
+        body: request.body,
+        headers: request.contentType ? { 'Content-Type': request.contentType } : undefined,
+        // The service's answers change without their address changing.
+        cache: 'no-cache',
+        priority: rank === 'asked' ? 'auto' : 'low',
+        signal: watch.signal,
+      });
+      clearTimeout(silenceTimer);
+      request.answerBegins?.();
+      const countsSilence = request.timeoutCountsSilence || !request.timeout;
+      return decode(countsSilence ? watch.follow(response) : response, request).catch((failure) => {
+        if (address !== request.url || !cameEmpty(response, request, failure)) throw failure;
+        return ask(response.url);
+      });
+    };
+    return await ask(request.url);
   } catch (failure) {
     throw errorOf(failure, request, watch.isLate);
   } finally {

@@ -121,6 +121,8 @@ export interface ConnectionData {
   AccountSettings: AccountSetting[];
   /** Name of the page that starts a session. */
   _initService: string;
+  /** The service's address in the settings of the app that saved it; earlier versions didn't keep it. */
+  ownAddress?: string;
   /** Time of saving, in milliseconds since 1970. */
   timestamp: number;
   /** Addresses of the session's service, joined by ",". */

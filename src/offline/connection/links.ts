@@ -1,10 +1,12 @@
 import {
+  isOwnRefusal,
   listOf,
   type RequestParameters,
   type ServerJSON,
   type ServerResult,
   type ServerRow,
 } from '../../foundation/connection/types.ts';
+import { error as logError } from '../../foundation/util/log.ts';
 import { textLiteral } from '../../foundation/util/query-text.ts';
 import { fieldReplace, isGiven, outerParts } from '../../foundation/util/texts.ts';
 import { canonicalParameters, LocalError } from './request.ts';
@@ -104,6 +106,15 @@ function keepFields(rows: ServerRow[], items: string[]): void {
   for (const row of rows) for (const name of unwanted) delete row[name];
 }
 
+/** Whoever may not see the linked records, because their layer was taken away from him, gets the others all the same. */
+function withoutWithheld(failure: Error, { to }: Link): Linked {
+  if (!isOwnRefusal(failure.cause)) throw failure;
+  logError(failure.cause);
+  const result: ServerResult = { datasource: to.toLowerCase() };
+  setRows(result, []);
+  return { result, pairs: [] };
+}
+
 /** Answers a request whose field list names linked records: each link is a query of its own, joined here by hash. */
 export class LinkedRequest {
   private readonly definitions: Map<string, RequestParameters>;
@@ -169,7 +180,9 @@ export class LinkedRequest {
     const below = await Promise.all(
       links.map(async (link) => {
         const nested = this.linksIn(link.fields);
-        const { result, pairs } = await this.find(fromTable, link, nested, rows);
+        const { result, pairs } = await this.find(fromTable, link, nested, rows).catch((failure) =>
+          withoutWithheld(failure, link),
+        );
         const sets = await this.follow(link.to, nested, link.fields, result);
         addLinks(rowsOf(result), partnersOf(pairs, 1), { Name: fromTable, ToResource: fromTable });
         addLinks(rows, partnersOf(pairs, 0), { Name: link.name, ToResource: link.to.toLowerCase() });

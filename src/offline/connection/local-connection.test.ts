@@ -92,6 +92,14 @@ test('records on the device may lead to others that only the data service has', 
   expect(ours[1]).toBeGreaterThan(10);
 });
 
+test('a link to a layer that the data service doesn’t give to the user takes nothing from the records themselves', async () => {
+  const { fields, links } = link({ To: 'Wrenford.Public.Property/Withheld' });
+  const params = { datasource: PARCELS, query: "APN LIKE '11-10%'", fields, links };
+  const [records] = JSON2RecordSet(await ask(local, 'GetQuery.aspx', params));
+  expect(records!.toArray().length).toBeGreaterThan(10);
+  expect(records!.toArray()[0].getProperty('link')?.OWNERS?.toArray() ?? []).toEqual([]);
+});
+
 test.each(['wrenford.PUBLIC.Property/Parcels', '$(ACCOUNT_NAME)/Public/Property/Parcels'])(
   'the device has "%s"',
   async (datasource) => {

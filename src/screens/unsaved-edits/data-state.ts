@@ -9,6 +9,8 @@ export interface FirstLoad extends PullProgress {
   phase: 'under way' | 'stopped' | 'done';
   /** It has stopped because the device has no room left. */
   isFull?: boolean;
+  /** Layers of which nothing has come, where all others are there: the user may have lost the right to them. */
+  missing?: string[];
 }
 
 /** How the tables on the device stand to the data service. */
@@ -41,8 +43,12 @@ export const keepUpToDate = (time: number) => keepText(keyOf(), String(time));
 const countOf = (count: number) => count.toLocaleString('en-US');
 
 /** What the user hears of it, on the map and in the menu. */
-export function firstLoadWords({ phase, done, total, isFull }: FirstLoad): { text: string; more: string } {
+export function firstLoadWords({ phase, done, total, isFull, missing = [] }: FirstLoad): {
+  text: string;
+  more: string;
+} {
   const count = total > 0 ? `${countOf(done)} of ${countOf(total)} records` : '';
+  const lack = missing.length > 0 && `Missing: ${missing.join(', ')}`;
   switch (phase) {
     case 'under way':
       return { text: 'Getting ready for work offline', more: count || 'Your data comes to this device' };
@@ -51,7 +57,7 @@ export function firstLoadWords({ phase, done, total, isFull }: FirstLoad): { tex
         text: 'Not ready for work offline',
         more: isFull
           ? 'This device is full. Free some space, and it goes on by itself'
-          : [count, findLogin() ? 'Goes on after a login' : 'Tried again by itself']
+          : [lack || count, findLogin() ? 'Goes on after a login' : 'Tried again by itself']
               .filter(Boolean)
               .join('. '),
       };

@@ -22,7 +22,9 @@ const { onSyncStart, onSyncEnd } = LocalCache.tableChangeEvents;
 // The first run tells of its start twice: only then is it known which tables are there.
 onSyncStart.addCallback(() => {
   const isMissingSome = LocalCache.missingTables().length > 0;
-  if (isMissingSome) changeDataState({ firstLoad: firstLoad('under way') });
+  // One that stopped is tried again and again. That is no news until something comes.
+  if (isMissingSome && dataState.firstLoad?.phase !== 'stopped')
+    changeDataState({ firstLoad: firstLoad('under way') });
   else if (dataState.firstLoad?.phase === 'under way') changeDataState({ firstLoad: null });
 });
 
@@ -42,6 +44,9 @@ onSyncEnd.addCallback((result) => {
     ...firstLoad('stopped'),
     isFull: hasFailed && /\bfull\b/i.test(errorMessage(result.Error)),
   };
+  const missing = LocalCache.missingTables().filter(({ tableName }) => !progressOf.has(tableName));
+  if (stopped.done === stopped.total)
+    stopped.missing = missing.map(({ resource }) => resource.split('/').at(-1)!);
   changeDataState({
     upToDate: hasTables ? upToDate : null,
     hasFailed: hasTables && hasFailed,
