@@ -69,6 +69,9 @@ test('the key and the token of a login are decoded, and the token opens the next
   expect(second.page.show).not.toHaveBeenCalled();
   second.page.arrive('https://service.test/login.aspx');
   expect(second.page.show).toHaveBeenCalled();
+  // The service has moved, and leads on from the return address to the same page elsewhere.
+  second.page.arrive('https://new.test/login-successful.html?&sik=k3');
+  expect(second.done.mock.calls).toEqual([['k3']]);
 });
 
 test.each<[string, (page: InAppBrowser) => void, string | undefined]>([

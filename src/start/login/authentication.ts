@@ -132,7 +132,9 @@ export class Authentication {
       onLoaded(address) {
         if (isOver) return;
         clearTimeout(patience);
-        if (!address.startsWith(dummyUrl)) {
+        // A service that has moved leads on from the return address.
+        const isBack = address.startsWith(dummyUrl) || /\?&(.*&)?sik=/i.test(address);
+        if (!isBack) {
           // A page of the service's own: the token was not enough, and the user has to see what it asks.
           browser.show();
           return;
