@@ -140,53 +140,41 @@ function ChecklistRadioButtons(field: FieldProps) {
   );
 }
 
-function ChecklistTextArea(field: FieldProps) {
-  const { leave, ...folding } = useFolding(field);
-  return (
-    <Card field={field} {...folding} kind="js-text-area">
-      <ul class="small-block-grid-1">
-        <li>
-          <label for={field.id} id={`${field.id}-text`}>
-            {field.textarealabel}
-          </label>
-          <textarea
-            rows={3}
-            cols={75}
-            {...choiceAttributes(field)}
-            aria-labelledby={`${field.id}-label ${field.id}-text`}
-            value={editableText(field.value)}
-            onInput={field.onChange}
-            onBlur={leave}
-          />
-        </li>
-      </ul>
-    </Card>
-  );
-}
+/** A card with a box to type in, which gets everything that all such boxes have. */
+const textCard = (
+  kind: string,
+  caption: 'textarealabel' | 'textboxlabel',
+  makeBox: (common: object) => ComponentChildren,
+) =>
+  function TextCard(field: FieldProps) {
+    const { leave, ...folding } = useFolding(field);
+    return (
+      <Card field={field} {...folding} kind={kind}>
+        <ul class="small-block-grid-1">
+          <li>
+            <label for={field.id} id={`${field.id}-text`}>
+              {field[caption]}
+            </label>
+            {makeBox({
+              ...choiceAttributes(field),
+              'aria-labelledby': `${field.id}-label ${field.id}-text`,
+              value: editableText(field.value),
+              onInput: field.onChange,
+              onBlur: leave,
+            })}
+          </li>
+        </ul>
+      </Card>
+    );
+  };
 
-function ChecklistTextBox(field: FieldProps) {
-  const { leave, ...folding } = useFolding(field);
-  return (
-    <Card field={field} {...folding} kind="js-text-input">
-      <ul class="small-block-grid-1">
-        <li>
-          <label for={field.id} id={`${field.id}-text`}>
-            {field.textboxlabel}
-          </label>
-          <input
-            enterkeyhint="next"
-            {...choiceAttributes(field)}
-            type="text"
-            aria-labelledby={`${field.id}-label ${field.id}-text`}
-            value={editableText(field.value)}
-            onInput={field.onChange}
-            onBlur={leave}
-          />
-        </li>
-      </ul>
-    </Card>
-  );
-}
+const ChecklistTextArea = textCard('js-text-area', 'textarealabel', (common) => (
+  <textarea rows={3} cols={75} {...common} />
+));
+
+const ChecklistTextBox = textCard('js-text-input', 'textboxlabel', (common) => (
+  <input type="text" enterkeyhint="next" {...common} />
+));
 
 registerWidget('checklistradiobuttons', ChecklistRadioButtons);
 registerWidget('checklisttextarea', ChecklistTextArea);
