@@ -2,8 +2,10 @@
  * What a request holds, and what the service's answer says about it. A request is a value: the text of a `Request`
  * document, with one element per edit (`Insert`, `Update`, `Delete`) around the edited row.
  */
+
 import { listOf, type ServerRow } from '../foundation/connection/types.ts';
 import { getNodeXml, getXmlDom } from '../foundation/util/xml.ts';
+import { recordName } from '../records/key-fields.ts';
 import type { DraftMark } from './drafts/draft-marks.ts';
 import type { RowOutcome } from './edit-client.ts';
 
@@ -82,7 +84,7 @@ export function bringsMoreThan(fields: readonly string[], { action, row }: Reque
 /** Names a row's record among those of all layers. Null for one that the service will name. */
 export function keyOf({ resource, row }: Omit<RequestRow, 'action'>): string | null {
   const id = recordIdOf(row);
-  return id && `${resource} ${id}`.toUpperCase();
+  return id && recordName(resource, id);
 }
 
 const known = new WeakMap<{ xml: string }, { xml: string; keys: Set<string> }>();

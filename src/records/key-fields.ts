@@ -13,3 +13,7 @@ export const ORIGIN_FIELDS = ['_QEL_ID', '_SESSIONID', '_RECSEQ', '_CREATEDBY', 
 export function originOf(record: Record): string {
   return `${record.getByName('_SESSIONID')}_${record.getByName('_RECSEQ')}`;
 }
+
+/** Names a record among those of all resources, by its id or key there. */
+export const recordName = (resourceName: string | null | undefined, id: string | undefined): string =>
+  `${resourceName} ${id}`.toUpperCase();

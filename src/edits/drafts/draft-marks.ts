@@ -1,6 +1,6 @@
 import { getGuid } from '../../foundation/util/basics.ts';
 import { error as logError } from '../../foundation/util/log.ts';
-import { originOf } from '../../records/key-fields.ts';
+import { originOf, recordName } from '../../records/key-fields.ts';
 import type { Record } from '../../records/record.ts';
 import { BrowserTextStore } from '../text-store.ts';
 
@@ -22,8 +22,7 @@ export interface DraftMark {
 /** The property of a record that holds its mark. Copies of the record have it too. */
 const MARK = 'draftMark';
 
-/** What names a new record. */
-const nameOf = (record: Record): string => `${record.getResourceName()} ${originOf(record)}`.toUpperCase();
+const nameOf = (record: Record): string => recordName(record.getResourceName(), originOf(record));
 
 /** The records are about to be stored. */
 export function markRecords(records: readonly Record[], draft: string): void {

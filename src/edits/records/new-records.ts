@@ -1,3 +1,4 @@
+import { recordName } from '../../records/key-fields.ts';
 import type { Record } from '../../records/record.ts';
 
 /** The property of a record that was made here: its id. Copies of the record have it too. */
@@ -24,14 +25,12 @@ const LIMIT = 100;
 /** New records that this page has saved, the latest last. */
 const saved = new Map<string, Record | null>();
 
-const nameOf = (resourceName: string, key: string) => `${resourceName} ${key}`.toUpperCase();
-
 /**
  * Remembers that a new record has been saved: when it is saved again, it is one that changes. The data service would refuse
  * a second insert, and it would pass for a repetition of the first.
  */
 export function noteNewRecord(resourceName: string, key: string, record: Record): void {
-  const name = nameOf(resourceName, key);
+  const name = recordName(resourceName, key);
   saved.delete(name);
   saved.set(name, record);
   const tooOld = [...saved.keys()].at(-LIMIT - 1);
@@ -40,11 +39,11 @@ export function noteNewRecord(resourceName: string, key: string, record: Record)
 
 /** The record as it was saved, or as it is now where that is forgotten. Undefined for one that wasn't saved. */
 export function findNewRecord(resourceName: string, key: string, record: Record): Record | undefined {
-  const former = saved.get(nameOf(resourceName, key));
+  const former = saved.get(recordName(resourceName, key));
   return former === undefined ? undefined : (former ?? record);
 }
 
 /** It is gone, or the user has thrown it away before the data service had it. */
 export function forgetNewRecord(resourceName: string, key: string): void {
-  saved.delete(nameOf(resourceName, key));
+  saved.delete(recordName(resourceName, key));
 }

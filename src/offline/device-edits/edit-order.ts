@@ -1,11 +1,10 @@
 import type { ActionEntry } from '../../edits/edit-versions.ts';
 import { openDatabase } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
+import { recordName } from '../../records/key-fields.ts';
 import type { Record } from '../../records/record.ts';
 import { LAST_EXCHANGED } from '../replication/device-tables.ts';
 import { idOf } from './left-to-service.ts';
-
-const nameOf = (resource: string, key: string | undefined) => `${resource} ${key}`.toUpperCase();
 
 /**
  * Some changes of a record go into its table, and others straight to the data service. Tells on which side the latest is: one that
@@ -21,13 +20,13 @@ export class EditOrder {
     for (const { action, resource, recordKeys = [] } of actions) {
       if (action === 'Replicate') continue;
       const last = this.findLastRow(resource);
-      for (const key of recordKeys) this.arrived.set(nameOf(resource, key), last);
+      for (const key of recordKeys) this.arrived.set(recordName(resource, key), last);
     }
   }
 
   /** Whether the table has yet to hear of a change that the data service has got past it. */
   async isBehind(tableName: string, record: Record, { resource, recordKeys }: ActionEntry): Promise<boolean> {
-    const last = await this.arrived.get(nameOf(resource, recordKeys?.[0]));
+    const last = await this.arrived.get(recordName(resource, recordKeys?.[0]));
     return last !== undefined && !(await this.hasRow(tableName, record, last));
   }
 
