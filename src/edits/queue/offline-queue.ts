@@ -75,10 +75,8 @@ interface Entry {
   keeping?: Promise<void>;
   /** Its photos have been copied, as far as that is possible. */
   hasCopies?: boolean;
-  onSuccess?: PersistSuccess;
-  onError?: PersistError;
-  /** Whoever saved it knows that it waits. */
-  isTold: boolean;
+  /** Whoever saved it, until he knows that it waits. */
+  saver?: { onSuccess?: PersistSuccess; onError?: PersistError };
   /** Rows that the service has by now. */
   written: number;
   /** Why rows are set aside that can't be sent at all. */
@@ -101,7 +99,6 @@ function entryOf(edit: StoredEdit & { hasTakenIn?: boolean }, key?: string): Ent
     edit,
     key,
     hasCopies: !edit.unkept,
-    isTold: true,
     written: 0,
     complaints: [],
     refusals: [],
@@ -413,7 +410,7 @@ export class OfflineQueue {
     const connection = this.connections[request.connectionId];
     const edit: StoredEdit = { ...request, id: getGuid(), savedAt: this.journal.nextTime() };
     if (connection?.userId) edit.user = connection.userId;
-    const entry: Entry = { ...entryOf(edit), onSuccess, onError, isTold: false };
+    const entry: Entry = { ...entryOf(edit), saver: { onSuccess, onError } };
     if (connection?.getTransactionClient?.()?.params?.resolveLocalFileURIs) this.detachPictures(entry);
 
     if (!this.isOwner) {
@@ -423,7 +420,7 @@ export class OfflineQueue {
     }
     // What another window has left came before.
     this.takeIn();
-    const mustWait = this.entries.some((other) => other.isTold && this.isOwn(other.edit));
+    const mustWait = this.entries.some((other) => !other.saver && this.isOwn(other.edit));
     this.entries.push(entry);
     for (const each of this.entries) this.keep(each);
     if (mustWait) this.tellThatItWaits(entry);
@@ -475,11 +472,9 @@ export class OfflineQueue {
   }
 
   private async tellThatItWaits(entry: Entry): Promise<void> {
-    if (entry.isTold) return;
-    entry.isTold = true;
-    const { onError } = entry;
-    entry.onSuccess = undefined;
-    entry.onError = undefined;
+    const { saver } = entry;
+    if (!saver) return;
+    entry.saver = undefined;
     if (entry.keeping) await entry.keeping;
     if (!this.isInStorage(entry)) await this.fromDatabase(this.copies.whenWritten());
     // Meanwhile it may have been sent, or set aside.
@@ -489,7 +484,7 @@ export class OfflineQueue {
       this.isWarned = true;
       showAlert(NOT_KEPT);
     }
-    callSafely(onError, new EditWaits(isSafe));
+    callSafely(saver.onError, new EditWaits(isSafe));
   }
 
   // Sending.
@@ -788,7 +783,7 @@ export class OfflineQueue {
     this.remove(entry);
     const written: RowOutcome[] = Array(entry.written).fill(null);
     const outcomes = [...written, ...entry.complaints, ...entry.refusals];
-    tellCallbacks({ answer, outcomes }, entry.onSuccess, entry.onError);
+    tellCallbacks({ answer, outcomes }, entry.saver?.onSuccess, entry.saver?.onError);
     return true;
   }
 
@@ -825,7 +820,7 @@ export class OfflineQueue {
   private giveUp(entry: Entry, failure: unknown, isUnsent = false): true {
     this.putAside(entry, errorMessage(failure), isUnsent);
     this.remove(entry);
-    callSafely(entry.onError, failure);
+    callSafely(entry.saver?.onError, failure);
     return true;
   }
 
