@@ -202,7 +202,7 @@ async function wipeDatabases(): Promise<void> {
 
 /** Where other users' tables go on with their edit versions and the numbers of their records. */
 const isOfOthers = (key: string): boolean =>
-  /_(RECSEQ|VERSIONID)$/.test(key) && !key.startsWith(`${appRegistry()?.getObjectByName('appDB')}_`);
+  /_(RECSEQ|VERSIONID|DEVICEID)$/.test(key) && !key.startsWith(`${appRegistry()?.getObjectByName('appDB')}_`);
 
 /** What local storage keeps for edits stays: it may be another user's. */
 function clearStorage(storage: Storage): void {

@@ -89,6 +89,26 @@ test('a version is made once, and each start goes on with its next number', () =
   expect(localStorage.getItem(`${DATABASE}_VERSIONID`)).toBe('70_5');
 });
 
+test('a phone that was set up from the backup of another one makes a version of its own', () => {
+  client.saveVersion();
+  const start = () => {
+    const ended: string[] = [];
+    const next = new TransactionClientLocal(connectionFor(false), { name: DATABASE });
+    next.getActiveVersion(
+      () => ended.push('goes on'),
+      () => ended.push('needs a new one'),
+    );
+    return ended;
+  };
+  expect(start()).toEqual(['goes on']);
+  vi.stubGlobal('device', { uuid: 'the new phone' });
+  expect(start()).toEqual(['needs a new one']);
+  client.createVersion('App');
+  client.saveVersion();
+  expect(start()).toEqual(['goes on']);
+  vi.unstubAllGlobals();
+});
+
 test('changes are written in their order, and the refused ones are told apart', async () => {
   const heard: unknown[] = [];
   client.addCallback('transactionComplete', (actions) => heard.push(actions));

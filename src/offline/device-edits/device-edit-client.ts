@@ -20,6 +20,7 @@ import type { Geometry } from '../../geometry/types.ts';
 import { openDatabase } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { DOUBT_LIMIT } from '../../platform/line/limits.ts';
+import { getDeviceId } from '../../platform/shell/device.ts';
 import { protectedStorage } from '../../platform/shell/protected-storage.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import { KEY_DELIMITER, originOf } from '../../records/key-fields.ts';
@@ -41,6 +42,9 @@ export interface DeviceClientParameters {
 
 /** Milliseconds to wait for what the tables know of the numbers so far. */
 const DATABASE_PATIENCE = 2000;
+
+/** What local storage keeps behind the database's name. */
+type KeptText = '_RECSEQ' | '_VERSIONID' | '_DEVICEID';
 
 type ActionName = 'Insert' | 'Update' | 'Delete';
 
@@ -179,11 +183,11 @@ export class TransactionClientLocal implements EditClient {
     return (await within(DATABASE_PATIENCE, ask()).catch(debug)) ?? 0;
   }
 
-  private read(key: '_RECSEQ' | '_VERSIONID'): string | null {
+  private read(key: KeptText): string | null {
     return pageStorage()?.getItem(this.params.name + key) ?? null;
   }
 
-  private keep(key: '_RECSEQ' | '_VERSIONID', value: string): void {
+  private keep(key: KeptText, value: string): void {
     keepText(this.params.name + key, value);
   }
 
@@ -212,6 +216,7 @@ export class TransactionClientLocal implements EditClient {
           return;
         }
         this.useVersion(String(id));
+        this.keep('_DEVICEID', getDeviceId());
         askVersionService(
           connection,
           { action: 'checkIn', versionid: this.versionId },
@@ -245,25 +250,38 @@ export class TransactionClientLocal implements EditClient {
   async recallVersion(): Promise<boolean> {
     const copy = await protectedStorage.get(this.copyName);
     if (!copy) return false;
-    this.keep('_VERSIONID', copy);
-    this.getActiveVersion();
+    this.goOnWith(copy);
     return true;
   }
 
-  /** Goes on with the next number of the version that was kept. The path may be left out. */
+  private goOnWith(versionId: string): void {
+    const [device, number] = versionId.split('_');
+    this.useVersion(`${device}_${(Number.parseInt(number, 10) || 0) + 1}`);
+    this.saveVersion();
+    this.getSequenceId();
+  }
+
+  /**
+   * Whether all this was made on another phone, from whose backup this one was set up. While both are in use, they would give the same
+   * names to different records.
+   */
+  private isFromOtherDevice(): boolean {
+    const maker = this.read('_DEVICEID');
+    if (maker === null) this.keep('_DEVICEID', getDeviceId());
+    return maker !== null && maker !== getDeviceId();
+  }
+
+  /** Goes on with the next number of the version that was kept on this device. The path may be left out. */
   getActiveVersion(onSuccess?: () => void, onError?: () => void): void;
   getActiveVersion(filePath?: string | null, onSuccess?: () => void, onError?: () => void): void;
   getActiveVersion(...values: any[]): void {
     const [onSuccess, onError] = typeof values[0] === 'function' ? values : values.slice(1);
     const kept = this.read('_VERSIONID');
-    if (!kept) {
+    if (!kept || this.isFromOtherDevice()) {
       onError?.();
       return;
     }
-    const [device, number] = kept.split('_');
-    this.useVersion(`${device}_${(Number.parseInt(number, 10) || 0) + 1}`);
-    this.saveVersion();
-    this.getSequenceId();
+    this.goOnWith(kept);
     onSuccess?.();
   }
 
