@@ -131,6 +131,11 @@ test('who writes keeps the field in sight when the keyboard takes half of the pa
   field.focus();
   await page.viewport(390, 400);
   await vi.waitFor(() => expect(field.getBoundingClientRect().bottom).toBeLessThan(401));
+  // When it goes, whoever has read on elsewhere stays there.
+  form.scrollTo({ top: 0, behavior: 'instant' });
+  await page.viewport(390, 600);
+  await new Promise(requestAnimationFrame);
+  expect(form.scrollTop).toBe(0);
   form.remove();
   await page.viewport(390, 844);
 });
