@@ -6,7 +6,7 @@ import { choiceAttributes } from './choice-fields.tsx';
 import { type ButtonMembers, buttonsOf, choose, isChosen, useRadioGroups, whenLeft } from './choosing.ts';
 import { Messages } from './messages.tsx';
 import { registerWidget } from './registry.ts';
-import { type FieldProps, IS_COLLAPSED_CLASS } from './types.ts';
+import { type FieldProps, IS_COLLAPSED_CLASS, IS_REQUIRED } from './types.ts';
 import { editableText } from './value-text.ts';
 
 function stateClassOf({ touched, warning }: FieldProps, status?: string): string {
@@ -33,7 +33,7 @@ interface CardProps {
 
 /** One item of an inspection list: its head in the colour of the answer, a description that folds away, and the input. */
 function Card({ field, isCollapsed, setCollapsed, status, kind, children }: CardProps) {
-  const { id, label, description, hidden } = field;
+  const { id, label, description, hidden, isrequired } = field;
   const toggle = () => setCollapsed(!isCollapsed);
   const takeKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' && event.key !== ' ') return;
@@ -59,7 +59,9 @@ function Card({ field, isCollapsed, setCollapsed, status, kind, children }: Card
               onKeyDown={takeKey}
             />
           )}
-          <span id={`${id}-label`}>{label}</span>
+          <span id={`${id}-label`} class={isrequired ? IS_REQUIRED : undefined}>
+            {label}
+          </span>
         </h5>
       </section>
       <section
