@@ -6,8 +6,8 @@ interface OpenFile {
 }
 
 /**
- * For tests, in the databases' own thread: closes their files when a message comes, as a browser may do behind a resting app. In a thread
- * of the name "full", no file can grow.
+ * For tests, in the databases' own thread: closes their files when a message comes, as a browser may do behind a resting app, or ends
+ * the whole thread. In one of the name "full", no file can grow.
  */
 const files: OpenFile[] = [];
 const handles = FileSystemFileHandle.prototype as unknown as { createSyncAccessHandle(): Promise<OpenFile> };
@@ -21,6 +21,8 @@ handles.createSyncAccessHandle = async function () {
 new BroadcastChannel('close files').onmessage = () => {
   for (const file of files) file.close();
 };
+
+new BroadcastChannel('end thread').onmessage = () => self.close();
 
 function keepSize(file: OpenFile): void {
   const { truncate, write } = file;

@@ -6,13 +6,14 @@ import {
   type StatementResult,
   type Transaction,
 } from './database.ts';
-import type {
-  RunReply,
-  RunRequest,
-  StatementReply,
-  StatementRequest,
-  WorkerReply,
-  WorkerRequest,
+import {
+  POOL,
+  type RunReply,
+  type RunRequest,
+  type StatementReply,
+  type StatementRequest,
+  type WorkerReply,
+  type WorkerRequest,
 } from './messages.ts';
 import { toStoredValue } from './values.ts';
 
@@ -43,6 +44,7 @@ class Connection {
     const worker = new Worker(new URL('./database-worker.ts', import.meta.url), { type: 'module' });
     worker.addEventListener('message', ({ data }: MessageEvent<WorkerReply>) => {
       if ('unavailable' in data) return this.stop(data.unavailable);
+      if (!this.isOpen) this.watchLife(worker);
       this.isOpen = true;
       this.waiting.get(data.number)?.resolve(data);
       this.waiting.delete(data.number);
@@ -54,6 +56,15 @@ class Connection {
     });
     this.worker = worker;
     return worker;
+  }
+
+  /** A browser that runs short of memory may end the thread without a word. Then nobody holds the lock of the files any more. */
+  private watchLife(worker: Worker): void {
+    navigator.locks
+      .request(POOL, () => {
+        if (this.worker === worker) this.stop('The databases on this device broke off.');
+      })
+      .catch(() => {});
   }
 
   /** Fails whatever waits. The next request starts anew, so that it works once the cause is gone. */

@@ -120,6 +120,19 @@ test('files that the browser has closed are opened again, with all that is in th
   closeDatabases();
 });
 
+test('a thread that the browser has ended without a word is started again', async () => {
+  watchFiles();
+  const database = openDatabase('ended by the browser');
+  await transact(database, (transaction) => transaction.execute('CREATE TABLE notes AS SELECT 1 AS number'));
+  new BroadcastChannel('end thread').postMessage('');
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  await expect
+    .poll(() => read(database, 'SELECT * FROM notes').catch(String), { timeout: 5000 })
+    .toEqual([{ number: 1 }]);
+  vi.unstubAllGlobals();
+  closeDatabases();
+});
+
 test('a file that a full device could not begin keeps nobody from the others', async () => {
   const database = openDatabase('there before');
   await transact(database, (transaction) => transaction.execute('CREATE TABLE notes AS SELECT 1 AS number'));
