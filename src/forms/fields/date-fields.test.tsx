@@ -1,6 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { enter, openFormWorld, recordOf, showForm } from '../../../testing/form-world.ts';
 import { inTimeZone } from '../../../testing/time-zone.ts';
+import { clone } from '../../foundation/util/copies.ts';
+import { readDateText, writeDateTime } from '../../records/answers/date-texts.ts';
 
 beforeEach(openFormWorld);
 
@@ -26,6 +28,25 @@ test('a day that begins at one o’clock, since the clock is put forward, hands 
     enter(find('#DAY'), '2026-05-04');
     expect(submit().values).toEqual({ DAY: new Date(2026, 4, 4) });
   }));
+
+test('a date that was chosen or read before the phone came to another time zone stays what it was', async () => {
+  const fields = '<Field Name="DAY" Type="Date"/><Field Name="NEXT" Type="DateTime"/>';
+  let values: Record<string, any> = {};
+  await inTimeZone('America/New_York', () => {
+    const { find, submit } = showForm(fields, {
+      record: recordOf({ NEXT: readDateText('2027-03-20 10:30') }),
+    });
+    enter(find('#DAY'), '2027-03-05');
+    values = clone(submit().values);
+  });
+  await inTimeZone('America/Chicago', () => {
+    expect(writeDateTime(values.DAY)).toBe('2027-03-05T00:00:00');
+    expect(writeDateTime(values.NEXT)).toBe('2027-03-20T10:30:00');
+    const { find, submit } = showForm(fields, { record: recordOf(values) });
+    enter(find('#DAY'), '2027-07-06');
+    expect(writeDateTime(submit().values.DAY)).toBe('2027-07-06T00:00:00');
+  });
+});
 
 test('a date that is cleared is null, and one that is left alone stays as it was', () => {
   const { find, submit } = showForm(

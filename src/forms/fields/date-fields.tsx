@@ -1,4 +1,5 @@
 import { useRef } from 'preact/hooks';
+import { keepClockFace, onThisClock } from '../../foundation/util/clock-face.ts';
 import { isWholeDay, readDateText, writeDateTime } from '../../records/answers/date-texts.ts';
 import {
   type EnteredParts,
@@ -33,7 +34,7 @@ function startOfToday(): Date {
 /** Only what differs is replaced: a date keeps the time of day that it came with, and a time its day. */
 function withParts(instant: Date, { date, time }: EnteredParts): Date {
   const shown = partsOf(instant);
-  const next = new Date(instant);
+  const next = new Date(onThisClock(instant));
   if (date && date !== shown.date) {
     const [year, month, day] = date.split('-').map(Number);
     next.setFullYear(year, month - 1, day);
@@ -44,7 +45,7 @@ function withParts(instant: Date, { date, time }: EnteredParts): Date {
     const [hours, minutes] = time.split(':').map(Number);
     next.setHours(hours, minutes, 0, 0);
   }
-  return next;
+  return keepClockFace(next);
 }
 
 /** A date, a time of day, or both, in local time. */

@@ -46,7 +46,7 @@ function copyOf(value: any, exclude: Members, original: Members, open: Map<objec
   if (typeof value !== 'object' || value === null) return value;
   if (typeof value.clone === 'function') return value.clone();
   if (typeof value.getClone === 'function') return value.getClone();
-  if (value instanceof Date) return new Date(value.getTime());
+  if (value instanceof Date) return Object.assign(new Date(value), value);
   if (open.has(value)) return open.get(value);
   if (value instanceof Map || value instanceof Set) return copyOfCollection(value, open);
   if (ArrayBuffer.isView(value)) return structuredClone(value);

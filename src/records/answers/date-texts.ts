@@ -1,3 +1,5 @@
+import { keepClockFace, onThisClock } from '../../foundation/util/clock-face.ts';
+
 const TIME = String.raw`(?:[T ]+(\d{1,2}):(\d{2})(?::(\d{2})(?:\.(\d{1,3})\d*)?)?)?`;
 const LOCAL_DATE = new RegExp(String.raw`^\s*(\d{4})[-/](\d{1,2})[-/](\d{1,2})${TIME}\s*$`);
 /** Day, time, and the hours and minutes of the zone: databases write a blank before the time, and often no minutes. */
@@ -45,7 +47,7 @@ export function readDateText(text: string): Date | null {
   const [year, month, day, hours, minutes, seconds] = local.slice(1, 7).map((part) => Number(part ?? 0));
   if (!isRealDay(year, month, day) || hours > 23 || minutes > 59 || seconds > 59) return null;
   const milliseconds = Number((local[7] ?? '0').padEnd(3, '0'));
-  return localTime(year, month, day, hours, minutes, seconds, milliseconds);
+  return keepClockFace(localTime(year, month, day, hours, minutes, seconds, milliseconds));
 }
 
 function readOtherDate(text: string): Date | null {
@@ -61,7 +63,8 @@ export function readConfiguredDate(text: string): Date | null {
 }
 
 /** Whether a date is one by itself, which stands for its beginning: at one o'clock where the clock is put forward at midnight. */
-export function isWholeDay(date: Date): boolean {
+export function isWholeDay(given: Date): boolean {
+  const date = onThisClock(given);
   const beginning = localTime(date.getFullYear(), date.getMonth() + 1, date.getDate());
   return date.getTime() - beginning.getTime() < 1000;
 }
@@ -71,7 +74,8 @@ function twoDigits(part: number): string {
 }
 
 /** Local time as 2016-07-04T09:05:00, the form in which dates go to the data service. */
-export function writeDateTime(date: Date): string {
+export function writeDateTime(given: Date): string {
+  const date = onThisClock(given);
   const year = String(date.getFullYear()).padStart(4, '0');
   const day = [year, twoDigits(date.getMonth() + 1), twoDigits(date.getDate())].join('-');
   const time = isWholeDay(date) ? [0, 0, 0] : [date.getHours(), date.getMinutes(), date.getSeconds()];
@@ -79,6 +83,7 @@ export function writeDateTime(date: Date): string {
 }
 
 /** Local date as 7/4/2016. */
-export function writeShortDate(date: Date): string {
+export function writeShortDate(given: Date): string {
+  const date = onThisClock(given);
   return `${date.getMonth() + 1}/${date.getDate()}/${date.getFullYear()}`;
 }

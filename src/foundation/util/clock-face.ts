@@ -1,0 +1,18 @@
+/** The time of a date when it was kept, and the minutes by which the clock was behind UTC. Copies have it too. */
+const KEPT = Symbol('clock face');
+
+type KeptDate = Date & { [KEPT]?: { time: number; offset: number } };
+
+/** Has the date stay the day and time that the clock shows for it here, wherever the phone travels before it is stored. */
+export function keepClockFace(date: Date): Date {
+  const kept = { time: date.getTime(), offset: date.getTimezoneOffset() };
+  return Object.assign(date, { [KEPT]: kept });
+}
+
+/** The date for which the clock here shows the day and time that were kept. One that has been changed since is left as it is. */
+export function onThisClock(date: Date): Date {
+  const kept = (date as KeptDate)[KEPT];
+  const offset = date.getTimezoneOffset();
+  if (!kept || kept.offset === offset || kept.time !== date.getTime()) return date;
+  return new Date(kept.time + (offset - kept.offset) * 60_000);
+}
