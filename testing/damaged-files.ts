@@ -36,6 +36,16 @@ export async function damageFile(
   });
 }
 
+/** Takes away what was written since the last checkpoint, as a device does whose power fails. */
+export async function loseLog(name: string): Promise<void> {
+  closeDatabases();
+  await vi.waitFor(async () => {
+    const writable = await (await fileOf(`${name}-wal`)).createWritable({ keepExistingData: true });
+    await writable.truncate(START);
+    await writable.close();
+  });
+}
+
 /** Has an index know nothing of what `work` does to its table. */
 export async function passIndex(name: string, index: string, work: () => Promise<unknown>): Promise<void> {
   const database = openDatabase(name);

@@ -12,7 +12,7 @@ export interface TextStore {
 const PICTURES = 'pictures';
 
 /** In the browser's database, which has room for more than the text storage. */
-export class BrowserTextStore implements TextStore {
+export class BrowserStore<Content> {
   private database: Promise<IDBDatabase> | undefined;
 
   constructor(private readonly name = 'waiting-edits') {}
@@ -32,7 +32,7 @@ export class BrowserTextStore implements TextStore {
     return (await this.open()).transaction(PICTURES, mode, { durability: 'strict' }).objectStore(PICTURES);
   }
 
-  async put(id: string, content: string): Promise<void> {
+  async put(id: string, content: Content): Promise<void> {
     const store = await this.store('readwrite');
     const isWritten = whenWritten(store.transaction);
     store.put(content, id);
@@ -40,7 +40,7 @@ export class BrowserTextStore implements TextStore {
   }
 
   /** Puts a text in the place of the one that is there. Nobody else writes in between, also no other window. */
-  async change(id: string, next: (former: string | undefined) => string): Promise<string> {
+  async change(id: string, next: (former: Content | undefined) => Content): Promise<Content> {
     const store = await this.store('readwrite');
     const isWritten = whenWritten(store.transaction);
     const content = next(await answerOf(store.get(id)));
@@ -49,7 +49,7 @@ export class BrowserTextStore implements TextStore {
     return content;
   }
 
-  async get(id: string): Promise<string | undefined> {
+  async get(id: string): Promise<Content | undefined> {
     return answerOf((await this.store('readonly')).get(id));
   }
 
@@ -62,9 +62,11 @@ export class BrowserTextStore implements TextStore {
   }
 
   /** Everything at once: for texts, not for pictures. */
-  async all(): Promise<Map<string, string>> {
+  async all(): Promise<Map<string, Content>> {
     const store = await this.store('readonly');
     const [ids, contents] = await Promise.all([answerOf(store.getAllKeys()), answerOf(store.getAll())]);
     return new Map(ids.map((id, index) => [String(id), contents[index]]));
   }
 }
+
+export class BrowserTextStore extends BrowserStore<string> implements TextStore {}

@@ -25,14 +25,7 @@ import {
 } from '../delivery.ts';
 import { noteArrival } from '../drafts/draft-marks.ts';
 import { type RowOutcome, tellCallbacks } from '../edit-client.ts';
-import {
-  insertsAsUpdates,
-  recordsOf,
-  requestRoot,
-  requestWith,
-  shareRecords,
-  type TransactionRequest,
-} from '../request-rows.ts';
+import { insertsAsUpdates, recordsOf, requestRoot, requestWith, shareRecords } from '../request-rows.ts';
 import { BrowserTextStore, type TextStore } from '../text-store.ts';
 import { bringingBack, DELETED, MAY_COME_BACK } from './deleted-records.ts';
 import { EditCopies } from './edit-copies.ts';
@@ -376,6 +369,11 @@ export class OfflineQueue {
     return edits.sort((one, other) => (one.savedAt ?? 0) - (other.savedAt ?? 0));
   }
 
+  /** Whether it has taken an edit of that id, as far as it remembers those that are done with. */
+  knows(id: string): boolean {
+    return this.copies.isGone(id) || this.allKept().some((edit) => edit.id === id);
+  }
+
   /** The content of a photo or recording that waits; undefined where none has that id. */
   async contentOf(id: string): Promise<string | undefined> {
     const edit = this.unsent().find(({ media }) => media && Object.hasOwn(media, id));
@@ -403,12 +401,12 @@ export class OfflineQueue {
    * call returns; with photos in it, as soon as they are kept.
    */
   add(
-    request: TransactionRequest & Pick<StoredEdit, 'connectionId' | 'tries'>,
+    request: Omit<StoredEdit, 'id'> & { id?: string },
     onSuccess?: PersistSuccess,
     onError?: PersistError,
   ): void {
     const connection = this.connections[request.connectionId];
-    const edit: StoredEdit = { ...request, id: getGuid(), savedAt: this.journal.nextTime() };
+    const edit: StoredEdit = { id: getGuid(), ...request, savedAt: this.journal.nextTime() };
     if (connection?.userId) edit.user = connection.userId;
     const entry: Entry = { ...entryOf(edit), saver: { onSuccess, onError } };
     if (connection?.getTransactionClient?.()?.params?.resolveLocalFileURIs) this.detachPictures(entry);

@@ -9,6 +9,8 @@ export interface OpenTry {
   versionId: string;
   /** How many other edits of the same records went into it before, by their keys. */
   earlier: Record<string, number>;
+  /** Where it went out as a version with a time of its own: that time. */
+  madeAt?: string;
 }
 
 /** Counts what goes out, so that the service's versions of a record tell whether an edit is among them. */
@@ -34,7 +36,7 @@ export async function findArrived(
   connection: IConnection,
 ): Promise<boolean[]> {
   const rows = rowsOf(requestRoot(xml)!).map((row) => ({ ...row, id: recordIdOf(row.row), key: keyOf(row) }));
-  const { versionId, earlier } = openTry!;
+  const { versionId, earlier, madeAt } = openTry!;
   const versions = new Map<string, Map<string, ServerRow[]>>();
   for (const resource of new Set(rows.map((row) => row.resource))) {
     const ids = rows.filter((row) => row.resource === resource && row.id).map(({ id }) => id!);
@@ -44,6 +46,7 @@ export async function findArrived(
   return rows.map(({ resource, id, key }) => {
     if (id === null || key === null) return false;
     const found = versions.get(resource)?.get(id) ?? [];
+    if (madeAt) return found.some(({ _CREATEDDATE }) => _CREATEDDATE === madeAt);
     if (found.length <= earlier[key]) return false;
     // An earlier edit may have left several: then the latest has to be of this one. Rows of one record share their fate.
     const own = rows.filter((row) => row.key === key);

@@ -17,6 +17,7 @@ import { within } from '../../foundation/util/within.ts';
 import { cftidIndex } from '../../geometry/earth/cftid-index.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry } from '../../geometry/types.ts';
+import { isFull } from '../../platform/database/damage.ts';
 import { openDatabase } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { DOUBT_LIMIT } from '../../platform/line/limits.ts';
@@ -27,6 +28,7 @@ import { KEY_DELIMITER, originOf } from '../../records/key-fields.ts';
 import type { Record } from '../../records/record.ts';
 import { standardResourceName } from '../../records/resource-names.ts';
 import { IRowAction } from '../../records/row-actions.ts';
+import { RowCopies } from '../replication/row-copies.ts';
 import { forgetMarks, readMarks } from '../tables/draft-marks.ts';
 import { NoSuchRecord, type RecordValues, RefusedChange, TeTransaction } from '../tables/versioned-rows.ts';
 import { keepForDeleted } from './deleted-records.ts';
@@ -457,6 +459,8 @@ export class TransactionClientLocal implements EditClient {
     const write = (name: ActionName) =>
       new Promise<Error | undefined>((heard) => writer[name](values, heard, markOf(record)));
     let failure = await write(action.action);
+    if (failure && isFull(failure) && (await new RowCopies(this.params.name).giveWay()))
+      failure = await write(action.action);
     // The app may have ended when the draft that it comes from was stored in part.
     if (failure && isNew && wasStored(record) && !(await write('Update'))) failure = undefined;
     if (!failure) {

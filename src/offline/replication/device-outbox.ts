@@ -1,8 +1,21 @@
 import type { Outbox, UnacceptedEdit, WaitingEdit } from '../../edits/queue/waiting-edits.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
+import { error as logError } from '../../foundation/util/log.ts';
+import { within } from '../../foundation/util/within.ts';
+import type { Row } from '../../platform/database/database.ts';
+import { DOUBT_LIMIT } from '../../platform/line/limits.ts';
 import type { DeviceTables } from './device-tables.ts';
 import type { RefusedRows } from './refused-rows.ts';
 import { directionOf, type ReplicatedTable } from './replicated-table.ts';
+import type { RowCopies } from './row-copies.ts';
+import type { UnsentChange } from './unsent-changes.ts';
+
+function describe(action: string, resource: string, row: Row): WaitingEdit {
+  const fields = Object.entries(row).filter(([, value]) => value !== null);
+  // Some are photos.
+  const values = Object.fromEntries(fields.map(([name, value]) => [name, String(value).slice(0, 200)]));
+  return { savedAt: Date.parse(row._CREATEDDATE) || 0, rows: [{ action, resource, values }] };
+}
 
 /** What was written into the device's tables and the data service doesn't have, for whoever asks what isn't saved yet. */
 export class DeviceOutbox implements Outbox {
@@ -16,6 +29,7 @@ export class DeviceOutbox implements Outbox {
     private readonly tables: ReplicatedTable[],
     private readonly deviceTables: DeviceTables,
     private readonly refusedRows: RefusedRows,
+    private readonly copies: RowCopies,
     /** The tables belong to one user. */
     private readonly userId: string | null,
     private readonly sync: () => Promise<void>,
@@ -31,16 +45,26 @@ export class DeviceOutbox implements Outbox {
   async update(): Promise<void> {
     const counts = this.tables.map(async (table) => {
       if (directionOf(table) === 'pull') return 0;
-      // A table that isn't there has nothing to send.
       const outbox = await this.deviceTables.countOutbox(table).catch(() => null);
-      return outbox?.records ?? 0;
+      return outbox?.records ?? (await this.readCopies(table)).length;
     });
     this.waiting = (await Promise.all(counts)).reduce((sum, count) => sum + count, 0);
+    this.copies.follow().catch(logError);
     if (this.waiting === 0) this.trouble = null;
     const state = [this.waiting, this.trouble, ...this.refusedRows.list().map(({ id }) => id)].join();
     if (state === this.toldState) return;
     this.toldState = state;
     this.changed._notify();
+  }
+
+  /** What waits in a table that can't be read. One that isn't there has nothing to send. */
+  private async readCopies({ tableName }: ReplicatedTable): Promise<UnsentChange[]> {
+    return (
+      (await within(
+        DOUBT_LIMIT,
+        this.copies.changesIn(tableName).catch(() => []),
+      )) ?? []
+    );
   }
 
   private isOwnedBy(user?: string | null): boolean {
@@ -59,21 +83,15 @@ export class DeviceOutbox implements Outbox {
     if (this.countWaiting(user) === 0) return [];
     const lists = this.tables.map(async (table) => {
       if (directionOf(table) === 'pull') return [];
-      const rows = await this.deviceTables.listWaiting(table).catch(() => []);
-      return rows.map(({ isNew, ...row }): WaitingEdit => {
-        const action = row._STATUS === 'Deleted' ? 'Delete' : isNew ? 'Insert' : 'Update';
-        const values = Object.entries(row).filter(([, value]) => value !== null);
-        return {
-          savedAt: Date.parse(row._CREATEDDATE) || 0,
-          rows: [
-            {
-              action,
-              resource: table.resource,
-              values: Object.fromEntries(values.map(([name, value]) => [name, String(value)])),
-            },
-          ],
-        };
-      });
+      const { resource } = table;
+      const rows = await this.deviceTables.listWaiting(table).catch(() => null);
+      if (!rows)
+        return (await this.readCopies(table)).map(({ action, madeAt, values }) =>
+          describe(action, resource, { ...values, _CREATEDDATE: madeAt }),
+        );
+      return rows.map(({ isNew, ...row }) =>
+        describe(row._STATUS === 'Deleted' ? 'Delete' : isNew ? 'Insert' : 'Update', resource, row),
+      );
     });
     return (await Promise.all(lists)).flat();
   }

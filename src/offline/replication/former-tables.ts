@@ -1,79 +1,35 @@
-import { editQueue } from '../../edits/persistence.ts';
-import { plainRow, RequestDraft } from '../../edits/request-draft.ts';
-import { IDENTITY, recordsOf, type TransactionRequest } from '../../edits/request-rows.ts';
-import type { IRemoteConnection, ServerRow } from '../../foundation/connection/types.ts';
+import type { IRemoteConnection } from '../../foundation/connection/types.ts';
 import { error as logError } from '../../foundation/util/log.ts';
-import type { Row } from '../../platform/database/database.ts';
-import { quoted } from '../../platform/database/quoted.ts';
-import { enteredColumnsIn } from './apply-page.ts';
-import { type Bookmarks, type DeviceTables, inTransaction, writeBookmarks } from './device-tables.ts';
-import { changesIn, isEnd } from './joined-changes.ts';
-import { RefusedRows } from './refused-rows.ts';
+import {
+  type Bookmarks,
+  type DeviceTables,
+  inTransaction,
+  REFUSED,
+  writeBookmarks,
+} from './device-tables.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
-
-/** What has no room there would be lost with the page. Here it is safe. */
-export function needRoomInQueue(): void {
-  if (editQueue.notKept().length > 0) throw new Error('The device has no room to take edits out of a table.');
-}
-
-/**
- * What was entered in a record since the last exchange, as an edit of the queue. That takes no whole versions: nobody would join them with
- * what others have changed. Null where nothing is left of it.
- */
-export function editOf(
-  versions: Row[],
-  { metadata, resource, lastRowId = 0 }: ReplicatedTable,
-  connection: IRemoteConnection,
-): TransactionRequest | null {
-  const current = versions.find(({ _RETIREDBY }) => !_RETIREDBY);
-  if (!current || current._SEQ_ID <= lastRowId) return null;
-  const former = versions.findLast(({ _SEQ_ID }) => _SEQ_ID <= lastRowId);
-  const action = isEnd(current) ? 'Delete' : former ? 'Update' : 'Insert';
-  const columns = enteredColumnsIn(current as ServerRow, metadata);
-  const changes = action === 'Delete' ? {} : changesIn(current, former, columns);
-  if (action === 'Update' && Object.keys(changes).length === 0) return null;
-  const row = plainRow({
-    ...Object.fromEntries(IDENTITY.map((name) => [name, current[name]])),
-    ...changes,
-  });
-  const draft = new RequestDraft(connection, connection.getTransactionClient()?.getVersionId() ?? null);
-  draft.add(action, row, resource);
-  const request = draft.toRequest();
-  // A new one may have arrived before, without an answer, or be given twice because the app ends meanwhile.
-  return action === 'Insert' ? { ...request, takenIn: [...recordsOf(request)] } : request;
-}
+import { findUnsent, giveToQueue, readChange } from './unsent-changes.ts';
 
 /** Gives what waits in a table to the queue of edits, and tells whether there was anything. */
 async function handOver(
   table: ReplicatedTable,
-  tables: DeviceTables,
+  { database }: DeviceTables,
   connection: IRemoteConnection,
   connectionId: string,
 ): Promise<boolean> {
-  const { database } = tables;
-  const refusedRows = new RefusedRows(database, [table]);
-  await refusedRows.load();
-  for (const { id } of refusedRows.list()) await refusedRows.retry(id);
-  const { total, last } = await tables.countOutbox(table);
-  if (total === 0) return false;
-  needRoomInQueue();
-  const name = quoted(table.tableName);
-  const waiting = await database.read(
-    `SELECT _QEL_ID FROM ${name} WHERE _SEQ_ID > ? GROUP BY _QEL_ID ORDER BY min(_SEQ_ID)`,
-    [table.lastRowId],
-  );
-  for (const { _QEL_ID } of waiting) {
-    const versions = await database.read(`SELECT * FROM ${name} WHERE _QEL_ID = ? ORDER BY _SEQ_ID`, [
-      _QEL_ID,
-    ]);
-    const edit = editOf(versions, table, connection);
-    if (!edit) continue;
-    editQueue.add({ connectionId, ...edit });
-    await editQueue.whenKept();
-    needRoomInQueue();
+  const { tableName } = table;
+  const unsent = await findUnsent(database, tableName);
+  for (const record of unsent) {
+    const change = await readChange(database, table, record);
+    if (change && !(await giveToQueue(change, connection, connectionId)))
+      throw new Error('The device has no room to take edits out of a table.');
   }
-  table.lastRowId = last;
-  await inTransaction(database, (transaction) => writeBookmarks(transaction, table));
+  if (unsent.length === 0) return false;
+  table.lastRowId = Math.max(table.lastRowId ?? 0, ...unsent.map(({ number }) => number));
+  await inTransaction(database, (transaction) => {
+    writeBookmarks(transaction, table);
+    transaction.execute(`DELETE FROM ${REFUSED} WHERE tableName = ? AND words IS NOT NULL`, [tableName]);
+  });
   return true;
 }
 

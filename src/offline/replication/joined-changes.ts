@@ -5,7 +5,7 @@ import { isSameContent } from '../../records/as-read.ts';
 import { LAST_TIME } from '../tables/columns.ts';
 
 /** They tell versions apart, and say nothing of the record. */
-const MARKS = /^_(QEL_ID|SESSIONID|RECSEQ|SEQ_ID|STATUS|(CREATED|RETIRED)(BY|DATE))$/;
+export const MARKS = /^_(QEL_ID|SESSIONID|RECSEQ|SEQ_ID|STATUS|(CREATED|RETIRED)(BY|DATE))$/;
 
 /** A shape, its bounds and its looks belong together. */
 const SHAPE = /^(GEOMETRY|DRAW_TYPE|SIDX|_(?!DESCRIPTOR$)\w+)$/;

@@ -14,14 +14,14 @@ import { Connections, remoteConnectionWithId } from '../../foundation/registries
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { error as logError } from '../../foundation/util/log.ts';
-import { mend } from '../../platform/database/damage.ts';
+import { within } from '../../foundation/util/within.ts';
+import { mend, orNothing, readDamaged } from '../../platform/database/damage.ts';
 import { openDatabase, watchDamage } from '../../platform/database/database.ts';
 import { DOUBT_LIMIT } from '../../platform/line/limits.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
 import { TransactionClientLocal } from '../device-edits/device-edit-client.ts';
 import { IGNORED_FIELDS } from './apply-page.ts';
-import { saveUnsent } from './damaged-tables.ts';
 import { DeviceOutbox } from './device-outbox.ts';
 import { type Bookmarks, DeviceTables } from './device-tables.ts';
 import { leaveFormerTables } from './former-tables.ts';
@@ -29,6 +29,7 @@ import type { PullProgress } from './page-request.ts';
 import { sendQueue, sendQueuedOf } from './queued-edits.ts';
 import { RefusedRows } from './refused-rows.ts';
 import { forgetState, type ReplicatedTable } from './replicated-table.ts';
+import { RowCopies } from './row-copies.ts';
 import { StatusLogs, type TableStatusLog } from './status-log.ts';
 import { isForgiven, type Replication, TableRun } from './table-run.ts';
 
@@ -141,10 +142,7 @@ export class LocalCacheEngine {
   private opened: Promise<TableRun[]> | null = null;
   /** Somebody has heard of damage from the database. "proven": it can't be mended, and its tables are to be loaded anew. */
   private damage: 'none' | 'suspected' | 'proven' = 'none';
-  private isLossTold = false;
   private soundUntil = 0;
-  /** Names of damaged tables that only the data service can help to read out. */
-  private unclearTables = new Set<string>();
   /** Another one takes its place when the engine is set up anew: a run that finds that has nothing more to say. */
   private phase: Phase = { name: 'new', callbacks: [] };
   /** Names of the tables in which something was written that the run under way may have passed, or that waits for the next one. */
@@ -152,6 +150,7 @@ export class LocalCacheEngine {
   private stopWatchingNetwork: (() => void) | undefined;
   private stopWatchingLogin: (() => void) | undefined;
   private stopWatchingDamage: (() => void) | undefined;
+  private copies: RowCopies | null = null;
   private outbox: DeviceOutbox | null = null;
   private removeOutbox: (() => void) | undefined;
 
@@ -184,12 +183,12 @@ export class LocalCacheEngine {
     this.leaveTables();
     this.damage = 'none';
     this.soundUntil = 0;
-    this.unclearTables = new Set();
     this.breakOff();
     this.phase = { name: 'new', callbacks: callback ? [callback] : [] };
     this.interval = Math.max(0, Number(interval) || 0);
     this.takeParameters(parameters ?? {});
     this.takeTables(tables ?? []);
+    this.copies = new RowCopies(databaseName, this.tables);
     this.stopWatchingNetwork ??= watchNetwork((isOnline) => isOnline && this.goOnline());
     this.stopWatchingLogin ??= watchLogin(() => this.goOnline());
     this.stopWatchingDamage ??= watchDamage((name) => name === this.databaseName && this.hearDamage());
@@ -373,6 +372,7 @@ export class LocalCacheEngine {
 
   private async makeRuns(): Promise<TableRun[]> {
     const tables = this.openDeviceTables();
+    const copies = this.copies!;
     let bookmarks: Map<string, Bookmarks>;
     try {
       bookmarks = await tables.open();
@@ -381,6 +381,8 @@ export class LocalCacheEngine {
       this.log('Error', 'LastSyncIdTable: SQL error; Unable to create LastSyncIdTable ');
       throw failure;
     }
+    const givenBack = copies.giveBack(this.connectionObj!, this.connectionId).catch(logError);
+    await within(DOUBT_LIMIT, givenBack);
     await leaveFormerTables(this.tables, bookmarks, tables, this.connectionObj!, this.connectionId);
     const refusedRows = new RefusedRows(tables.database, this.tables);
     await refusedRows.load();
@@ -402,7 +404,7 @@ export class LocalCacheEngine {
     this.runs = this.tables.map((table) => new TableRun(table, shared, bookmarks.get(table.tableName)));
     this.watchCommits();
     const user = this.connectionObj?.userId ?? null;
-    this.outbox = new DeviceOutbox(this.tables, tables, refusedRows, user, () => {
+    this.outbox = new DeviceOutbox(this.tables, tables, refusedRows, copies, user, () => {
       return new Promise((resolve) => this.syncNow(() => resolve()));
     });
     this.removeOutbox = addOutbox(this.outbox);
@@ -421,10 +423,10 @@ export class LocalCacheEngine {
 
   /**
    * Mends the database or puts a new one in its place, into which the tables are loaded as at a first start. What was entered goes out
-   * with the queue of edits. Without the data service, the damaged tables go on answering what they can.
+   * with the queue of edits. Without the data service, damaged tables go on answering what they can.
    */
   private async leaveDamage(run: Run): Promise<TableRun[]> {
-    const { connectionObj: connection, connectionId, tables } = this;
+    const { copies, tables } = this;
     const database = openDatabase(this.databaseName);
     // The next one may be another user's.
     const needTurn = () => {
@@ -439,25 +441,16 @@ export class LocalCacheEngine {
       this.soundUntil = performance.now() + SOUND_HOLDS;
       return this.openTables();
     }
-    const device = Connections.LOCAL?.getTransactionClient?.()?.getVersionId()?.split('_')[0];
-    const settings = { ...this.settings, requestTimeout: DOUBT_LIMIT };
-    const { logs, unclearTables: unclear } = this;
-    const damaged = {
-      ...{ database, connection: connection!, connectionId, device, logs, settings, unclear },
-      there: new Map(),
-    };
-    const save = async (step: 'copy' | 'leave') => {
-      needTurn();
-      const isAllThere = await saveUnsent(tables, damaged, step);
-      if (!isAllThere && !this.isLossTold) showAlert(MAY_LACK);
-      this.isLossTold ||= !isAllThere;
-    };
-    await save('copy');
-    if (!(await this.isServiceThere())) throw new Error(OFFLINE_MESSAGE);
-    await saveUnsent(tables, damaged, 'ask');
+    const needSameFile = await readDamaged(database);
+    const canAnswer = await this.openTables().then(() => true, orNothing(false));
+    if (canAnswer && !(await this.isServiceThere())) throw new Error(OFFLINE_MESSAGE);
     const replace = async () => {
-      await save('leave');
+      const isAllCopied = await within(DOUBT_LIMIT, copies!.holdAll());
+      if (isAllCopied === undefined)
+        throw new Error('What waits in the damaged tables is still being copied.');
+      await needSameFile();
       needTurn();
+      if (!isAllCopied) showAlert(MAY_LACK);
       this.leaveTables();
       await database.remove();
     };
@@ -676,6 +669,7 @@ export class LocalCacheEngine {
     }
     this.openDeviceTables()
       .drop(wanted)
+      .finally(() => this.copies?.forget())
       .then(
         () => callSafely(callback),
         (failure) => {

@@ -1,4 +1,4 @@
-import type { Database, DatabaseFile, Row, SqlValue } from './database.ts';
+import type { Database, DatabaseFile, Row } from './database.ts';
 import { quoted } from './quoted.ts';
 
 /**
@@ -9,6 +9,9 @@ const DAMAGE = /disk image is malformed|malformed database schema|is not a datab
 
 export const isDamage = (failure: unknown): boolean =>
   DAMAGE.test(String((failure as Error | null)?.message ?? failure));
+
+/** Whether something wasn't written because there is no room. */
+export const isFull = (failure: Error): boolean => /\b(storage|disk)\b.* full\b/i.test(failure.message);
 
 /** For what a damaged file can't give any more. All other failures pass, and say nothing about what is in it. */
 export const orNothing =
@@ -60,41 +63,30 @@ const MOST_QUESTIONS = 3000;
 /** Where nobody can tell how many rows a table has. */
 const MANY_ROWS = 1000;
 
-/** The rows of a damaged table with these numbers, and how many numbers can't be read. One by one around the damage. */
-export async function readRows(
-  database: Database,
-  table: string,
-  from: number,
-  to: number,
-  { columns = '*', condition = '', values = [] as SqlValue[] } = {},
-): Promise<{ rows: Row[]; unreadable: number }> {
-  const sql = `SELECT ${columns} FROM ${quoted(table)} NOT INDEXED WHERE rowid BETWEEN ? AND ? ${condition} ORDER BY rowid`;
+/** The rows of a damaged table that can be read, one by one around the damage. */
+async function readRows(database: Database, table: string): Promise<Row[]> {
+  const sql = `SELECT * FROM ${quoted(table)} NOT INDEXED WHERE rowid BETWEEN ? AND ? ORDER BY rowid`;
   // Where neither the first nor the last row can be looked for, the way to all of them is gone.
   const ends = [0, Number.MAX_SAFE_INTEGER].map((number) => {
     const lookUp = `SELECT rowid FROM ${quoted(table)} NOT INDEXED WHERE rowid = ?`;
     return database.read(lookUp, [number]).then(() => true, orNothing(false));
   });
-  if (!(await Promise.all(ends)).includes(true)) return { rows: [], unreadable: Math.max(to - from + 1, 0) };
-  let unreadable = 0;
+  if (!(await Promise.all(ends)).includes(true)) return [];
   let questions = 0;
   // The look-ups of both halves travel together.
   const read = async (first: number, last: number): Promise<Row[]> => {
     if (first > last) return [];
     questions += 1;
-    const found = await database.read(sql, [first, last, ...values]).catch(orNothing(null));
-    if (found) return found;
-    if (first === last || questions > MOST_QUESTIONS) {
-      unreadable += last - first + 1;
-      return [];
-    }
+    const found = await database.read(sql, [first, last]).catch(orNothing(null));
+    if (found || first === last || questions > MOST_QUESTIONS) return found ?? [];
     const middle = Math.floor((first + last) / 2);
     return (await Promise.all([read(first, middle), read(middle + 1, last)])).flat();
   };
-  return { rows: await read(from, to), unreadable };
+  return read(1, await lastRowOf(database, table));
 }
 
 /** The number of a table's last row, where that can be read. */
-export async function lastRowOf(database: Database, table: string): Promise<number> {
+async function lastRowOf(database: Database, table: string): Promise<number> {
   const sql = `SELECT max(rowid) AS last FROM ${quoted(table)} NOT INDEXED`;
   const [row] = await database.read(sql).catch(orNothing([{ last: MANY_ROWS }]));
   return row?.last ?? 0;
@@ -108,8 +100,7 @@ export async function rebuild(database: DatabaseFile): Promise<void> {
     .catch(orNothing([]));
   const contents: { name: string; sql: string; rows: Row[] }[] = [];
   for (const { name, sql } of tables) {
-    const { rows } = await readRows(database, name, 1, await lastRowOf(database, name));
-    contents.push({ name, sql, rows });
+    contents.push({ name, sql, rows: await readRows(database, name) });
   }
   await needSameFile();
   await database.remove();
