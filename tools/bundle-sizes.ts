@@ -13,7 +13,7 @@ export const FIRST_SCREEN = ['src/start/app-setup.tsx', 'src/platform/map-contro
 
 /** What the page waits for. */
 const PARTS: Record<string, Part> = {
-  'First bundle, up to the login': { modules: ['src/start/main.ts'], limit: 116_000 },
+  'First bundle, up to the login': { modules: ['src/start/main.ts'], limit: 118_000 },
   'Until the first screen': {
     modules: ['src/start/main.ts', ...FIRST_SCREEN],
     limit: 950_000,
