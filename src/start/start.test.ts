@@ -134,6 +134,11 @@ test('when the session expires during the start, a yes begins it again, without 
   expect(card()?.textContent).not.toContain('Alert');
 });
 
+/** What comes by itself waits until a finger is lifted again. */
+function touch(): void {
+  for (const type of ['pointerdown', 'pointerup']) document.dispatchEvent(new Event(type));
+}
+
 test('an expired session asks once, logs in again and goes on; after a no or a failed login the next edit asks', async () => {
   await startApp();
   const ask = () =>
@@ -148,7 +153,7 @@ test('an expired session asks once, logs in again and goes on; after a no or a f
 
   /** No touch brings the question back, but what the user saves does, also where the device's tables take it. */
   const isAskedAgain = async () => {
-    window.dispatchEvent(new Event('pointerdown'));
+    touch();
     expect(await ask()).toBe('refused');
     expect(questions()).toHaveLength(0);
     beginStoring([])(() => {});
@@ -204,7 +209,7 @@ test('when somebody else logs in, the app starts again before anything is sent',
   document.dispatchEvent(new Event('visibilitychange'));
   await vi.waitFor(async () => expect((await world.state()).fail).toEqual([]));
   await vi.waitFor(() => {
-    document.dispatchEvent(new Event('pointerdown'));
+    touch();
     expect(beginAgain).toHaveBeenCalledOnce();
   });
   expect([goOn.mock.calls.length, isSwitchedOnline()]).toEqual([0, false]);
