@@ -204,6 +204,19 @@ test('of several lists and the legend, only the newest is in reach', () => {
   dispatch(lists.show(new RecordSet(['_QEL_ID']), 'MX', 'Property', {}));
   expect(inReach()).toEqual([false, true]);
   expect(StoreManager.get('QEL.OVV.LegendPanel.isShown')).toBeFalsy();
+  // Its records didn't come.
+  dispatch(lists.show(undefined as any, 'MX', 'Site', {}));
+  expect(inReach()).toEqual([true]);
+});
+
+test('a list that takes the place of another one draws its own records', async () => {
+  for (const [name, text] of [
+    ['Sites', 'Show on map'],
+    ['Contacts', 'Call'],
+  ]) {
+    run('Qel.Cookbook.Commands.ShowListCommand', { ResourceName: `$(USER)/${name}`, ListId: 'Site' });
+    await expect.poll(() => page.querySelector('.view-sites .card_list-item')?.textContent).toContain(text);
+  }
 });
 
 test('a command lists records at the side; a card opened from there hides the list, and gives it back', async () => {

@@ -51,7 +51,8 @@ function SideList(properties: SideProperties) {
   }, [properties.panels]);
   const close = useCallback(() => properties.close(id), [id]);
   if (!entry?.recordSet) return null;
-  const ids = Object.keys(panels);
+  // One that got no answer has left its entry behind, and is not on the screen.
+  const ids = Object.keys(panels).filter((known) => panels[known].recordSet);
   const isCovered = ids.at(-1) !== id || isLegendShown;
   const isOverCard = card !== null && card === opening.current.card;
   const classes = [
@@ -68,7 +69,8 @@ function SideList(properties: SideProperties) {
     >
       <TopToolbar menuType={`TopToolbar_${id}`} onClose={close} />
       <section class="panel-section order2-2 stack-1 panel-body js-list-view">
-        <CardList listId={id} />
+        {/* The next list may be of other records, which another card draws. */}
+        <CardList key={opening.current} listId={id} />
       </section>
     </Region>
   );
