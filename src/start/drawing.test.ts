@@ -269,6 +269,17 @@ test('who goes on with a drawing that the app has ended in has it in sight', asy
   press('Cancel');
 });
 
+test('a shape that comes late to be changed ends nothing that was begun since', async () => {
+  const change = new EditShapeCommand({}, resolveName('Qel.CommandContext'));
+  const isOver = new Promise((resolve) => change.commandExecuted.addCallback(resolve));
+  change.exec(await drawings());
+  drawingSessionOf(map).start('measureLine', null);
+  tell('onmouseclick', 100, 400);
+  await isOver;
+  await expect.poll(() => bar()?.textContent).toContain('Tap the next point');
+  press('Cancel');
+});
+
 test('a measurement is told until it has been read, and never kept', async () => {
   vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(5);
   await begin('measureLine');

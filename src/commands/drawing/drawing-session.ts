@@ -113,6 +113,8 @@ class DrawingSession {
   private updated = 0;
   /** A shape that the data service has refused stands on the selection set. */
   private showsRefused = false;
+  /** Grows with each tool that is asked for or begins. */
+  private asked = 0;
   /** Shapes that are kept on the device, and that the data service may still refuse. */
   private readonly unsent = new Map<DataRecord, Symbolizer[]>();
 
@@ -143,6 +145,16 @@ class DrawingSession {
     selectionSet.collectionChanged.addCallback(() => this.updateSoon());
     selectionSet.geometryChanged.addCallback(() => this.updateSoon());
     selectionSet.recordUpdated.addCallback(() => this.updateSoon());
+  }
+
+  /**
+   * The user wants to work on the map, which on a slow line begins later. The function tells whether he still does, and hasn't asked for
+   * anything else or begun it since: that would end.
+   */
+  ask(): () => boolean {
+    this.asked += 1;
+    const own = this.asked;
+    return () => own === this.asked;
   }
 
   /** Begins to draw or measure. A text comes with its words, a plan with its picture. */
@@ -230,6 +242,7 @@ class DrawingSession {
 
   /** The map is needed whole. */
   private clearScreen(): void {
+    this.asked += 1;
     if (!CommandController.getActiveCommand('drawing')) this.tools.selectionSet.clear();
     this.showsRefused = false;
     dispatch(detailPanel.close());

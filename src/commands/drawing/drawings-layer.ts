@@ -9,7 +9,7 @@ import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
 import { SldStyle } from '../../styles/style.ts';
-import type { Target } from './drawing-session.ts';
+import { drawingSessionOf, type Target } from './drawing-session.ts';
 
 /** The user's own layer of drawings, which takes any geometry and keeps how each was drawn. */
 const LAYER = '$(DRAWINGS)/Drawings';
@@ -19,12 +19,16 @@ const STYLE = '$(PRODUCTION)/Styles/Drawings/Default.sld.xml';
 export const layerOf = (map: QelMap, reference: ResourceReference): MapLayer | null =>
   map.getQelLayerFromResRefOrRes(reference) as MapLayer | null;
 
-/** Calls back with the layer of drawings, which is made when it isn't there yet. Tells the user when that fails. */
+/**
+ * Calls back with the layer of drawings, which is made when it isn't there yet. Tells the user when that fails. Who has asked for something
+ * else since gets that alone.
+ */
 export function withDrawingsLayer(
   map: QelMap,
   callback: (target: Target) => void,
   onFailure?: () => void,
 ): void {
+  const isWanted = drawingSessionOf(map).ask();
   const endNotice = tellWhenSlow('Getting ready to draw…');
   GetOnDemandLayer(
     LAYER,
@@ -36,7 +40,10 @@ export function withDrawingsLayer(
         const shown = (map.getByKey('resourceName', reference.resourceName)?.resourceReference ??
           reference) as ResourceReference;
         // Its style tells how drawings are kept.
-        shown.getLdr(() => callback({ reference: shown, mapLayer: layerOf(map, shown) }));
+        shown.getLdr(() => {
+          if (isWanted()) callback({ reference: shown, mapLayer: layerOf(map, shown) });
+          else onFailure?.();
+        });
       };
       const known = map.getByKey('resourceName', reference.resourceName)?.resourceReference;
       if (known?.visibilityPreference) {

@@ -37,17 +37,27 @@ export class EditShapeCommand extends AbstractCommand {
     }
     const reference = found.resourceReference as ResourceReference;
     const endNotice = tellWhenSlow('Getting the shape…');
+    const isWanted = drawingSessionOf(map).ask();
     wholeRecord(reference, given, (record) => {
       endNotice();
       const geometry: Geometry | undefined = record?.val('GEOMETRY');
       if (!record || !geometry)
         this.finish('The shape could not be loaded. Check the connection and try again.');
-      else this.begin(map, record, reference);
+      else this.begin(map, record, reference, isWanted);
     });
   }
 
-  private begin(map: QelMap, record: DataRecord, reference: ResourceReference): void {
+  private begin(
+    map: QelMap,
+    record: DataRecord,
+    reference: ResourceReference,
+    isWanted: () => boolean,
+  ): void {
     symbolizersOf(reference, record, (symbolizers) => {
+      if (!isWanted()) {
+        this.commandExecuted._notify({ self: this, executed: false });
+        return;
+      }
       if (symbolizers.length === 0) {
         this.finish('The shape could not be loaded. Check the connection and try again.');
         return;

@@ -122,8 +122,10 @@ function choosePlan(map: QelMap): void {
     const folders = applicationObjects.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
     const folder = String(fieldReplace('$(DRAWINGS)', folders));
     const endNotice = tellWhenSlow('Looking for your plans…');
+    const isWanted = drawingSessionOf(map).ask();
     const take = (answer: any) => {
       endNotice();
+      if (!isWanted()) return;
       // Plans that have been seen can also be laid without a network.
       deviceCache.set('browsepath', listingKeyOf({ search_pattern: `${folder}/*` }), answer);
       const files: { name: string }[] = listOf(answer?.Files?.File);
