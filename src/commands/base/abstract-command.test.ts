@@ -254,9 +254,11 @@ test('a run without a parameter file goes on with what it has, and the next one 
   for (const params of [{ a: 1 }, { a: 2 }]) {
     const command = new NotingCommand(params);
     command.rtcLoaded.addCallback(heard);
-    command.getRTC()!.load();
+    // On a slow line people tap again.
+    for (const _tap of [1, 2]) command.getRTC()!.load();
     await vi.waitFor(() => expect(heard).toHaveBeenLastCalledWith(params, expect.anything()));
   }
+  expect(heard).toHaveBeenCalledTimes(2);
   expect(searched()).toEqual([
     'ACCT.IDA/X_RTC',
     'ACCT.IDA.TRANSFORMERS/INPUTVALIDATOR_QEL_TOOLKIT_COMMANDS__FIELD_RTC.XML',

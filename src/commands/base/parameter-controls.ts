@@ -50,20 +50,28 @@ abstract class FileControl implements ParameterControl {
   readonly className = 'Qel.Toolkit.UI.InputValidator';
   readonly html = null;
   protected abstract readonly surface: 'DTC' | 'RTC';
+  private isSearching = false;
 
   constructor(protected readonly command: AbstractCommand<any>) {}
 
   load(): void {
+    // On a slow line people tap again.
+    if (this.isSearching) return;
+    this.isSearching = true;
     // The first search takes several requests.
     const endNotice = tellWhenSlow('One moment…', this.command.label);
+    const end = () => {
+      this.isSearching = false;
+      endNotice();
+    };
     try {
       findParameterFile(this.command, this.surface, (path) => {
-        endNotice();
+        end();
         if (path) this.openDialog(path);
         else this.announce(this.command.params);
       });
     } catch (failure) {
-      endNotice();
+      end();
       error(failure);
     }
   }

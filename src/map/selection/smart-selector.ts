@@ -3,6 +3,7 @@ import type { ObjectRegistry } from '../../foundation/registries/application-obj
 import { countDown } from '../../foundation/util/count-down.ts';
 import { error } from '../../foundation/util/log.ts';
 import { DOUBLE_TAP_PAUSE } from '../../platform/map-control/taps.ts';
+import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { getJSONRow } from '../../records/answers/answer-rows.ts';
@@ -84,6 +85,8 @@ export class SmartSelector {
   private awaiting: Tap | null = null;
   /** The tapped place of which the data service has told all. */
   private exhausted: PointerPosition | null = null;
+  /** The tapped place of which the data service is to tell more. */
+  private searched: PointerPosition | null = null;
   /** Where the last tap was that has been answered. */
   private answered: PointerPosition | null = null;
 
@@ -249,6 +252,10 @@ export class SmartSelector {
   }
 
   private searchFurther(event: PointerPosition): void {
+    // On a slow line people tap again.
+    if (event === this.searched) return;
+    this.searched = event;
+    const endNotice = tellWhenSlow('Looking for more…');
     const references = this.askedReferences();
     const hits = references.map(() => [] as Hit[]);
     const countHits = () => hits.flat().length;
@@ -260,6 +267,8 @@ export class SmartSelector {
     const countBefore = Math.max(countHits(), this.rlsSortedList.flat().length);
     let isUnanswered = false;
     const finishOne = countDown(references.length, () => {
+      endNotice();
+      if (event === this.searched) this.searched = null;
       if (event !== this.answered) return;
       this.exhausted = isUnanswered ? null : event;
       if (countHits() > countBefore) this.list(hits);
