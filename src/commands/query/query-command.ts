@@ -156,9 +156,9 @@ export class QueryCommand extends AbstractCommand {
     return connectionOf(ResourceName, own || ConnectionId || '');
   }
 
-  private send(run: RequestParameters, passed: RecordSet | undefined, answer: QueryCallback): void {
-    const { Service, ResourceName, ModifyRecordSetDelegate } = this.params;
-    const finish = (result: RecordSet, failure?: unknown) => {
+  /** Gives the records as the caller wants them: in a set of their own, or in the passed one, which is on show. */
+  private giver(passed: RecordSet | undefined, answer: QueryCallback): QueryCallback {
+    return (result, failure) => {
       if (!this.params.IsOnDisplay || !passed) {
         answer(result, failure);
         return;
@@ -168,6 +168,11 @@ export class QueryCommand extends AbstractCommand {
       passed.addRecordCollection(records);
       answer(passed, failure);
     };
+  }
+
+  private send(run: RequestParameters, passed: RecordSet | undefined, answer: QueryCallback): void {
+    const { Service, ResourceName, ModifyRecordSetDelegate } = this.params;
+    const finish = this.giver(passed, answer);
     const fail = (failure: unknown) => {
       error(`Error in ${Service} ${errorMessage(failure)}`);
       finish(new RecordSet(), failure);
@@ -252,10 +257,11 @@ export class QueryCommand extends AbstractCommand {
 
   private followHeading(passed: RecordSet | undefined, answer: QueryCallback): void {
     const threshold = readWhole(this.params, 'HeadingThreshold', 6);
+    const finish = this.giver(passed, answer);
     const giveOrdered = (records: DataRecord[], failure?: unknown) => {
       const result = new RecordSet(records[0]?.getCompositeKeyField() ?? passed?.getKeyFields());
       result.addRecordCollection(records);
-      answer(result, failure);
+      finish(result, failure);
     };
     this.endHeadingWatch = watchHeading(
       (heading) => {
