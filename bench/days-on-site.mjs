@@ -9,6 +9,7 @@
  *   --days 10
  *   --seed 1        of the first day
  *   --steps 25      things that the person does in a day
+ *   --often …       ten times as often comes whatever has one of these words in its name, such as "colleague|undoes"
  *   --address …     of a running server, in place of the built product
  *   --former …      folder of an earlier build in the mode "preview": the phone has it until midday, and gets the new one then
  */
@@ -24,6 +25,7 @@ const { values } = parseArgs({
     days: { type: 'string', default: '10' },
     seed: { type: 'string', default: '1' },
     steps: { type: 'string', default: '25' },
+    often: { type: 'string' },
     address: { type: 'string' },
     former: { type: 'string' },
   },
@@ -32,7 +34,7 @@ const { address, close } = await openForMeasuring(values.address);
 const failed = [];
 for (let seed = Number(values.seed); seed < Number(values.seed) + Number(values.days); seed++) {
   const folder = mkdtempSync(join(tmpdir(), `day-${seed}-`));
-  const day = new Day(address, seed, folder, values.former);
+  const day = new Day(address, seed, folder, values);
   console.log(`\nDay ${seed}`);
   const faults = await day.run(Number(values.steps));
   const [there, gone] = day.book.counts;
@@ -40,9 +42,11 @@ for (let seed = Number(values.seed); seed < Number(values.seed) + Number(values.
   for (const fault of faults) console.log(`  FAULT ${fault}`);
   if (faults.length > 0) {
     failed.push(seed);
-    const former = values.former ? ` --former ${values.former}` : '';
+    const more = ['often', 'former']
+      .map((name) => (values[name] ? ` --${name} '${values[name]}'` : ''))
+      .join('');
     console.log(
-      `  Once more: node bench/days-on-site.mjs --days 1 --seed ${seed} --steps ${values.steps}${former}`,
+      `  Once more: node bench/days-on-site.mjs --days 1 --seed ${seed} --steps ${values.steps}${more}`,
     );
   } else rmSync(folder, { recursive: true, force: true });
 }

@@ -30,11 +30,11 @@ export class Day {
   faults = [];
   #number = 10;
 
-  constructor(address, seed, folder, formerBuild) {
-    Object.assign(this, { seed, folder });
+  constructor(address, seed, folder, { former, often }) {
+    Object.assign(this, { seed, folder, often: often && new RegExp(often) });
     const world = `day-${seed}-${Date.now()}`;
     this.service = new Service(address, world);
-    this.person = new Person(address, world, folder, formerBuild);
+    this.person = new Person(address, world, folder, former);
   }
 
   between = (from, to) => Math.floor(from + this.random() * (to - from + 1));
@@ -45,7 +45,9 @@ export class Day {
   /** One of those that are possible now. */
   draw = (entries) =>
     this.pick(
-      entries.filter((each) => each.isPossible(this)).flatMap((each) => Array(each.often).fill(each)),
+      entries
+        .filter((each) => each.isPossible(this))
+        .flatMap((each) => Array(each.often * (this.often?.test(each.name) ? 10 : 1)).fill(each)),
     );
 
   async run(steps) {

@@ -31,10 +31,12 @@ export class Service {
       maxRecords: -1,
     });
     const rows = [Response.Results?.Data?.Row ?? []].flat();
+    // A photo in a section stands there as a whole, any other in a file of its own.
+    const addressOf = (photo) =>
+      photo.startsWith('data:') ? photo : new URL(`${photo}&MX_CANDY=${Candy}`, this.base);
     return {
       rows,
-      read: async (link) =>
-        Buffer.from(await (await fetch(new URL(`${link}&MX_CANDY=${Candy}`, this.base))).arrayBuffer()),
+      read: async (photo) => Buffer.from(await (await fetch(addressOf(photo))).arrayBuffer()),
     };
   }
 }
