@@ -277,7 +277,11 @@ export class Day {
     if (records.length === 0) return;
     const record = this.pick(records);
     const name = field[record.layer];
+    // The colleague has a line.
+    const isOffline = ['no network', 'a dead line'].includes(this.trouble);
+    if (isOffline) await this.service.control({ offline: false });
     const row = await this.findSent(record, name);
+    if (isOffline) await this.service.control({ offline: true });
     if (!row) return;
     const value = `Colleague ${this.nextNumber()}`;
     const values = { _QEL_ID: row._QEL_ID, [name]: value };
