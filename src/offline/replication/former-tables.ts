@@ -1,3 +1,4 @@
+import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import type { IRemoteConnection } from '../../foundation/connection/types.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import {
@@ -7,7 +8,7 @@ import {
   REFUSED,
   writeBookmarks,
 } from './device-tables.ts';
-import type { ReplicatedTable } from './replicated-table.ts';
+import { directionOf, type ReplicatedTable } from './replicated-table.ts';
 import { findUnsent, giveToQueue, readChange } from './unsent-changes.ts';
 
 /** Gives what waits in a table to the queue of edits, and tells whether there was anything. */
@@ -34,9 +35,9 @@ async function handOver(
 }
 
 /**
- * The app's configuration may have other tables than before. What was entered in those that it no longer names reaches the data service
- * all the same, by way of the queue. One whose name or layer belongs to another table now makes way for that. The others stay, in case
- * they are named again, but the data service answers for them.
+ * The app's configuration may have other tables than before. What was entered in those that it no longer names, or only has fetched from
+ * now on, reaches the data service all the same, by way of the queue. One whose name or layer belongs to another table now makes way for
+ * that. The others stay, in case they are named again, but the data service answers for them.
  */
 export async function leaveFormerTables(
   configured: readonly ReplicatedTable[],
@@ -52,8 +53,10 @@ export async function leaveFormerTables(
     const hasLayer = ({ resource }: ReplicatedTable) => resource.toLowerCase() === resourceName;
     // Without its folders, a start doesn't know which layer is meant.
     const mayHaveLayer = (table: ReplicatedTable) => hasLayer(table) || table.resource.includes('$(');
-    if (configured.some((table) => table.tableName === tableName && mayHaveLayer(table))) continue;
-    const isInTheWay = configured.some((table) => hasName(table) || hasLayer(table));
+    const present = configured.find((table) => table.tableName === tableName && mayHaveLayer(table));
+    // Out of reach, nobody could bring its rows again.
+    if (present && (directionOf(present) !== 'pull' || !isDeviceOnline())) continue;
+    const isInTheWay = !present && configured.some((table) => hasName(table) || hasLayer(table));
     const former = {
       ...{ tableName, resource: resourceName, lastRowId, nextSyncId },
       metadata: JSON.parse(metadata ?? 'null'),
@@ -66,7 +69,7 @@ export async function leaveFormerTables(
       if (isInTheWay || hadEdits) {
         await tables.remove([former]);
         bookmarks.delete(tableName);
-      } else if (isLoaded === 1) await tables.noteLoaded(former, false);
+      } else if (isLoaded === 1 && !present) await tables.noteLoaded(former, false);
     } catch (failure) {
       if (isInTheWay) throw failure;
       logError(failure);

@@ -351,6 +351,25 @@ describe('a first load', () => {
   });
 });
 
+test('what was entered in a table arrives also when that is only fetched from now on', async () => {
+  await sync(notes());
+  await write('Update', { _QEL_ID: '0_1', TITLE: 'Changed' });
+  // It can't go out now, and is copied.
+  await world.control({ offline: true });
+  await sendEdits();
+  await world.control({ offline: false });
+  endApp();
+  await startApp();
+  await sync(notes({ oneWaySync: 'pull' }));
+  await expect.poll(async () => (await titlesThere())['0_1']).toBe('Changed');
+  await syncAgain();
+  expect(await titlesHere()).toEqual(await titlesThere());
+  endApp();
+  await startApp();
+  await sync(notes({ oneWaySync: 'pull' }));
+  expect((await world.state()).transactions).toHaveLength(1);
+});
+
 test('a layer that gets other fields while edits wait is followed, and what was entered arrives or stays', async () => {
   await sync(notes());
   await write('Insert', { ...newNote(1, 'New'), BODY: 'At the gate' });
