@@ -209,7 +209,7 @@ async function loadMap(start: Start): Promise<void> {
   version.catch(() => {});
   await Promise.all([isAllThere, engines, numbers]);
   if (start.hasAll) showGround(start);
-  else start.layers = answerOf((done) => setupOnDemandLayers(applicationObjects, done));
+  else start.layers = setupOnDemandLayers(applicationObjects);
 }
 
 /** Brings the images under the first view. */
@@ -334,7 +334,7 @@ function lookForService(start: Start): void {
     LocalCache.syncNow();
     // Some may be missing because nobody has made their layers yet.
     if (LocalCache.missingTables().length > 0)
-      setupOnDemandLayers(applicationObjects, () => LocalCache.syncNow());
+      setupOnDemandLayers(applicationObjects).then(() => LocalCache.syncNow());
     // Those of this start have not come.
     start.files = undefined;
     catchUp(start).catch(logError);
@@ -363,7 +363,7 @@ async function catchUp(start: Start): Promise<void> {
   const hasFiles = await bringFiles(start).catch(() => false);
   // With all files on the device, the next start takes from there what this one has asked.
   if (said && hasFiles && isCurrent) keepLastStart(userId!, said);
-  if (hasAll) setupOnDemandLayers(applicationObjects, () => {});
+  if (hasAll) await setupOnDemandLayers(applicationObjects);
 }
 
 /** Milliseconds after which the user hears that it takes its time. */

@@ -7,8 +7,8 @@ import {
 } from '../../foundation/registries/application-objects.ts';
 import { tellCompositionSlip } from '../../foundation/registries/composition-slip.ts';
 import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
-import { countDown } from '../../foundation/util/count-down.ts';
 import { debug, error } from '../../foundation/util/log.ts';
+import { within } from '../../foundation/util/within.ts';
 import { MapViewComponent } from '../../map/composition/default-composition.ts';
 import { GetOnDemandLayer } from '../../map/composition/on-demand/on-demand-layers.ts';
 import { addCallback } from '../../map/facade/callbacks.ts';
@@ -102,32 +102,24 @@ export function setupImageryManager(applicationObjects: ObjectRegistry): void {
 /** Milliseconds for which the start waits for layers that are being made. What takes longer is ready later on. */
 const LAYER_PATIENCE = 30_000;
 
-/** Makes sure that the user's own layers exist on the data service. Calls back when all have answered. */
-export function setupOnDemandLayers(applicationObjects: ObjectRegistry, callback: () => void): void {
+/** Makes sure that the user's own layers exist on the data service: over when all have answered, or after `LAYER_PATIENCE`. */
+export async function setupOnDemandLayers(applicationObjects: ObjectRegistry): Promise<void> {
   const paths = (StoreManager.get('QEL.OVV.VantuConfig.layersToLoad') ?? []).map(String);
-  let isOver = false;
-  const goOn = () => {
-    if (isOver) return;
-    isOver = true;
-    clearTimeout(timer);
-    callback();
-  };
-  const timer = setTimeout(() => {
+  const make = (path: string) =>
+    new Promise<void>((done) => {
+      const fail = (message: string) => {
+        tellConfigSlip(
+          `The layer "${path}" can not be made: ${message}.`,
+          'It is missing until the next start.',
+        );
+        done();
+      };
+      const tag = path.slice(path.lastIndexOf('/') + 1);
+      GetOnDemandLayer(path, tag, mapOf(applicationObjects), () => done(), fail);
+    });
+  const all = Promise.all(paths.map((path) => make(path).catch(error))).then(() => true);
+  if (!(await within(LAYER_PATIENCE, all)))
     error("The start goes on without some of the user's layers, which are still being made.");
-    goOn();
-  }, LAYER_PATIENCE);
-  const finishOne = countDown(paths.length, goOn);
-  for (const path of paths) {
-    const fail = (message: string) => {
-      tellConfigSlip(
-        `The layer "${path}" can not be made: ${message}.`,
-        'It is missing until the next start.',
-      );
-      finishOne();
-    };
-    const tag = path.slice(path.lastIndexOf('/') + 1);
-    GetOnDemandLayer(path, tag, mapOf(applicationObjects), finishOne, fail);
-  }
 }
 
 /** Makes the loader of the default map composition, which waits for its `init`, and tells how its load ended. */
