@@ -988,6 +988,19 @@ describe('a change', () => {
       },
     );
 
+    test('also when the record was deleted here, and comes back as this device had known it', async () => {
+      await write('Insert', { ...newNote(1, 'Cellar'), BODY: 'Mine', APN: '1' });
+      await syncAgain();
+      await nextSecond();
+      await change({ _QEL_ID: '7000_1', BODY: 'Theirs' });
+      await nextSecond();
+      await write('Delete', { _QEL_ID: '7000_1' });
+      await syncAgain();
+      await write('Insert', { ...newNote(1, 'Attic'), BODY: 'Mine', APN: '1' });
+      await syncAgain();
+      expect(await fieldsThere('7000_1')).toMatchObject({ 0: 'Attic', 1: 'Theirs' });
+    });
+
     test.each([
       ['earlier', false],
       ['later', true],

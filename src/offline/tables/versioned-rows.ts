@@ -14,6 +14,7 @@ import { quoted } from '../../platform/database/quoted.ts';
 import { readDateText } from '../../records/answers/date-texts.ts';
 import { ORIGIN_FIELDS } from '../../records/key-fields.ts';
 import { keyFieldsOf, type LayerMetadata } from '../../resources/metadata.ts';
+import { isEnd, MARKS, timeOf } from '../replication/joined-changes.ts';
 import { type ColumnTypes, columnTypesOf, LAST_TIME, storedValue } from './columns.ts';
 import { writeMark } from './draft-marks.ts';
 
@@ -96,16 +97,35 @@ export class TeTransaction {
         this.findCurrent(transaction, [search], (current) => {
           if (current) throw new RefusedChange('Failed to insert because record already exists');
           this.stamp(transaction, record, record._QEL_ID, () => {
-            this.insertRow(transaction, this.valuesOf(record, columns));
-            this.execute(
-              transaction,
-              `UPDATE ${quoted(this.tableName)} SET _RETIREDBY = ?, _RETIREDDATE = ?
-               WHERE _QEL_ID = ? AND _STATUS = 'Deleted' AND _RETIREDBY IS NULL`,
-              [record._CREATEDBY, record._CREATEDDATE, record._QEL_ID],
-            );
+            this.takeInUnseen(transaction, this.valuesOf(record, columns), (values) => {
+              this.insertRow(transaction, values);
+              this.execute(
+                transaction,
+                `UPDATE ${quoted(this.tableName)} SET _RETIREDBY = ?, _RETIREDDATE = ?
+                 WHERE _QEL_ID = ? AND _STATUS = 'Deleted' AND _RETIREDBY IS NULL`,
+                [record._CREATEDBY, record._CREATEDDATE, record._QEL_ID],
+              );
+            });
           });
         });
       });
+    });
+  }
+
+  /**
+   * Somebody else may have changed a record before it was deleted here, and the device has heard of that only since. Where the record comes
+   * back as this device had known it, it takes in their values.
+   */
+  private takeInUnseen(transaction: Transaction, values: Row, proceed: (values: Row) => void): void {
+    const sql = `SELECT * FROM ${quoted(this.tableName)} WHERE _QEL_ID = ?`;
+    this.execute(transaction, sql, [values._QEL_ID], ({ rows }) => {
+      const end = rows.find(isEnd);
+      const others = rows.filter((row) => row !== end);
+      others.sort((one, other) => timeOf(one) - timeOf(other) || one._SEQ_ID - other._SEQ_ID);
+      const last = others.at(-1);
+      const isAsKnown = (name: string) => !MARKS.test(name) && (values[name] ?? '') === (end?.[name] ?? '');
+      const taken = end && last ? Object.keys(values).filter(isAsKnown) : [];
+      proceed({ ...values, ...Object.fromEntries(taken.map((name) => [name, last?.[name]])) });
     });
   }
 
