@@ -2,7 +2,7 @@ import { bench, describe } from 'vitest';
 import { openWorld } from '../dev/service/test-world.ts';
 import type { ServerRow } from '../src/foundation/connection/types.ts';
 import { applyPage } from '../src/offline/replication/apply-page.ts';
-import { columnsOf, DeviceTables, inTransaction } from '../src/offline/replication/device-tables.ts';
+import { columnsOf, DeviceTables } from '../src/offline/replication/device-tables.ts';
 import type { ReplicatedTable } from '../src/offline/replication/replicated-table.ts';
 import { openDatabase } from '../src/platform/database/database.ts';
 import { quoted } from '../src/platform/database/quoted.ts';
@@ -41,7 +41,7 @@ await tables.createIndexes(parcels);
 const fresh = await newTable('Fresh');
 
 const columns = columnsOf(Layers.Layer);
-await inTransaction(tables.database, (transaction) =>
+await tables.database.transaction((transaction) =>
   transaction.execute(
     `CREATE TABLE Plain (${columns.map(({ name, type }) => `${quoted(name)} ${type}`).join()})`,
   ),
@@ -63,7 +63,7 @@ describe(`${ROWS} pulled parcels`, () => {
 
   bench('plain prepared inserts in the same database', async () => {
     const values = changedRows().map((row) => columns.map(({ name }) => row[name]));
-    await inTransaction(tables.database, (transaction) => transaction.executeMany(insert, values));
+    await tables.database.transaction((transaction) => transaction.executeMany(insert, values));
   });
 });
 

@@ -4,7 +4,7 @@ import { quoted } from '../../platform/database/quoted.ts';
 import type { LayerMetadata } from '../../resources/metadata.ts';
 import { attributesOf } from '../../resources/metadata.ts';
 import { columnTypesOf, mayBeEmptyText } from '../tables/columns.ts';
-import { inTransaction, NOT_REFUSED, raiseRows, writeBookmarks } from './device-tables.ts';
+import { NOT_REFUSED, raiseRows, writeBookmarks } from './device-tables.ts';
 import { type Column, joinVersions, timeOf } from './joined-changes.ts';
 import { directionOf, type ReplicatedTable } from './replicated-table.ts';
 
@@ -47,7 +47,7 @@ export async function applyPage(
   const next: ReplicatedTable = { ...table, nextSyncId: Math.max(nextSyncId, page.recordTo + 1 || 0) };
   const name = quoted(table.tableName);
 
-  await inTransaction(database, (transaction) => {
+  await database.transaction((transaction) => {
     if (page.renewed) {
       transaction.executeMany(
         `DELETE FROM ${name} WHERE ${RECORD_ID} = ? AND _SEQ_ID <= ? AND ${NOT_REFUSED}`,

@@ -43,11 +43,6 @@ export const NOT_REFUSED = `${ROW_NUMBER} NOT IN (SELECT rowNumber FROM ${REFUSE
  */
 export const LAST_EXCHANGED = `(SELECT lastRowId FROM ${BOOKMARKS} WHERE tableName = ?)`;
 
-/** Runs `work` in a transaction of its own; ends when that is committed, and fails with the database's error. */
-export function inTransaction(database: Database, work: (transaction: Transaction) => void): Promise<void> {
-  return database.transaction(work);
-}
-
 /** The names of the table's columns, without that of the row number, and how each is declared. */
 export function columnsOf(metadata: LayerMetadata | null | undefined): { name: string; type: string }[] {
   return attributesOf(metadata ?? null)
@@ -179,7 +174,7 @@ export class DeviceTables {
 
   /** The bookmarks of all tables that the device has, also of those whose first load was broken off. */
   async open(): Promise<Map<string, Bookmarks>> {
-    await inTransaction(this.database, (transaction) => {
+    await this.database.transaction((transaction) => {
       transaction.execute(
         `CREATE TABLE IF NOT EXISTS ${BOOKMARKS}
            (tableName UNIQUE, lastRowId INTEGER, nextSyncId INTEGER, resourceName, metadata, isLoaded INTEGER)`,
@@ -199,7 +194,7 @@ export class DeviceTables {
     if (this.dropped.has(tableName)) throw new Error(`${tableName} was taken off the device.`);
     const columns = columnsOf(metadata);
     const declarations = columns.map(({ name, type }) => `${quoted(name)} ${type}`.trim());
-    await inTransaction(this.database, (transaction) => {
+    await this.database.transaction((transaction) => {
       const number = `${ROW_NUMBER} INTEGER PRIMARY KEY AUTOINCREMENT`;
       transaction.execute(
         `CREATE TABLE IF NOT EXISTS ${quoted(tableName)} (${[...declarations, number].join()})`,
@@ -229,7 +224,7 @@ export class DeviceTables {
     const { query: part = '', metadata } = table;
     if (!metadata || part === (metadata.part ?? '')) return;
     const next = { ...table, nextSyncId: 1 };
-    await inTransaction(this.database, (transaction) => {
+    await this.database.transaction((transaction) => {
       writeBookmarks(transaction, next);
       writeDescription(transaction, table, { ...metadata, part });
     });
@@ -239,7 +234,7 @@ export class DeviceTables {
 
   /** Keeps what is known of the table's layer. */
   async describe(table: ReplicatedTable, metadata: LayerMetadata): Promise<void> {
-    await inTransaction(this.database, (transaction) => writeDescription(transaction, table, metadata));
+    await this.database.transaction((transaction) => writeDescription(transaction, table, metadata));
     table.metadata = metadata;
   }
 
@@ -250,7 +245,7 @@ export class DeviceTables {
     if (JSON.stringify(metadata) === JSON.stringify(table.metadata)) return;
     const present = await this.database.read('SELECT name, type FROM pragma_table_info(?)', [tableName]);
     const columns = new Map(present.map((column) => [inCapitals(column.name), column]));
-    await inTransaction(this.database, (transaction) => {
+    await this.database.transaction((transaction) => {
       for (const field of columnsOf(given)) {
         const spareName = `${field.name} ${present.length}`;
         fitColumn(transaction, quoted(tableName), field, columns.get(inCapitals(field.name)), spareName);
@@ -281,7 +276,7 @@ export class DeviceTables {
       );
     const missing = indexes.filter((fields) => !isThere(fields));
     if (missing.length === 0) return;
-    await inTransaction(this.database, (transaction) => {
+    await this.database.transaction((transaction) => {
       for (const fields of missing) {
         // One that was made when letter case still counted finds nothing now.
         transaction.execute(`DROP INDEX IF EXISTS ${quoted(nameOfIndex(tableName, fields))}`);
@@ -294,7 +289,7 @@ export class DeviceTables {
 
   /** Says whether the table is whole, and answers for its resource. */
   async noteLoaded({ tableName }: ReplicatedTable, isLoaded: boolean): Promise<void> {
-    await inTransaction(this.database, (transaction) =>
+    await this.database.transaction((transaction) =>
       transaction.execute(`UPDATE ${BOOKMARKS} SET isLoaded = ? WHERE tableName = ?`, [
         isLoaded ? 1 : 0,
         tableName,
@@ -314,7 +309,7 @@ export class DeviceTables {
    */
   async clearRetired({ tableName, lastRowId }: ReplicatedTable): Promise<void> {
     const name = quoted(tableName);
-    await inTransaction(this.database, (transaction) =>
+    await this.database.transaction((transaction) =>
       transaction.execute(
         `DELETE FROM ${name} WHERE _STATUS = 'Deleted' AND ${ROW_NUMBER} <= ? AND ${NOT_REFUSED}
          AND _QEL_ID NOT IN (SELECT _QEL_ID FROM ${name} WHERE ${ROW_NUMBER} > ?)
@@ -343,7 +338,7 @@ export class DeviceTables {
     let done = 0;
     for (let last = await findLast(0); last !== null; last = await findLast(done)) {
       const range = [done, last];
-      await inTransaction(this.database, (transaction) =>
+      await this.database.transaction((transaction) =>
         transaction.execute(
           `UPDATE ${name} SET ${values.join()}
            WHERE ${ROW_NUMBER} > ? AND ${ROW_NUMBER} <= ? AND '' IN (${columns.join()})`,
@@ -352,7 +347,7 @@ export class DeviceTables {
       );
       done = last;
     }
-    await inTransaction(this.database, (transaction) =>
+    await this.database.transaction((transaction) =>
       transaction.execute(`INSERT INTO ${CLEARED} (tableName) VALUES (?)`, [tableName]),
     );
   }
@@ -431,7 +426,7 @@ export class DeviceTables {
   }
 
   async remove(tables: ReplicatedTable[]): Promise<void> {
-    await inTransaction(this.database, (transaction) => {
+    await this.database.transaction((transaction) => {
       for (const { tableName } of tables) {
         for (const list of [BOOKMARKS, REFUSED, CLEARED])
           transaction.execute(`DELETE FROM ${list} WHERE tableName = ?`, [tableName]);

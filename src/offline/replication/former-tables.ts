@@ -1,13 +1,7 @@
 import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import type { IRemoteConnection } from '../../foundation/connection/types.ts';
 import { error as logError } from '../../foundation/util/log.ts';
-import {
-  type Bookmarks,
-  type DeviceTables,
-  inTransaction,
-  REFUSED,
-  writeBookmarks,
-} from './device-tables.ts';
+import { type Bookmarks, type DeviceTables, REFUSED, writeBookmarks } from './device-tables.ts';
 import { directionOf, type ReplicatedTable } from './replicated-table.ts';
 import { findUnsent, giveToQueue, readChange } from './unsent-changes.ts';
 
@@ -27,7 +21,7 @@ async function handOver(
   }
   if (unsent.length === 0) return false;
   table.lastRowId = Math.max(table.lastRowId ?? 0, ...unsent.map(({ number }) => number));
-  await inTransaction(database, (transaction) => {
+  await database.transaction((transaction) => {
     writeBookmarks(transaction, table);
     transaction.execute(`DELETE FROM ${REFUSED} WHERE tableName = ? AND words IS NOT NULL`, [tableName]);
   });

@@ -9,13 +9,7 @@ import { inSpareTime } from '../../platform/line/spare-work.ts';
 import { DEFAULT_KEYFIELD } from '../../records/key-fields.ts';
 import { addLayerClasses, attributesOf, type LayerMetadata } from '../../resources/metadata.ts';
 import { columnsIn } from './apply-page.ts';
-import {
-  type DeviceTables,
-  inTransaction,
-  LAST_EXCHANGED,
-  NOT_REFUSED,
-  writeDescription,
-} from './device-tables.ts';
+import { type DeviceTables, LAST_EXCHANGED, NOT_REFUSED, writeDescription } from './device-tables.ts';
 import { askService, eachPage } from './layer-questions.ts';
 import { type PullTarget, pullRecords } from './page-request.ts';
 import { directionOf, type ReplicatedTable, type TableMetadata } from './replicated-table.ts';
@@ -76,7 +70,7 @@ async function takeValues(
   const names = columns.map((column) => quoted(column.name));
   const sql = `SELECT _SEQ_ID, _QEL_ID, ${names.join()}, _SEQ_ID > ${LAST_EXCHANGED} OR NOT ${NOT_REFUSED} AS isUnsent
     FROM ${name} WHERE _QEL_ID IN (${found.map(() => '?').join()}) ORDER BY _SEQ_ID`;
-  await inTransaction(tables.database, (transaction) => {
+  await tables.database.transaction((transaction) => {
     transaction.execute(sql, [tableName, tableName, ...there.keys()], ({ rows }) => {
       const sent = new Map<string, Row>();
       const changes = rows.flatMap((row) => {
@@ -154,7 +148,7 @@ export async function dropMoved(table: ReplicatedTable, target: Target): Promise
     const rows = await inSpareTime(() => pullRecords(wanted, ids, target));
     moved.push(...rows.map(({ _QEL_ID }) => _QEL_ID));
   }
-  await inTransaction(target.database, (transaction) =>
+  await target.database.transaction((transaction) =>
     transaction.executeMany(
       `DELETE FROM ${name} WHERE _QEL_ID = ? AND ${settled}`,
       moved.map((id) => [id, ...values]),

@@ -16,7 +16,7 @@ import type { Row } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { attributesOf } from '../../resources/metadata.ts';
 import { columnTypesOf } from '../tables/columns.ts';
-import { type DeviceTables, inTransaction, raiseRows, writeBookmarks } from './device-tables.ts';
+import { type DeviceTables, raiseRows, writeBookmarks } from './device-tables.ts';
 import { withKnownMedia } from './known-media.ts';
 import type { PullSettings } from './page-request.ts';
 import type { RefusedRows } from './refused-rows.ts';
@@ -209,7 +209,7 @@ async function settle(
   const next: ReplicatedTable = { ...table, lastRowId: rows.at(-1)!._SEQ_ID };
   const isOpen = (row: Row) => open.some((refusal) => refusal.row === row);
   let hasReplaced = false;
-  await inTransaction(target.tables.database, (transaction) => {
+  await target.tables.database.transaction((transaction) => {
     const settled = rows.filter((row) => !isOpen(row));
     for (const { row } of open) raiseRows(transaction, table.tableName, '_SEQ_ID = ?', [row._SEQ_ID]);
     for (const { row, words } of final) target.refusedRows.add(transaction, table, row, words);

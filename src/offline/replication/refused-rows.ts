@@ -3,7 +3,7 @@ import type { ServerRow } from '../../foundation/connection/types.ts';
 import type { Database, Row, Transaction } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { columnsIn, replaceVersion } from './apply-page.ts';
-import { inTransaction, NOT_REFUSED, REFUSED, raiseRows } from './device-tables.ts';
+import { NOT_REFUSED, REFUSED, raiseRows } from './device-tables.ts';
 import { isEnd, joinVersions, timeAfter } from './joined-changes.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 
@@ -101,7 +101,7 @@ export class RefusedRows {
     const entry = this.entries.find((each) => idOf(each) === id);
     if (!entry) return;
     const { tableName, rowNumber } = entry;
-    await inTransaction(this.database, (transaction) => {
+    await this.database.transaction((transaction) => {
       raiseRows(transaction, tableName, '_SEQ_ID = ?', [rowNumber]);
       this.joinCurrent(transaction, entry);
       transaction.execute(`DELETE FROM ${REFUSED} WHERE tableName = ? AND rowNumber = ?`, [
@@ -138,7 +138,7 @@ export class RefusedRows {
   async discard(id: string): Promise<void> {
     const entry = this.entries.find((each) => idOf(each) === id);
     if (!entry) return;
-    await inTransaction(this.database, (transaction) =>
+    await this.database.transaction((transaction) =>
       transaction.execute(`UPDATE ${REFUSED} SET words = NULL WHERE tableName = ? AND rowNumber = ?`, [
         entry.tableName,
         entry.rowNumber,
@@ -158,7 +158,7 @@ export class RefusedRows {
 
   /** The records are as the data service has them again. */
   async forget({ tableName }: ReplicatedTable, recordIds: string[]): Promise<void> {
-    await inTransaction(this.database, (transaction) =>
+    await this.database.transaction((transaction) =>
       transaction.executeMany(
         `DELETE FROM ${REFUSED} WHERE tableName = ? AND recordId = ? AND words IS NULL`,
         recordIds.map((id) => [tableName, id]),
