@@ -11,6 +11,7 @@ import {
   shownRecordSet,
 } from '../map/selection/highlight.ts';
 import { close, show } from '../state/branches/detail-panel.ts';
+import { whenOtherWorkBegins } from '../state/other-work.ts';
 
 /** Has the detail panel and the highlight follow the taps. */
 export function setupHilite(applicationObjects: ObjectRegistry): void {
@@ -33,6 +34,7 @@ export function setupHilite(applicationObjects: ObjectRegistry): void {
   });
   // The card would lie over the step of a workflow that was begun since.
   StoreManager.subscribe('QEL.GC.WorkflowPanel.workflowPanels', () => selector.dismiss());
+  whenOtherWorkBegins(() => selector.dismiss());
 
   selector.addCallback('rlsOutlined', (recordSet) => mark(recordSet, isRecordLayer));
   selector.addCallback('rlsWithdrawn', () => mark(shownRecordSet(), isRecordLayer));

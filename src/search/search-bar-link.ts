@@ -19,6 +19,7 @@ import {
   type SuggestionItem,
   setAutocompleteResult,
 } from '../state/branches/search-toolbar.ts';
+import { whenOtherWorkBegins } from '../state/other-work.ts';
 import { completeRecord } from './located-record.ts';
 import { askNewest, followNewest } from './newest-question.ts';
 import { endNotices, NO_SUCH_ADDRESS, NO_SUGGESTIONS, tellFailure } from './notices.ts';
@@ -63,6 +64,7 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
     StoreManager.subscribe('QEL.OVV.DetailPanel.recordSet', (recordSet) => {
       if (recordSet) this.forgetQuestion();
     });
+    whenOtherWorkBegins(() => this.forgetQuestion());
     document.getElementById(this.params.locateButtonId)?.addEventListener('click', () => {
       this.request();
       deselectFeature();

@@ -3,8 +3,11 @@ import { userEvent } from 'vitest/browser';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import { type HeldRequests, holdRequests } from '../../testing/held-requests.ts';
 import { keepDataOnService } from '../../testing/service-alone.ts';
+import { createCommand } from '../commands/base/create-command.ts';
 import { resolveName } from '../foundation/names/names.ts';
-import { StoreManager } from '../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../foundation/store/store-manager.ts';
+import * as details from '../state/branches/detail-panel.ts';
+import * as lists from '../state/branches/side-panel.ts';
 import { startApp } from './entry.ts';
 import { settings } from './settings.ts';
 
@@ -130,6 +133,20 @@ test('on a slow line the newest question wins, whichever is answered last', asyn
   await vi.waitFor(() => expect(answered).toHaveBeenCalled());
   Address.removeCallback(answered);
   expect(shown()?.val('APN')).toBe('11-100-01');
+});
+
+test('an answer that comes late covers no list that was opened since', async () => {
+  dispatch(details.close());
+  await world.control({ delay: 1000 });
+  await type('147 Hazel Street');
+  await userEvent.keyboard('{Enter}');
+  createCommand('Qel.Cookbook.Commands.ShowListCommand', {
+    ResourceName: '$(USER)/Sites',
+    ListId: 'Site',
+  })!.exec();
+  await vi.waitFor(() => expect(document.querySelector('.view-sites .card_list-title')).toBeTruthy());
+  expect([shown(), box().getAttribute('aria-busy')]).toEqual([undefined, 'false']);
+  dispatch(lists.closeAll());
 });
 
 test.each([
