@@ -2,17 +2,29 @@ import { findPlugin } from './runtime.ts';
 
 const BROWSER_ID_KEY = 'deviceId';
 
-/** The device's own id; in a browser one that is made at first use and kept. */
-export function getDeviceId(): string {
-  const id = findPlugin('device.uuid');
-  if (id) return id;
-  const kept = localStorage.getItem(BROWSER_ID_KEY);
-  if (kept) return kept;
+function makeId(): string {
   const bytes = crypto.getRandomValues(new Uint8Array(16));
-  const made = Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('');
-  localStorage.setItem(BROWSER_ID_KEY, made);
+  return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('');
+}
+
+let made: string | undefined;
+
+/** Made at first use and kept. Where a page is denied its storage, or that is full, the id serves until the page ends. */
+function getBrowserId(): string {
+  try {
+    const kept = localStorage.getItem(BROWSER_ID_KEY);
+    if (kept) return kept;
+    made ??= makeId();
+    localStorage.setItem(BROWSER_ID_KEY, made);
+  } catch (failure) {
+    console.warn(failure);
+  }
+  made ??= makeId();
   return made;
 }
+
+/** The device's own id, in a browser one of its own. */
+export const getDeviceId = (): string => findPlugin('device.uuid') || getBrowserId();
 
 /** "Android", "iOS", or "browser". */
 function getPlatform(): string {

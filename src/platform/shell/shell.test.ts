@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { Retry, retryAll } from '../line/retry.ts';
+import { getDeviceId } from './device.ts';
 import { confirmNatively } from './dialogs.ts';
 import { openKeptFile } from './files.ts';
 import { watchHeading } from './motion.ts';
@@ -13,6 +14,15 @@ import { openInAppBrowser, openLinksOutside, openOutside, openWindow } from './w
 afterEach(() => {
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
+});
+
+test('a page that is denied its storage has an id of its own all the same', () => {
+  vi.spyOn(window, 'localStorage', 'get').mockImplementation(() => {
+    throw new DOMException('denied', 'SecurityError');
+  });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  expect(getDeviceId()).toMatch(/^\w{32}$/);
+  expect(getDeviceId()).toBe(getDeviceId());
 });
 
 describe('protected storage', () => {
