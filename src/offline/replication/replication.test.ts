@@ -988,18 +988,25 @@ describe('a change', () => {
       },
     );
 
-    test('also when the record was deleted here, and comes back as this device had known it', async () => {
-      await write('Insert', { ...newNote(1, 'Cellar'), BODY: 'Mine', APN: '1' });
-      await syncAgain();
-      await nextSecond();
-      await change({ _QEL_ID: '7000_1', BODY: 'Theirs' });
-      await nextSecond();
-      await write('Delete', { _QEL_ID: '7000_1' });
-      await syncAgain();
-      await write('Insert', { ...newNote(1, 'Attic'), BODY: 'Mine', APN: '1' });
-      await syncAgain();
-      expect(await fieldsThere('7000_1')).toMatchObject({ 0: 'Attic', 1: 'Theirs' });
-    });
+    test.each([
+      ['a new one', 'Insert', newNote(1, 'Attic')],
+      ['a change', 'Update', { _QEL_ID: '7000_1', TITLE: 'Attic', _STATUS: 'Active' }],
+    ] as const)(
+      'also when the record was deleted here, and comes back with %s, as this device had known it',
+      async (_what, action, note) => {
+        const known = { BODY: 'Mine', APN: '1' };
+        await write('Insert', { ...newNote(1, 'Cellar'), ...known });
+        await syncAgain();
+        await nextSecond();
+        await change({ _QEL_ID: '7000_1', BODY: 'Theirs' });
+        await nextSecond();
+        await write('Delete', { _QEL_ID: '7000_1' });
+        await syncAgain();
+        await write(action, { ...note, ...known });
+        await syncAgain();
+        expect(await fieldsThere('7000_1')).toEqual(['Attic', 'Theirs', '1']);
+      },
+    );
 
     test.each([
       ['earlier', false],

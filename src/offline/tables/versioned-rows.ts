@@ -149,13 +149,16 @@ export class TeTransaction {
           if (names.every((name) => ORIGIN_FIELDS.includes(name) || keys.includes(name))) return;
           this.stamp(transaction, record, current._QEL_ID, () => {
             const kept = Object.entries(current).filter(([name]) => name in columns);
-            this.replaceRow(transaction, current, {
+            const row = {
               ...withoutNumber(Object.fromEntries(kept)),
               ...this.valuesOf(withoutNulls(record), columns),
               ...identityOf(current),
               _RETIREDBY: null,
               _RETIREDDATE: null,
-            });
+            };
+            const store = (values: Row) => this.replaceRow(transaction, current, values);
+            if (isEnd(current)) this.takeInUnseen(transaction, row, store);
+            else store(row);
           });
         });
       });
