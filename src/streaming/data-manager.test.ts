@@ -432,13 +432,14 @@ test('the oldest buckets go when a view is complete, but none that it shows, and
   expect(Object.keys(manager.getHashTable())).toEqual(['catchAll', '02310203']);
 });
 
-test('a bucket that was just in view stays, also when the clock has been put back', () => {
+test('a bucket that was just in view stays, also when the clock has been put back', async () => {
   const held = holdService();
   const keys = ['02310200', '02310201', '02310202'];
   const settings = { ...SETTINGS, minthreshold: 1, maxthreshold: 3 };
   lookAt(BOX, settings);
   held.shift()!.answer(keys.map((key) => bucket(key)));
   for (const request of held.splice(0)) request.answer([parcel(request.params.cftid)]);
+  await new Promise((resolve) => setTimeout(resolve, 5));
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 });
   // Its outer corner, which the others don't reach.
   const { xMin: x, yMax: y } = boxOfQuadkey(keys[0]);
