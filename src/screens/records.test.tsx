@@ -209,6 +209,14 @@ test('of several lists and the legend, only the newest is in reach', () => {
   expect(inReach()).toEqual([true]);
 });
 
+test('a wrapped command closes the lists that were there, and not the one that it opens', async () => {
+  const setup = { ClassName: 'Qel.Cookbook.Commands.ShowListCommand', ResourceName: '$(USER)/Sites' };
+  dispatch(lists.show(new RecordSet(['_QEL_ID']), 'MX', 'Property', {}));
+  run('Qel.Cookbook.Commands.SidePanelCommandWrapper', { ...setup, ListId: 'Site' });
+  await expect.poll(() => read('.view-sites .card_list-item')).not.toBe('');
+  expect(Object.keys(StoreManager.get('QEL.OVV.SidePanel.panels')!)).toEqual(['Site']);
+});
+
 test('a list that takes the place of another one draws its own records', async () => {
   for (const [name, text] of [
     ['Sites', 'Show on map'],

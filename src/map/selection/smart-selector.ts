@@ -312,6 +312,7 @@ export class SmartSelector {
   /** The user has gone on to something else, and waits for no answer to a tap any more. */
   dismiss(): void {
     this.forget();
+    this.answered = null;
     this.withdraw();
     this.awaitAnswer(null);
   }

@@ -5,7 +5,7 @@ import { AbstractCommand } from '../../commands/base/abstract-command.ts';
 import { CommandWrapper } from '../../commands/base/command-wrapper.ts';
 import { logOut } from '../../commands/toolbar/log-out.ts';
 import { QelEvent, SilentEvent } from '../../foundation/events/event.ts';
-import { dispatch } from '../../foundation/store/store-manager.ts';
+import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
 import { closeModals } from '../../panels/surfaces.ts';
 import * as legend from '../../state/branches/legend-panel.ts';
 import { toggleSlideMenu } from '../../state/branches/main-container.ts';
@@ -92,14 +92,25 @@ export class ToggleMenuCommand extends AbstractCommand {
   }
 }
 
-/** Runs another command, and then closes the side panels. */
+const openLists = () => StoreManager.get('QEL.OVV.SidePanel.panels') ?? {};
+
+/** Runs another command, and then closes the side panels. A list that the command has opened is there before its records, and stays. */
 export class SidePanelCommandWrapper extends CommandWrapper {
+  declare private former: ReturnType<typeof openLists>;
+
   override getName(): string {
     return 'SidePanel Command Wrapper';
   }
 
+  override exec(recordSet?: unknown): void {
+    this.former = openLists();
+    super.exec(recordSet);
+  }
+
   protected override finish(): void {
-    dispatch(sidePanel.closeAll());
+    for (const [id, list] of Object.entries(openLists())) {
+      if (list === this.former[id]) dispatch(sidePanel.close(id));
+    }
   }
 }
 
