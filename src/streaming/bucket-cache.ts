@@ -1,3 +1,4 @@
+import { steadyTime } from '../foundation/util/steady-time.ts';
 import type { Record } from '../records/record.ts';
 import { RecordSet } from '../records/record-set.ts';
 import { adoptGeometry, type Bucket, type BucketRow, rowsOf } from './bucket-row.ts';
@@ -100,7 +101,7 @@ export class BucketCache {
   evict({ minthreshold, maxthreshold }: Thresholds, inView: ReadonlySet<string>): void {
     if (Object.keys(this.buckets).length <= maxthreshold) return;
     const loaded = this.tree.getCftIdArray().sort((a, b) => a.value - b.value);
-    const since = Date.now() - COMING_BACK;
+    const since = steadyTime() - COMING_BACK;
     const seenLately = loaded.filter(({ value }) => value > since).length;
     const kept = Math.max(inView.size, minthreshold, Math.min(seenLately, maxthreshold));
     for (const { key } of loaded.slice(0, Math.max(0, loaded.length - kept))) {

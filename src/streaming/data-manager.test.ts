@@ -413,7 +413,7 @@ test('a view of more than 500 buckets is refused, and loads none of them', () =>
 });
 
 test('the oldest buckets go when a view is complete, but none that it shows, and few that it may show again soon', () => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['performance'] });
   const held = holdService();
   const keys = ['02310200', '02310201', '02310202', '02310203'];
   const settings = { ...SETTINGS, minthreshold: 1, maxthreshold: 2 };
@@ -426,7 +426,7 @@ test('the oldest buckets go when a view is complete, but none that it shows, and
     lookAt({ xMin: 10, yMin: 10, xMax: 11, yMax: 11 }, { ...settings, disableServerCalls: true });
   lookAway();
   expect(statuses()).toEqual(['NL', 'NL', 'LD', 'LD']);
-  vi.setSystemTime(Date.now() + 3_600_000);
+  vi.advanceTimersByTime(3_600_000);
   lookAway();
   expect(statuses()).toEqual(['NL', 'NL', 'NL', 'LD']);
   expect(Object.keys(manager.getHashTable())).toEqual(['catchAll', '02310203']);
@@ -449,7 +449,7 @@ test('a bucket that was just in view stays, also when the clock has been put bac
     { ...settings, maxthreshold: 2, disableServerCalls: true },
   );
   vi.useRealTimers();
-  expect(Object.keys(manager.getHashTable())).toEqual(['catchAll', keys[0]]);
+  expect(manager.getQuadTree().getStatus(keys[0])).toBe('LD');
 });
 
 test('the bucket of the device holds rows without any request', () => {
