@@ -204,7 +204,10 @@ async function loadMap(start: Start): Promise<void> {
     // Edits wait for the version.
     if (start.hasAll) return;
     start.composition?.describeAhead();
-    await version;
+    // Whoever may no longer write can still read what is on the device, and what waits there stays.
+    await version.catch((failure) => {
+      if (!start.hasTables) throw failure;
+    });
   });
   version.catch(() => {});
   await Promise.all([isAllThere, engines, numbers]);

@@ -11,6 +11,8 @@ test.each<[string, (options: RequestInit) => Promise<Response>, boolean, boolean
   ['the service refuses the question', async () => new Response('{"Response":{"Error":{}}}'), true, true],
   ['the service breaks down over it', async () => new Response(page, { status: 500 }), true, false],
   ['a gateway stands in for it', async () => new Response(page, { status: 503 }), false, false],
+  ['a company’s network lets nobody in', async () => new Response(page, { status: 403 }), false, false],
+  ['the service refuses with a status too', async () => new Response('{}', { status: 403 }), true, true],
   ['a wireless network wants a login', async () => new Response(page), false, false],
   [
     'nobody may read the answer',

@@ -16,6 +16,9 @@ type Answer = 'the service' | 'somebody else' | 'no such page' | 'unclear';
 /** What a gateway says in the place of a service that is down. */
 const GATEWAY = [502, 503, 504];
 
+/** With a page, somebody on the way says this who lets nobody through, as a company's network does to a phone outside of it. */
+const BARRIER = [401, 403, 407, 511];
+
 /** Who answers. A page is that of a gateway, or of a wireless network that wants a login. Fails when nobody does. */
 async function knock(signal: AbortSignal): Promise<Answer> {
   const address = `${settings.serviceAddress}InitSession.aspx`;
@@ -26,7 +29,8 @@ async function knock(signal: AbortSignal): Promise<Answer> {
     const isAppItself = text.includes(`<title>${document.title}</title>`);
     if (isAppItself || (answer.status === 404 && !/^\s*\{/.test(text))) return 'no such page';
     const isPage = /^\s*<(!doctype html|html)/i.test(text);
-    if (GATEWAY.includes(answer.status) || (answer.ok && isPage)) return 'somebody else';
+    const isBarred = isPage && (answer.ok || BARRIER.includes(answer.status));
+    if (GATEWAY.includes(answer.status) || isBarred) return 'somebody else';
     // A healthy service may break down over this question; one that is out of order breaks down over every one.
     return answer.status >= 500 ? 'unclear' : 'the service';
   }

@@ -45,7 +45,7 @@ onSyncEnd.addCallback((result) => {
     isFull: hasFailed && /\bfull\b/i.test(errorMessage(result.Error)),
   };
   const missing = LocalCache.missingTables().filter(({ tableName }) => !progressOf.has(tableName));
-  if (stopped.done === stopped.total)
+  if (stopped.total > 0 && stopped.done === stopped.total)
     stopped.missing = missing.map(({ resource }) => resource.split('/').at(-1)!);
   changeDataState({
     upToDate: hasTables ? upToDate : null,
