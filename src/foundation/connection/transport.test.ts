@@ -31,7 +31,7 @@ test('what nobody waits for goes after what is under way, and on a dead line all
   await Promise.all(asked);
 });
 
-test('a service that has moved gets the whole request, and its refusal counts then', async () => {
+test('a service that has moved gets the whole request, never in the clear, and its refusal counts then', async () => {
   const answerOf = (message: string) => JSON.stringify({ Response: { Error: { message } } });
   const requests: [string, string | undefined][] = [];
   vi.stubGlobal('fetch', async (url: string, { body }: RequestInit) => {
@@ -40,7 +40,7 @@ test('a service that has moved gets the whole request, and its refusal counts th
     const answer = new Response(answerOf(isMoved ? 'Missing parameter' : 'Refused'));
     return Object.defineProperties(answer, {
       redirected: { value: isMoved },
-      url: { value: 'https://new.test/a.aspx' },
+      url: { value: 'http://new.test/a.aspx' },
     });
   });
   const sent = send({ url: 'https://old.test/a.aspx', method: 'POST', body: 'x=1', form: 'json' });

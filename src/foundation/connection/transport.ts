@@ -2,6 +2,7 @@
 import { silenceLimit } from '../../platform/line/limits.ts';
 import { mayGo, type Rank, takeLine, waitForLine } from '../../platform/line/line.ts';
 import { SilenceWatch } from '../../platform/line/silence-watch.ts';
+import { encrypted } from './addresses.ts';
 import { isDeviceOnline, isSwitchedOnline } from './connectivity.ts';
 import type { RequestError } from './types.ts';
 import { OFFLINE_MESSAGE, serviceErrorOf, TIMEOUT_MESSAGE } from './types.ts';
@@ -139,7 +140,8 @@ export async function send(request: TransportRequest): Promise<any> {
       const countsSilence = request.timeoutCountsSilence || !request.timeout;
       return decode(countsSilence ? watch.follow(response) : response, request).catch((failure) => {
         if (address !== request.url || !cameEmpty(response, request, failure)) throw failure;
-        return ask(response.url);
+        // What was entered doesn't go out in the clear because of that.
+        return ask(url.startsWith('https:') ? encrypted(response.url) : response.url);
       });
     };
     return await ask(request.url);
