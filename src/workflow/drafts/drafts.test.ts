@@ -164,6 +164,22 @@ test('a workflow whose records were refused is offered once more, one whose reco
   expect((await storedRows('TITLE')).at(-1)).toBe('Wall');
 });
 
+test('what was typed into a form that came again goes on, also where an earlier version of the app has kept it', async () => {
+  const steps = { first: form('TITLE'), second: form('BODY') };
+  await world.start(process(steps, ['start > first', 'first > second', 'second > first']));
+  await enter('TITLE', 'one');
+  await press('Next');
+  await enter('BODY', 'more');
+  await press('Next');
+  await enter('TITLE', 'two');
+  await endApp();
+  const [draft] = await findDrafts();
+  const { typed } = (await draft.open()).content.runs[0];
+  typed.value = { first: typed.value['first 1'] };
+  await resumeWorkflow(draft);
+  expect((await field('TITLE')).value).toBe('two');
+});
+
 /** A note that the data service has, as the user finds it. */
 async function findNote() {
   const answer = await world.ask('GetQuery.aspx', { datasource: NOTES, fields: '*', maxRecords: '1' });

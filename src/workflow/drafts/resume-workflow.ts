@@ -10,9 +10,8 @@ import { readBack, type TextOf, type WrittenValue } from '../../state/drafts/wri
 import { endRunning, mayReplaceRunning } from '../launcher/replace-running.ts';
 import { StartWrapper } from '../launcher/start-wrapper.ts';
 import type { Table } from '../process/process-file.ts';
-
 import { makeTask } from '../state/make-task.ts';
-import type { WorkflowData, WorkflowState } from '../state/types.ts';
+import { stepIdOf, type WorkflowData, type WorkflowState } from '../state/types.ts';
 import { OnFinish } from '../steps/ends.ts';
 import { type KeptRun, type KeptWorkflow, keepWorkflow } from './keep-workflow.ts';
 
@@ -49,7 +48,7 @@ function stateOf(kept: KeptRun, textOf: TextOf): WorkflowState {
   if (params.ResourceName) {
     Resource.getResource(params.ResourceName, data.ConnectionId)?.loadResourceMetadata();
   }
-  return {
+  const state: WorkflowState = {
     data,
     operationManager: {
       undo: kept.undo.map((step) => stepOf(step)),
@@ -57,6 +56,10 @@ function stateOf(kept: KeptRun, textOf: TextOf): WorkflowState {
     },
     surfaceContainer: null,
   };
+  // Earlier versions named what was typed into the current step by its element alone, also where the process had come back to it.
+  const typed = run.drafts.get(data.wfsID);
+  if (typed && run.drafts.delete(data.wfsID)) run.drafts.set(stepIdOf(state), typed);
+  return state;
 }
 
 /**
