@@ -22,8 +22,10 @@ export function plainNumber(text: string): string {
 export function withoutThousands(typed: string, former: string): string {
   const [, point] = (1.5).toLocaleString();
   const mark = point === ',' ? '.' : ',';
-  if (!new RegExp(`^\\s*[-+]?\\d{1,3}([${mark}’'\\s]\\d{3})+([${point}]\\d*)?\\s*$`).test(typed))
-    return typed;
+  const thousands = new RegExp(
+    `^\\s*[-+]?[1-9]\\d{0,2}([${mark}’'\\s])\\d{3}(\\1\\d{3})*([${point}]\\d*)?\\s*$`,
+  );
+  if (!thousands.test(typed)) return typed;
   if (former.includes(mark) && !Number.isNaN(Number(typed))) return typed.replace(mark, point);
   return typed.replace(new RegExp(`[${mark}’'\\s]`, 'g'), '');
 }
