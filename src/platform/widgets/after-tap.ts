@@ -11,7 +11,8 @@ function end(): void {
   pressed = undefined;
   const runs = waiting;
   waiting = [];
-  for (const run of runs) run();
+  // One that fails keeps no other one from its turn.
+  for (const run of runs) queueMicrotask(run);
 }
 
 function endIn(milliseconds: number): void {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { afterTap } from './after-tap.ts';
 import { showConfirm } from './alert.ts';
 import { openDialog } from './dialog.ts';
 import { keepFocusInSight } from './focus-in-sight.ts';
@@ -155,11 +156,16 @@ test('a notice over a dialog can be touched, and outlives it', async () => {
   }
 });
 
-test('a question that nobody has called for lets the tap under way reach its button', async () => {
+test('a question that nobody has called for lets the tap under way reach its button, and outlives a card that can not be drawn then', async () => {
+  const takeFault = (event: Event) => event.stopImmediatePropagation();
+  addEventListener('error', takeFault, { capture: true, once: true });
   document.body.insertAdjacentHTML('beforeend', '<button id="save">Save</button>');
   const button = document.querySelector<HTMLElement>('#save')!;
   const press = (type: string) => button.dispatchEvent(new PointerEvent(type, { bubbles: true }));
   press('pointerdown');
+  afterTap(() => {
+    throw new Error('Its template is broken');
+  });
   showConfirm('Start a new session?');
   press('pointerup');
   expect(document.querySelector('dialog')).toBeNull();
