@@ -49,3 +49,10 @@ test.each([
   expect(notified).toHaveBeenCalledTimes(notices);
   expect(run.mock.calls.map(([records]) => records)).toEqual(params === wrapped ? ['records'] : []);
 });
+
+test('a menu that the wrapped command has closed stays closed', () => {
+  const { ToggleMenuCommand, SlideMenuCommandWrapper } = resolveName('Qel.Toolkit.Commands' as string);
+  new ToggleMenuCommand().exec();
+  new SlideMenuCommandWrapper({ ClassName: 'Qel.Toolkit.Commands.ToggleMenuCommand' }).exec();
+  expect(state().menu).toBe(false);
+});

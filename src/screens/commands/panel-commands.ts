@@ -114,14 +114,23 @@ export class SidePanelCommandWrapper extends CommandWrapper {
   }
 }
 
-/** Runs another command, and then closes the settings menu. */
+const isMenuShown = () => StoreManager.get('QEL.OVV.MainContainer.menuIsShown');
+
+/** Runs another command, and then closes the settings menu, unless that has gone already: a notice at once makes it leave too. */
 export class SlideMenuCommandWrapper extends CommandWrapper {
+  declare private wasShown: ReturnType<typeof isMenuShown>;
+
   override getName(): string {
     return 'Slide Menu Command Wrapper';
   }
 
+  override exec(recordSet?: unknown): void {
+    this.wasShown = isMenuShown();
+    super.exec(recordSet);
+  }
+
   protected override finish(): void {
-    dispatch(toggleSlideMenu());
+    if (isMenuShown() === this.wasShown) dispatch(toggleSlideMenu());
   }
 }
 
