@@ -5,6 +5,7 @@ import { drawingSessionOf } from '../commands/drawing/drawing-session.ts';
 import { withDrawingsLayer } from '../commands/drawing/drawings-layer.ts';
 import { EditShapeCommand } from '../commands/drawing/edit-shape.ts';
 import { resumeShape } from '../commands/drawing/resume-shape.ts';
+import { DefaultCommands } from '../commands/toolbar/default-commands.ts';
 import { sendEdits } from '../edits/queue/waiting-edits.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
@@ -12,6 +13,7 @@ import { Point } from '../geometry/point.ts';
 import type { Polygon } from '../geometry/polygon.ts';
 import { setView } from '../map/facade/view.ts';
 import type { QelMap } from '../map/object/types.ts';
+import { simulatePosition } from '../platform/shell/position.ts';
 import { JSON2RecordSet } from '../records/answers/answer-reader.ts';
 import type { RecordSet } from '../records/record-set.ts';
 import { latLngToPixel, PixelReference, pixelToLatLng } from '../resources/pixels.ts';
@@ -269,13 +271,18 @@ test('who goes on with a drawing that the app has ended in has it in sight', asy
   press('Cancel');
 });
 
-test('a shape that comes late to be changed ends nothing that was begun since', async () => {
+test('a shape or a position that comes late neither ends nor moves away what was begun since', async () => {
   const change = new EditShapeCommand({}, resolveName('Qel.CommandContext'));
   const isOver = new Promise((resolve) => change.commandExecuted.addCallback(resolve));
+  const { longitude } = map.getCenter();
   change.exec(await drawings());
+  simulatePosition({ coords: { latitude: 38.5, longitude: longitude + 1, accuracy: 5 }, timestamp: 1 });
+  new (DefaultCommands as any).GeoLocate().exec();
   drawingSessionOf(map).start('measureLine', null);
   tell('onmouseclick', 100, 400);
   await isOver;
+  simulatePosition(null);
+  expect(map.getCenter().longitude).toBe(longitude);
   await expect.poll(() => bar()?.textContent).toContain('Tap the next point');
   press('Cancel');
 });

@@ -4,6 +4,7 @@ import type { TransactionClient } from '../../edits/transaction-client.ts';
 import { errorMessage, isOffline, isTimeout } from '../../foundation/connection/types.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
+import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { RecordMemento, RecordSetModifiedMemento } from '../../foundation/undo/mementos.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import type { NamedStack, OperationGroup } from '../../foundation/undo/operations.ts';
@@ -96,6 +97,10 @@ class HomeView {
 let isLocating = false;
 
 /** Shows the place where the user stands, once. */
+/** What the user works with on the map: a drawing, or the record of the card that is open. */
+const atWork = () =>
+  StoreManager.get('QEL.OVV.DrawingBar.isShown') || StoreManager.get('QEL.OVV.DetailPanel.recordSet');
+
 class GeoLocate {
   exec(): void {
     if (!hasPositionService()) {
@@ -104,6 +109,7 @@ class GeoLocate {
     }
     if (isLocating) return;
     isLocating = true;
+    const former = atWork();
     const endSlowNotice = tellWhenSlow('Finding your position…');
     const endNotice = () => {
       isLocating = false;
@@ -113,6 +119,8 @@ class GeoLocate {
       ({ coords }) => {
         endNotice();
         GeoLocationManager.followAgain();
+        // Indoors it takes long, and what was begun since must not move away.
+        if (atWork() && atWork() !== former) return;
         setView(findMap(), { center: { x: coords.longitude, y: coords.latitude }, zoom: POSITION_ZOOM });
       },
       (failure) => {
