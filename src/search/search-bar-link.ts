@@ -64,7 +64,10 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
     StoreManager.subscribe('QEL.OVV.DetailPanel.recordSet', (recordSet) => {
       if (recordSet) this.forgetQuestion();
     });
-    whenOtherWorkBegins(() => this.forgetQuestion());
+    whenOtherWorkBegins(() => {
+      this.isTyping = false;
+      this.forgetQuestion();
+    });
     document.getElementById(this.params.locateButtonId)?.addEventListener('click', () => {
       this.request();
       deselectFeature();

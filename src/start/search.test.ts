@@ -135,17 +135,19 @@ test('on a slow line the newest question wins, whichever is answered last', asyn
   expect(shown()?.val('APN')).toBe('11-100-01');
 });
 
-test('an answer that comes late covers no list that was opened since', async () => {
+test.each([
+  ['a search', '147 Hazel Street{Enter}'],
+  ['suggestions', '147 ha'],
+])('a late answer to %s covers no list that was opened since', async (_question, typed) => {
   dispatch(details.close());
   await world.control({ delay: 1000 });
-  await type('147 Hazel Street');
-  await userEvent.keyboard('{Enter}');
+  await type(typed);
   createCommand('Qel.Cookbook.Commands.ShowListCommand', {
     ResourceName: '$(USER)/Sites',
     ListId: 'Site',
   })!.exec();
   await vi.waitFor(() => expect(document.querySelector('.view-sites .card_list-title')).toBeTruthy());
-  expect([shown(), box().getAttribute('aria-busy')]).toEqual([undefined, 'false']);
+  expect([shown(), lines().length, box().getAttribute('aria-busy')]).toEqual([undefined, 0, 'false']);
   dispatch(lists.closeAll());
 });
 
