@@ -4,6 +4,7 @@ import type { ObjectRegistry } from '../foundation/registries/application-object
 import { Connections, REMOTE_CONNECTION_ID } from '../foundation/registries/connections.ts';
 import { dispatch } from '../foundation/store/store-manager.ts';
 import { initLog, error as logError } from '../foundation/util/log.ts';
+import { insistOn } from '../platform/line/insist.ts';
 import { ignoreStrayTaps } from '../platform/widgets/double-taps.ts';
 import { keepFocusInSight } from '../platform/widgets/focus-in-sight.ts';
 import { VantuMainContainer } from '../screens/main-screen.tsx';
@@ -21,7 +22,7 @@ import { setupQelStore } from './store-tree.ts';
 
 /** All rooms with their names, and the engines that the start needs later on. They come while the card shows. */
 export async function loadRooms(): Promise<typeof import('./rooms.ts')> {
-  const rooms = await import('./rooms.ts');
+  const rooms = await insistOn(() => import('./rooms.ts'));
   // The start asks for them again.
   rooms.loadEngines().catch(() => {});
   return rooms;

@@ -14,6 +14,7 @@ import {
 import { windowAddressSettings } from '../foundation/registries/window-addresses.ts';
 import { debug, error as logError } from '../foundation/util/log.ts';
 import { canUseDatabases } from '../platform/database/database.ts';
+import { insistOn } from '../platform/line/insist.ts';
 import { loadMapControl } from '../platform/map-control/map-control.ts';
 import { expectPendingPicture } from '../platform/shell/pending-picture.ts';
 import { standInFor } from '../platform/shell/position.ts';
@@ -65,7 +66,7 @@ async function loadApp() {
   if (!isShellPresent()) await loginToken.read().catch(() => {});
   // They take longest of all that the first step needs. Whoever needs them asks for them again.
   canUseDatabases();
-  const setup = await import('./app-setup.tsx');
+  const setup = await insistOn(() => import('./app-setup.tsx'));
   // The start asks for them again.
   setTimeout(() => setup.loadRooms().catch(() => {}), LONG_LOGIN);
   return setup;

@@ -1,3 +1,4 @@
+import { insistOn } from '../../platform/line/insist.ts';
 import type { Bounds } from '../bounds.ts';
 import type { ComplexPolygon, MultiLineString, MultiPolygon } from '../multi-part.ts';
 import type { Geometry as OwnGeometry, PlanePoint } from '../types.ts';
@@ -5,15 +6,12 @@ import type * as Library from './planar-library.ts';
 
 let library: typeof Library | undefined;
 
-const importLibrary = () => import('./planar-library.ts');
-
 /**
  * Loads the planar geometry library: predicates, buffers and distances. It is large, and the geometry classes do without
- * it. Once this is done, everything that needs it is synchronous. Without it no start comes to its end: one request that a weak line
- * cuts is made again.
+ * it. Once this is done, everything that needs it is synchronous.
  */
 export async function loadPlanarLibrary(): Promise<void> {
-  library ??= await importLibrary().catch(importLibrary);
+  library ??= await insistOn(() => import('./planar-library.ts'));
 }
 
 export function isPlanarLibraryLoaded(): boolean {

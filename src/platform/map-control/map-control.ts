@@ -1,3 +1,4 @@
+import { insistOn } from '../line/insist.ts';
 import type { SmallMap, SmallMapOptions } from './small-map.ts';
 import type { MapControl, SpatialMath } from './types.ts';
 
@@ -56,13 +57,13 @@ async function load({ mapKey, scriptAddress, baseMap }: MapControlSettings): Pro
       console.warn('The map provider can not be reached, so the map is shown without it.', failure);
     }
   }
-  const { createLeafletControl } = await import('./leaflet/control.ts');
+  const { createLeafletControl } = await insistOn(() => import('./leaflet/control.ts'));
   return createLeafletControl(baseMapSettings);
 }
 
 /** Opens a small map in an element of a dialog or panel. It needs no provider, whatever the large map is drawn with. */
 export async function openSmallMap(element: HTMLElement, options?: SmallMapOptions): Promise<SmallMap> {
-  const { LeafletSmallMap } = await import('./leaflet/small-map.ts');
+  const { LeafletSmallMap } = await insistOn(() => import('./leaflet/small-map.ts'));
   return new LeafletSmallMap(element, baseMapSettings, options);
 }
 

@@ -1,5 +1,6 @@
 import engineAddress from '@jitl/quickjs-wasmfile-release-sync/wasm?url';
 import type { QuickJSContext, QuickJSWASMModule } from 'quickjs-emscripten-core';
+import { insistOn } from '../line/insist.ts';
 
 /** Bytes that all scripts together may use. The engine can't tell how much each of its realms holds. */
 const MEMORY_LIMIT = 128 * 1024 * 1024;
@@ -35,7 +36,7 @@ function importLibrary() {
 }
 
 async function loadLibrary(): Promise<void> {
-  library = await importLibrary();
+  library = await insistOn(importLibrary);
 }
 
 function startEngine(): Promise<QuickJSWASMModule> {
@@ -70,9 +71,9 @@ function dropBroken(): void {
   broken.engine = null;
 }
 
-/** The engine in use; null before it is loaded. A broken one is replaced, which takes a moment. */
+/** The engine in use; null before it is loaded. One that is missing or broken comes for the next script, which takes a moment. */
 export function getEngine(): QuickJSWASMModule | null {
-  if (broken.engine) loadEngine().catch((error) => console.error(error));
+  if (!current || broken.engine) loadEngine().catch((error) => console.error(error));
   return current;
 }
 
