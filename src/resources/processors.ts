@@ -1,7 +1,9 @@
+import { mayComeLater } from '../foundation/connection/types.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { error } from '../foundation/util/log.ts';
 import { getNodeXml, getXmlDom, xmlToObject } from '../foundation/util/xml.ts';
 import { json2xml } from '../foundation/util/xml-json.ts';
+import { Retry } from '../platform/line/retry.ts';
 import type { ResourceReference } from './resource-reference.ts';
 import { optionalAttribute, type Setting, textElement } from './settings.ts';
 
@@ -57,7 +59,13 @@ export function addProcessorClass(
 }
 
 function loadScript(reference: ResourceReference, filePath: string, done: () => void): void {
-  if (reference.connectionObj) reference.connectionObj.getScript(filePath, done);
+  const retry = new Retry(() =>
+    reference.connectionObj!.getScript(filePath, (_definitions, failure) => {
+      if (mayComeLater(failure)) retry.failed();
+      else done();
+    }),
+  );
+  if (reference.connectionObj) retry.now();
   else error(`Connection [${reference.connectionId}] is not ready`);
 }
 

@@ -4,8 +4,7 @@ import {
   type AccountSetting,
   type ErrorCallback,
   type IRemoteConnection,
-  isSessionExpired,
-  isUnanswered,
+  mayComeLater,
   type SuccessCallback,
 } from '../foundation/connection/types.ts';
 import { NamedEvents } from '../foundation/events/named-callbacks.ts';
@@ -24,6 +23,7 @@ import { resolveFolderAliases } from '../foundation/util/texts.ts';
 import { within } from '../foundation/util/within.ts';
 import { faultOf, getChildNodeByName, getNodeValue, getXmlDom } from '../foundation/util/xml.ts';
 import { Retry } from '../platform/line/retry.ts';
+import { showToast } from '../platform/widgets/toast.ts';
 import { SFLResourceReference } from '../streaming/reference/sfl-resource-reference.ts';
 import { getCommand } from '../toolkit/command-configuration.ts';
 import { addressLocate } from './commands/address-locate.ts';
@@ -138,9 +138,8 @@ export class Locate extends NamedEvents<DispatcherEvents> {
     const ask = (send: (take: SuccessCallback, fail: ErrorCallback) => void) =>
       new Promise<any>((resolve) => {
         const fail = (failure: unknown) => {
-          const mayCome = isUnanswered(failure) || isSessionExpired(failure);
-          if (mayCome) isComplete = false;
-          resolve(mayCome ? NO_ANSWER : undefined);
+          if (mayComeLater(failure)) isComplete = false;
+          resolve(mayComeLater(failure) ? NO_ANSWER : undefined);
         };
         send(resolve, fail);
       });
@@ -281,7 +280,11 @@ export class Locate extends NamedEvents<DispatcherEvents> {
       keywordQuery.exec(request as KeywordRequest, Qel.CommandContext);
       return;
     }
-    getCommand(entry.commandNode, this.connection, (Command, definition) => {
+    getCommand(entry.commandNode, this.connection, (Command, definition, failure) => {
+      if (failure) {
+        showToast('This search could not be loaded. Check the connection and try again.');
+        return;
+      }
       const params: Record<string, any> = {};
       for (const [name, value] of Object.entries(definition?.parameters ?? {})) {
         params[name] = typeof value === 'string' ? value.replace(USER_INPUT, () => userInput) : value;

@@ -1,6 +1,6 @@
 /** From configuration to classes: dotted class names, and the `Command` elements of toolbar and search files. */
 import { loadClasses } from '../foundation/connection/scripts/class-scripts.ts';
-import type { IConnection } from '../foundation/connection/types.ts';
+import { type IConnection, mayComeLater, type RequestError } from '../foundation/connection/types.ts';
 import { getClassFromString } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { error as logError } from '../foundation/util/log.ts';
@@ -25,7 +25,11 @@ export interface CommandDefinition {
   hidden?: true;
 }
 
-type CommandCallback = (commandClass?: ConfiguredClass | null, definition?: CommandDefinition) => void;
+type CommandCallback = (
+  commandClass?: ConfiguredClass | null,
+  definition?: CommandDefinition,
+  failure?: RequestError,
+) => void;
 
 function readParameters(command: Element): Record<string, any> {
   const parameters: Record<string, any> = {};
@@ -80,21 +84,24 @@ function loadCommandClass(
   connection: IConnection,
   location: string,
   className: string,
-  callback: () => void,
+  callback: (failure?: RequestError) => void,
 ): void {
-  const fail = (failure: unknown) => {
+  const fail = (failure: RequestError) => {
     logError(failure);
-    callback();
+    callback(failure);
   };
   const address = `${connection.getBaseUrl()}GetFile.aspx?File=${encodeURIComponent(location)}`;
-  const run = (text: string) => loadClasses(text, location, className).then(callback, fail);
+  const run = (text: string) =>
+    loadClasses(text, location, className)
+      .catch(logError)
+      .then(() => callback());
   connection.getJson(connection.finalizeUrl(address), run, fail);
 }
 
 /**
  * Reads a `Command` element and calls back once: with the class and the definition; with the definition alone when
- * the element names no class; and with nothing when there is no usable command. A class that is known is handed over
- * before this returns; one that its `Location` defines comes later.
+ * the element names no class; with nothing when there is no usable command; and with the failure alone when its script
+ * got no answer. A class that is known is handed over before this returns; one that its `Location` defines comes later.
  */
 export function getCommand(
   commandNode: Element | null | undefined,
@@ -107,10 +114,11 @@ export function getCommand(
   }
   const className = getNodeValue(getChildNodeByName(commandNode, 'Class'))?.split(',', 1)[0];
   const location = getNodeValue(getChildNodeByName(commandNode, 'Location'));
-  const finish = () => {
+  const finish = (failure?: RequestError) => {
     if (typeof callback !== 'function') return;
     const commandClass = className === undefined ? undefined : getClassFromString(className);
-    if (commandClass === null) callback();
+    if (commandClass === null && mayComeLater(failure)) callback(undefined, undefined, failure);
+    else if (commandClass === null) callback();
     else callback(commandClass, readCommand(commandNode));
   };
   if (location === null || (className && getClassFromString(className))) finish();

@@ -6,9 +6,8 @@ import {
   isOffline,
   isOwnRefusal,
   isRefusal,
-  isSessionExpired,
-  isUnanswered,
   listOf,
+  mayComeLater,
   type RequestError,
   refusalText,
 } from '../../foundation/connection/types.ts';
@@ -75,9 +74,7 @@ class Misfit extends Error {}
 
 /** Whether the same question may find an answer later. */
 const mayPass = (failure: unknown) =>
-  !(failure instanceof Misfit) &&
-  !(failure instanceof TypeError) &&
-  (isUnanswered(failure) || isSessionExpired(failure));
+  !(failure instanceof Misfit) && !(failure instanceof TypeError) && mayComeLater(failure);
 
 /** Reads a file in its object form. */
 function readFile<File>(connection: IConnection, file: string): Promise<File> {
@@ -170,6 +167,8 @@ class RecordTransformer {
   context: CommandContext | null = null;
   /** The commands that every card of a surface offers, by the surface's name in small letters. */
   private defaultCommandsHash = new Map<string, CommandEntry[]>();
+  /** Of these, a file that comes first has got no answer yet: the next card asks for it again. */
+  private readonly doubtfulDefaults = new Set<string>();
   private readonly listings = new Map<string, ReturnType<typeof listDefaults>>();
 
   init(
@@ -246,7 +245,9 @@ class RecordTransformer {
   private async loadDefaultCommands(connection: IConnection, surfaceName: string): Promise<void> {
     const table = this.getReplacementHash(surfaceName);
     const kept = this.defaultCommandsHash;
+    const key = surfaceName.toLowerCase();
     let failure: unknown;
+    this.doubtfulDefaults.delete(key);
     const reads = this.defaultTransformerLocations.map((pattern) =>
       ahead(this.readDefault(connection, fieldReplace(pattern, table))),
     );
@@ -255,10 +256,11 @@ class RecordTransformer {
         const file = await read;
         const binding = fieldReplace(file.Transformer?.Binding, table);
         const { Widget } = await readFile<{ Widget?: WidgetBinding }>(connection, binding);
-        kept.set(surfaceName.toLowerCase(), listOf(Widget?.Command));
+        kept.set(key, listOf(Widget?.Command));
         return;
       } catch (reason) {
         failure = reason;
+        if (mayPass(reason)) this.doubtfulDefaults.add(key);
       }
     }
     throw failure;
@@ -345,7 +347,9 @@ class RecordTransformer {
     const names = [surfaceName, ...additionalDefaults];
     await Promise.all(
       names
-        .filter((name) => !this.getDefaultCommands(name, true))
+        .filter(
+          (name) => !this.getDefaultCommands(name, true) || this.doubtfulDefaults.has(name.toLowerCase()),
+        )
         .map((name) => new Promise<void>((done) => this.setDefaultCommands(connection, name, done))),
     );
     const lists = names.map((name) => this.getDefaultCommands(name, true));

@@ -1,6 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import '../../commands/names.ts';
 import { publish } from '../../foundation/names/names.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { retryAll } from '../../platform/line/retry.ts';
+import { loadScriptHost } from '../../platform/scripts/script-host.ts';
 import { noteAsRead } from '../../records/as-read.ts';
 import { Record } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
@@ -71,6 +74,29 @@ function contact(values: { [name: string]: unknown }): Record {
   for (const [name, value] of Object.entries({ _QEL_ID: '1', ...values })) record.val(name, value);
   return record;
 }
+
+test('a field whose script is cut off by a weak line is calculated as soon as the script comes', async () => {
+  await loadScriptHost();
+  const answers = [new Error('offline'), "record.val('SURNAME') + '!'"];
+  const getFile = (_question: object, take: (text: string) => void, fail: (failure: Error) => void) => {
+    const answer = answers.shift()!;
+    setTimeout(() => (typeof answer === 'string' ? take(answer) : fail(answer)));
+  };
+  Connections.LATE = { getFile } as any;
+  const recordSet = new RecordSet(['_QEL_ID']);
+  recordSet.setRecord(contact({ SURNAME: 'Lovelace' }), true);
+  const element = document.body.appendChild(document.createElement('div'));
+  const template = (({ record }: any) => `<p>${record.CALL ?? 'nothing'}</p>`) as any;
+  const binding = { CalculatedField: { Name: 'CALL', Script: { Location: 'Scripts/Call.js' } } };
+  const context = (globalThis as any).Qel.CommandContext;
+  new StencilClassWidget(binding, template, recordSet, context, { ConnectionId: 'LATE' }, (records, card) =>
+    card.render(records, element),
+  );
+  await vi.waitFor(() => expect(element.textContent).toBe('nothing'));
+  retryAll();
+  await vi.waitFor(() => expect(element.textContent).toBe('Lovelace!'));
+  delete Connections.LATE;
+});
 
 test('fields show what the record holds by now: late values, dates, and a scanned code in place of a typed one', async () => {
   const markup = '<input name="SURNAME"><input name="SINCE" type="date"><input name="CODE">';

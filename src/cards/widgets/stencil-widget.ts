@@ -176,8 +176,7 @@ export class StencilClassWidget extends IWidget {
     this.prepare(this.recordSet, () => queueMicrotask(() => announce()));
     this.load(() => {
       this.onDisplay._notify(this);
-      if (this.renderInvoked) this.refreshCallback({ newRec: this.recordSet });
-      else this.prepare(this.recordSet, () => {});
+      this.prepareAnew();
     });
   }
 

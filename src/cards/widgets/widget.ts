@@ -2,7 +2,7 @@ import { COMMAND_EVENT } from '../../commands/command-event.ts';
 import { faultsOfNames } from '../../edits/layer-fields.ts';
 import { copySharingLinks } from '../../edits/records/shared-links.ts';
 import { noteTakenOver } from '../../edits/records/stored-copies.ts';
-import { listOf } from '../../foundation/connection/types.ts';
+import { listOf, mayComeLater } from '../../foundation/connection/types.ts';
 import { disposeClassEvents, initClassEvents, QelEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -12,6 +12,7 @@ import { clone } from '../../foundation/util/copies.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { debug, warn } from '../../foundation/util/log.ts';
 import { isTrue, resolveFolderAliases } from '../../foundation/util/texts.ts';
+import { Retry, SHORT_PAUSE } from '../../platform/line/retry.ts';
 import { compileScript, evaluate } from '../../platform/scripts/script-host.ts';
 import { checkEntries } from '../../platform/widgets/missing-entries.ts';
 import { baseFieldsIn } from '../../records/calculations.ts';
@@ -129,6 +130,7 @@ export class IWidget {
   declare private bindings: AbortController;
   /** A later preparation takes the place of one that still waits for a file. */
   declare private preparations: number;
+  declare private missingScripts: Retry;
 
   constructor(
     binding: WidgetBinding,
@@ -162,6 +164,7 @@ export class IWidget {
     this.watched = [];
     this.bindings = new AbortController();
     this.preparations = 0;
+    this.missingScripts = new Retry(() => this.prepareAnew(), SHORT_PAUSE);
     this.refreshCallback = (event) => this.refresh(event);
 
     if (!this.binding.onLoad) this.params.isLoaded = true;
@@ -201,6 +204,7 @@ export class IWidget {
     this.isDisposed = true;
     clearTimeout(this.recordUpdateUITimeout);
     this.bindings.abort();
+    this.missingScripts.stop();
     this.watchRecords(null);
     this.endResourceWatch?.();
     this.endResourceWatch = undefined;
@@ -250,6 +254,12 @@ export class IWidget {
         if (!this.isDisposed) this.render(recordSet, htmlDom, true);
       });
     }, REFRESH_DELAY);
+  }
+
+  /** Has what is drawn with the records worked out once more, and draws it if they are on show. */
+  protected prepareAnew(): void {
+    if (this.renderInvoked) this.refreshCallback({ newRec: this.recordSet });
+    else this.prepare(this.recordSet, () => {});
   }
 
   /** Works out for the records what is drawn with them: calculated fields, field ids, commands and widgets below. */
@@ -374,7 +384,10 @@ export class IWidget {
     connection.getFile(
       { file, output: 'text' },
       (text: unknown) => callback(String(text)),
-      () => callback(),
+      (failure) => {
+        if (mayComeLater(failure) && !this.isDisposed) this.missingScripts.failed();
+        callback();
+      },
     );
   }
 

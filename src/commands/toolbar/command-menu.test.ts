@@ -7,6 +7,7 @@ import { publish } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { autoPanning } from '../../map/facade/device-position.ts';
+import { retryAll } from '../../platform/line/retry.ts';
 import { loadMapControl } from '../../platform/map-control/map-control.ts';
 import { simulatePosition } from '../../platform/shell/position.ts';
 import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
@@ -101,6 +102,31 @@ test('a toolbar file becomes buttons that build their command with the first tap
     ['off', 0],
     ['sites', 2],
   ]);
+});
+
+test('a command whose script is cut off by a weak line comes to the menu later', async () => {
+  const { registry } = start(`<Commands><Command ID="undoIcon"/>
+    <Command ID="late"><Class>Qel.Cookbook.LateCommand</Class><Location>Late.js</Location></Command></Commands>`);
+  const answers = [new Error('offline'), 'Qel.Cookbook.LateCommand = function () {};'];
+  Object.assign(Connections.MX, {
+    getBaseUrl: () => '',
+    finalizeUrl: (url: string) => url,
+    getJson(_address: string, take: (text: string) => void, fail: (failure: Error) => void) {
+      const answer = answers.shift()!;
+      setTimeout(() => (typeof answer === 'string' ? take(answer) : fail(answer)));
+    },
+  });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  class Toolbar {
+    constructor(readonly parameters: { buttons: MenuItem[] }) {}
+    render(): void {}
+  }
+  CommandMenu(Toolbar, 'Late', 'qelMapDiv', 'Late.xml', 'Tools');
+  const ids = () =>
+    registry.getObjectByName('Late' as string)?.parameters.buttons.map(({ id }: MenuItem) => id);
+  await vi.waitFor(() => expect(ids()).toEqual(['undoIcon']));
+  retryAll();
+  await vi.waitFor(() => expect(ids()).toEqual(['undoIcon', 'late']));
 });
 
 test('checking in publishes once no edit waits any more, and a second tap meanwhile does nothing', async () => {

@@ -19,6 +19,7 @@ import {
   xmlToObject,
 } from '../../foundation/util/xml.ts';
 import { deviceCache } from '../../offline/kept-files/device-cache.ts';
+import { Retry } from '../../platform/line/retry.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import type { MenuItem } from '../../state/branches/menu.ts';
 import { type CommandDefinition, getCommand } from '../../toolkit/command-configuration.ts';
@@ -47,6 +48,8 @@ interface Toolbar {
   connection: IConnection;
   /** Each command by the id of its button, from the first tap on; of a button without an id by its element. */
   commands: Map<string | Element, Command>;
+  /** Whether a button is missing only because the script of its command hasn't come. */
+  isIncomplete?: boolean;
 }
 
 /** Where a toolbar file may lie, the user's own first. */
@@ -98,7 +101,10 @@ export function CommandMenu(
   const connection = remoteConnectionOf(registry);
   const source = typeof connectionId === 'string' ? Connections[connectionId] : connection;
   const paths = toolbarPaths(registry, configFileName);
+  let buildAgain = () => {};
+  const retry = new Retry(() => buildAgain());
   const build = async (text?: string, path = configFileName, failure?: unknown) => {
+    buildAgain = () => build(text, path);
     if (text === undefined) debug('No custom toolbar configuration found.');
     if (isOwnRefusal(failure))
       tellSlip(
@@ -114,10 +120,12 @@ export function CommandMenu(
         `It is no valid XML: ${fault}.`,
         `What stands behind that is missing on the menu "${surfaceId}".`,
       );
-    const buttons = await readButtons(file, { path, registry, connection, commands: new Map() });
-    const toolbar = new View({ mapName, surfaceId, buttons, templateName });
-    registry.addObject(surfaceId, toolbar);
-    toolbar.render(() => constructorCallback?.(buttons));
+    const toolbar: Toolbar = { path, registry, connection, commands: new Map() };
+    const buttons = await readButtons(file, toolbar);
+    if (toolbar.isIncomplete) retry.failed();
+    const view = new View({ mapName, surfaceId, buttons, templateName });
+    registry.addObject(surfaceId, view);
+    view.render(() => constructorCallback?.(buttons));
   };
   findKept(connection, paths).then(({ text, path }) => {
     if (text === undefined) getBestFile(source, paths, build, TOOLBAR_QUESTION);
@@ -156,7 +164,12 @@ async function readCommands(elements: Element[], toolbar: Toolbar): Promise<Menu
 /** Nothing when the file names no command, or one that the app doesn't have. */
 function readButton(element: Element, toolbar: Toolbar): Promise<MenuItem | null> {
   return new Promise((resolve) => {
-    getCommand(element, toolbar.connection, (OwnCommand, definition) => {
+    getCommand(element, toolbar.connection, (OwnCommand, definition, failure) => {
+      if (failure) {
+        toolbar.isIncomplete = true;
+        resolve(null);
+        return;
+      }
       const button = definition ? makeButton(element, definition, OwnCommand, toolbar) : null;
       const className = getNodeValue(getChildNodeByName(element, 'Class'));
       const label = getNodeValue(getChildNodeByName(element, 'Label')) ?? element.getAttribute('ID');

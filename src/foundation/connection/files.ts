@@ -7,7 +7,7 @@ import {
   type FileSource,
   type IConnection,
   isRefusal,
-  isUnanswered,
+  mayComeLater,
   type RequestError,
   type RequestParameters,
 } from './types.ts';
@@ -107,7 +107,7 @@ export function getBestFile(
       { ...params, FILE: paths[index] },
       (content) => finish(index, content),
       (failure) => {
-        isUncertain ||= isUnanswered(failure);
+        isUncertain ||= mayComeLater(failure);
         tryFrom(index + 1, failure);
       },
     );

@@ -485,19 +485,21 @@ export class Connection implements IRemoteConnection {
 
   /**
    * Loads a script, after which its classes are found under their dotted names; the callback also gets the global
-   * object that holds what the script has defined, or nothing when it failed. A name that begins with "./" or "../"
-   * lies beside the page, any other on the data service. Both run isolated: whoever writes configuration names them.
+   * object that holds what the script has defined, or nothing when it failed, and then the failure if the file could not be
+   * had. A name that begins with "./" or "../" lies beside the page, any other on the data service. Both run isolated:
+   * whoever writes configuration names them.
    */
-  getScript(fileName: string, callback?: (definitions?: any) => void): void {
-    const fail = (failure: unknown) => {
+  getScript(fileName: string, callback?: (definitions?: any, failure?: RequestError) => void): void {
+    const fail = (failure: RequestError) => {
       logError(failure);
-      callback?.();
+      callback?.(undefined, failure);
     };
     // The script host is large, and not needed to log in.
     const run = (text: string) =>
       import('./scripts/class-scripts.ts')
         .then(({ loadClasses }) => loadClasses(text, fileName))
-        .then(callback, fail);
+        .catch(logError)
+        .then((definitions) => callback?.(definitions));
     if (/^\.+\//.test(fileName)) {
       const url = new URL(fileName, document.baseURI).href;
       send({ url, method: 'GET', form: 'text', isOfService: true }).then(run, fail);

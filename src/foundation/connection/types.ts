@@ -76,7 +76,7 @@ export interface IConnection {
   browse: ConnectionCall;
   putFile: ConnectionCall;
   /** Loads a script that defines classes; the callback comes also when that fails. */
-  getScript(fileName: string, callback?: (definitions?: any) => void): void;
+  getScript(fileName: string, callback?: (definitions?: any, failure?: RequestError) => void): void;
   /** Address for service pages, ending in "/"; empty for data on the device. */
   getBaseUrl(resourceName?: string | null): string;
   /** The same pages on one of the image hosts; equal `n` give equal hosts. */
@@ -346,6 +346,9 @@ export function isUnanswered(error: unknown): boolean {
   if (error == null || error === '' || isRefusal(error) || isSessionExpired(error)) return false;
   return !/^4\d\d\b/.test(errorMessage(error));
 }
+
+/** Whether the same question may find an answer later: on a better line, or after a new login. */
+export const mayComeLater = (error: unknown): boolean => isUnanswered(error) || isSessionExpired(error);
 
 /** Whether there is no such file, on the data service or among those that the device keeps. */
 export function isFileNotFound(error: unknown): boolean {

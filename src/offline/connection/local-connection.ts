@@ -9,6 +9,7 @@ import {
   isOwnRefusal,
   isUnanswered,
   type OutputType,
+  type RequestError,
   type RequestParameters,
   type ServerJSON,
   type SuccessCallback,
@@ -330,15 +331,21 @@ export class LocalConnection implements IConnection, OwningConnection {
   readonly putFile: ConnectionCall = (...given) => this.call('putFile', false, ...given);
 
   /** Runs a kept script, whose classes are then found by their names. The callback hears whether that went well. */
-  getScript(fileName: string, callback?: (definitions?: any) => void): void {
-    const fail = (failure: unknown) => {
+  getScript(fileName: string, callback?: (definitions?: any, failure?: RequestError) => void): void {
+    const fail = (failure: RequestError) => {
       logError(failure);
-      callSafely(callback, false);
+      callSafely(callback, false, failure);
     };
     const run = (text: string) =>
       import('../../foundation/connection/scripts/class-scripts.ts')
         .then(({ loadClasses }) => loadClasses(text, fileName))
-        .then(() => callSafely(callback, true), fail);
+        .then(
+          () => callSafely(callback, true),
+          (failure) => {
+            logError(failure);
+            callSafely(callback, false);
+          },
+        );
     this.getJson('getfile.aspx', { File: fileName }, run, fail);
   }
 

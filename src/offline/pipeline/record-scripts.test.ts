@@ -40,7 +40,7 @@ afterEach(() => {
   delete Connections.MX;
 });
 
-function loadFilters(ids: string[], reference: { displayFilters?: any[] }, least = 5): Promise<void> {
+function loadFilters(ids: string[], reference: { displayFilters?: any[] }, least = 5): Promise<unknown> {
   const entries = ids.map((uniqueID, i) => ({ uniqueID, params: { least: least + i } }));
   const paths = ids.map((id) => (id === 'missing' ? 'missing.js' : 'filter.js'));
   const classNames = ids.map(() => 'Qel.Layer.SizeFilter');
@@ -76,6 +76,20 @@ test('a script that fails is left out, and the callback comes all the same', asy
   expect(
     await new Promise((resolve) => loadRecordProcessors(['missing.js'], [['Qel', 'Missing']], resolve)),
   ).toEqual([]);
+});
+
+test('who draws hears of a script that may come later, and not of one that is missing or wrong', async () => {
+  const load = (src: string) => {
+    const entry = { uniqueID: src, src, userParams: { src } };
+    return new Promise((resolve) => loadUserScripts2([entry], (_scripts, failure) => resolve(failure)));
+  };
+  scripts.wrong = 'exports.(';
+  expect([await load('missing'), await load('wrong')]).toEqual([undefined, undefined]);
+  const cut = new Error('Timeout');
+  Connections.MX.getJson = (_page: string, _params: any, _take: any, fail: any) => fail(cut);
+  Connections.MX.getScript = (_path: string, done: any) => done(undefined, cut);
+  expect(await load('late')).toBe(cut);
+  expect(await loadFilters(['late'], {})).toBe(cut);
 });
 
 test('user scripts share their module and come in the order of their entries', async () => {

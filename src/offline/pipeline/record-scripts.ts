@@ -1,16 +1,18 @@
 /**
  * Loads what streamed layers are configured with: display filters, which decide how records are shown, and user
  * scripts, which process every record. A script that can't be loaded is logged and left out; the callback comes in
- * any case.
+ * any case, and hears of the failure where the script may come later.
  */
 
 import { getScriptModule, scriptModules } from '../../foundation/connection/scripts/script-modules.ts';
+import { mayComeLater } from '../../foundation/connection/types.ts';
 import { followPath, getClassFromString } from '../../foundation/names/names.ts';
 import { ApplicationObjectNames, appRegistry } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { callSafely } from '../../foundation/util/call-safely.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { error as logError } from '../../foundation/util/log.ts';
+import { ScriptError } from '../../platform/scripts/script-host.ts';
 import { FieldType } from '../../records/answers/field-types.ts';
 import { UserScript } from './user-script.ts';
 
@@ -31,7 +33,7 @@ interface FilteredReference {
   displayFilters?: any[];
 }
 
-type FilterCallback = (filter: any) => void;
+type FilterCallback = (filter: any, failure?: unknown) => void;
 
 /** Each display filter of the page by its id; while it is loading, those who wait for it. */
 export const uniqueScripts = new Map<string, { filter?: any; waiting?: FilterCallback[] }>();
@@ -50,7 +52,7 @@ function getDisplayFilter(
   }
   const waiting = [callback];
   uniqueScripts.set(entry.uniqueID, { waiting });
-  const finish = (definitions?: any) => {
+  const finish = (definitions?: any, failure?: unknown) => {
     // Two filters may share a script: each is the object that its own run has defined.
     const filter = followPath(definitions, className);
     try {
@@ -63,7 +65,7 @@ function getDisplayFilter(
       logError(`loadDisplayScripts: the script "${path}" defines no "${className}".`);
       uniqueScripts.delete(entry.uniqueID);
     }
-    for (const waitingCallback of waiting) callSafely(waitingCallback, filter);
+    for (const waitingCallback of waiting) callSafely(waitingCallback, filter, failure);
   };
   if (Connections.MX) Connections.MX.getScript(path, finish);
   else finish();
@@ -77,12 +79,14 @@ export function loadDisplayScripts(
   paths: string[],
   entries: DisplayScriptEntry[],
   classNames: string[],
-  callback: () => void,
+  callback: (failure?: unknown) => void,
   resourceReference?: FilteredReference | null,
 ): void {
-  const finishOne = countDown(paths.length, callback);
+  let lost: unknown;
+  const finishOne = countDown(paths.length, () => callback(lost));
   paths.forEach((path, position) => {
-    getDisplayFilter(path, entries[position], classNames[position], (filter) => {
+    getDisplayFilter(path, entries[position], classNames[position], (filter, failure) => {
+      if (mayComeLater(failure)) lost = failure;
       if (filter && resourceReference) {
         resourceReference.displayFilters ??= [];
         const filters = resourceReference.displayFilters;
@@ -125,16 +129,26 @@ function makeUserScript(entry: UserScriptEntry): any {
  * Calls back with one record processor for each user script, in the order of the entries: within the call when all
  * scripts are loaded already, so that records can be processed at once.
  */
-export function loadUserScripts2(entries: UserScriptEntry[], callback: (userScripts: any[]) => void): void {
-  const finish = () => callback(entries.map(makeUserScript).filter((userScript) => userScript !== null));
+export function loadUserScripts2(
+  entries: UserScriptEntry[],
+  callback: (userScripts: any[], failure?: unknown) => void,
+): void {
+  let lost: unknown;
+  const finish = () => {
+    const userScripts = entries.map(makeUserScript).filter((userScript) => userScript !== null);
+    callback(userScripts, lost);
+  };
   const missing = entries.filter((entry) => !scriptModules.has(moduleNameOf(entry)));
   if (missing.length === 0) {
     finish();
     return;
   }
-  Promise.all(missing.map((entry) => getScriptModule(moduleNameOf(entry), entry.src).catch(logError))).then(
-    finish,
-  );
+  const load = (entry: UserScriptEntry) =>
+    getScriptModule(moduleNameOf(entry), entry.src).catch((failure) => {
+      logError(failure);
+      if (!(failure instanceof ScriptError) && mayComeLater(failure)) lost = failure;
+    });
+  Promise.all(missing.map(load)).then(finish);
 }
 
 /** Calls back with the classes, in the order in which they became available. */

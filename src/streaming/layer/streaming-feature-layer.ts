@@ -412,7 +412,7 @@ export class StreamingFeatureLayer extends WmsLayer {
   _prepare(reference: SFLResourceReference, draw: () => void): void {
     const preparation = {};
     this._preparation = preparation;
-    let left = 2;
+    let left = 3;
     const take = (answer: unknown) => {
       if (this._preparation !== preparation) return;
       if (!answer) {
@@ -425,6 +425,7 @@ export class StreamingFeatureLayer extends WmsLayer {
       }
     };
     reference.getLdr(take);
+    reference.gatherUserScripts((failure) => take(!failure));
     const resource = reference.getResource(reference.resourceName);
     const isDescribed = !resource || reference.clientOnly || reference.disableServerCalls;
     if (isDescribed || resource.getMetadata()) take(true);
@@ -539,24 +540,21 @@ export class StreamingFeatureLayer extends WmsLayer {
       const bucket = buildJsonResponse(reference.resourceName, placed as any) as Bucket;
       this._work.add(this._drawingOf(round, reference, bucket, ''));
     }
-    reference.gatherUserScripts(() => {
-      if (this._round !== round) return;
-      reference.getDataDensity(
-        keys,
-        bounds,
-        center,
-        order.zoom,
-        (bucket, cftid, _bounds, override, _center, _zoom, endSignal, _newBucket, failure) => {
-          if (this._round !== round) return;
-          if (endSignal) this.endSignalReturned = true;
-          this._takeBucket(round, reference, bucket, cftid, override, failure ?? null);
-        },
-        map,
-        this._appObject,
-      );
-      round.isAsked = true;
-      if (this._round === round) this._work.run();
-    });
+    reference.getDataDensity(
+      keys,
+      bounds,
+      center,
+      order.zoom,
+      (bucket, cftid, _bounds, override, _center, _zoom, endSignal, _newBucket, failure) => {
+        if (this._round !== round) return;
+        if (endSignal) this.endSignalReturned = true;
+        this._takeBucket(round, reference, bucket, cftid, override, failure ?? null);
+      },
+      map,
+      this._appObject,
+    );
+    round.isAsked = true;
+    if (this._round === round) this._work.run();
   }
 
   /** The tiles that the drawn view touches, and its box in degrees. */

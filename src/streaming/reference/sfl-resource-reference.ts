@@ -306,8 +306,11 @@ export class SFLResourceReference extends ManagedReference {
 
   // Processors and filters.
 
-  /** Loads the scripts that the records of a view are run through; calls back in any case. */
-  gatherUserScripts(callback: () => void): void {
+  /**
+   * Loads the scripts that the records of a view are run through. Calls back in any case: with the failure where one may come
+   * later.
+   */
+  gatherUserScripts(callback: (failure?: unknown) => void): void {
     const [first] = this.recordProcessors;
     let list: ProcessorDescriptor[] = Array.isArray(first) ? first : this.recordProcessors;
     if (list.length === 0 && this._recordProcessors?.length) {
@@ -325,9 +328,9 @@ export class SFLResourceReference extends ManagedReference {
         ? [{ uniqueID: String(uniqueID), src: String(params.src), userParams: params }]
         : [],
     );
-    const loadUserScripts = () => {
-      if (userScripts.length) loadUserScripts2(userScripts, () => callback());
-      else callback();
+    const loadUserScripts = (failure?: unknown) => {
+      if (userScripts.length) loadUserScripts2(userScripts, (_scripts, last) => callback(failure ?? last));
+      else callback(failure);
     };
     const filters = list.filter(({ type }) => type === 'DisplayFilter');
     if (!filters.length) {

@@ -104,6 +104,20 @@ test('several layers asked for at once read the configuration once; the first fi
   expect((await requestsTo('getfile.aspx')).length - before).toBe(4);
 });
 
+test('a configuration of which a weak line has cut off a part is read again for the next layer', async () => {
+  await putFile(
+    'Wrenford.Public/More.xml',
+    '<Templates><OnDemandLayer><Name>More</Name><Definition>none.xml</Definition></OnDemandLayer></Templates>',
+  );
+  configure('$(APPLICATION)/OnDemandLayers.xml', '$(PRODUCTION)/More.xml');
+  vi.spyOn(Connections.MX, 'getFile').mockImplementationOnce((_last: unknown, _take: unknown, fail: any) =>
+    fail(new Error('offline')),
+  );
+  expect(await ask('$(USER)/More', 'More')).toBe("There is no available template called 'More'");
+  // By now there is one, whose own file is missing.
+  expect(await ask('$(USER)/More', 'More')).toMatch(/^Error creating layer/);
+});
+
 test('who asks is told what is missing', async () => {
   const noTemplate = "There is no available template called 'None'";
   expect(await ask('', 'Notes')).toBe('Missing required parameters');

@@ -1,4 +1,4 @@
-import type { IConnection } from '../../../foundation/connection/types.ts';
+import { type IConnection, mayComeLater } from '../../../foundation/connection/types.ts';
 import { Qel } from '../../../foundation/names/names.ts';
 import { ApplicationObjectNames, registryOf } from '../../../foundation/registries/application-objects.ts';
 import { tellSlip } from '../../../foundation/util/author-slip.ts';
@@ -62,9 +62,12 @@ export function GetOnDemandLayers(
   }
   const callbacks = [callback];
   running.set(key, callbacks);
-  readFiles(connection, paths, knownFolders, () => {
+  readFiles(connection, paths, knownFolders, (isComplete) => {
+    const read = templatesRead();
+    // While a file is missing, the next one to need a template asks for all of them again.
+    if (read) read.MapFolder = isComplete ? mapFolder : undefined;
     running.delete(key);
-    for (const waitingCallback of callbacks) waitingCallback(templatesRead());
+    for (const waitingCallback of callbacks) waitingCallback(read);
   });
 }
 
@@ -82,14 +85,16 @@ function readFiles(
   connection: IConnection,
   paths: string[],
   knownFolders: KnownFolders | null | undefined,
-  done: () => void,
+  done: (isComplete: boolean) => void,
+  isComplete = true,
 ): void {
   const path = paths.at(-1);
   if (path === undefined) {
-    done();
+    done(isComplete);
     return;
   }
-  const next = () => readFiles(connection, paths.slice(0, -1), knownFolders, done);
+  const next = (failure?: unknown) =>
+    readFiles(connection, paths.slice(0, -1), knownFolders, done, isComplete && !mayComeLater(failure));
   const read = (text: unknown) => {
     keepTemplates(templatesIn(text, path), connection, knownFolders);
     next();
@@ -122,5 +127,4 @@ function keepTemplates(
     template.ResourceName = resolveFolderAliases(template.ResourceName, connection, null, knownFolders);
     templates[template.Name] = template;
   }
-  if (knownFolders?.MAP_FOLDER) templates.MapFolder = knownFolders.MAP_FOLDER.toUpperCase();
 }
