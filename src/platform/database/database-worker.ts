@@ -169,9 +169,10 @@ async function openDatabase(name: string): Promise<Database> {
 async function changeFile(name: string, change: 'close' | 'delete'): Promise<void> {
   databases.get(name)?.close();
   databases.delete(name);
-  if (change === 'close') return;
+  // Whoever gets an answer takes the files for held here.
   pool ??= openPool();
   const files = await pool;
+  if (change === 'close') return;
   for (const ending of ['', '-wal', '-journal']) files.unlink(pathOf(name) + ending);
 }
 

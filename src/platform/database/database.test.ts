@@ -131,6 +131,10 @@ test('a thread that the browser has ended without a word is started again', asyn
     .toEqual([{ number: 1 }]);
   vi.unstubAllGlobals();
   closeDatabases();
+  // One that only closes a file, as is done with damaged ones, hasn't ended.
+  await database.reopen();
+  expect(await read(database, 'SELECT * FROM notes')).toEqual([{ number: 1 }]);
+  closeDatabases();
 });
 
 test('a file that a full device could not begin keeps nobody from the others', async () => {
