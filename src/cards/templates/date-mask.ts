@@ -1,3 +1,5 @@
+import { onThisClock } from '../../foundation/util/clock-face.ts';
+
 const MONTHS = 'January February March April May June July August September October November December'.split(
   ' ',
 );
@@ -39,7 +41,8 @@ function weekOf(year: number, month: number, day: number): number {
  * A date as its mask asks for, in local time, or in UTC when the mask begins with "UTC:". In this language "H" counts
  * hours to 12 and "h" to 24.
  */
-export function formatDateByMask(date: Date, mask: string): string {
+export function formatDateByMask(given: Date, mask: string): string {
+  const date = onThisClock(given);
   if (Number.isNaN(date.getTime())) return '';
   let wanted = NAMED_MASKS.get(mask || 'default') ?? mask;
   const isNamedUtc = mask === 'isoUtcDateTime';

@@ -1,8 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
 import { enter, openFormWorld, recordOf, showForm } from '../../../testing/form-world.ts';
 import { inTimeZone } from '../../../testing/time-zone.ts';
+import { formatDateByMask } from '../../cards/templates/date-mask.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { readDateText, writeDateTime } from '../../records/answers/date-texts.ts';
+import { valueText } from './value-text.ts';
 
 beforeEach(openFormWorld);
 
@@ -39,7 +41,14 @@ test('a date that was chosen or read before the phone came to another time zone 
     enter(find('#DAY'), '2027-03-05');
     values = clone(submit().values);
   });
+  // There, the clock was put forward in the hours between the two.
+  await inTimeZone('Europe/Berlin', () => {
+    values.EARLY = readDateText('2027-03-14 05:00');
+  });
   await inTimeZone('America/Chicago', () => {
+    expect(writeDateTime(values.EARLY)).toBe('2027-03-14T05:00:00');
+    expect(valueText(values.EARLY)).toBe('March 14, 2027 at 5:00 AM');
+    expect(formatDateByMask(values.EARLY, 'M/D h')).toBe('3/14 5');
     expect(writeDateTime(values.DAY)).toBe('2027-03-05T00:00:00');
     expect(writeDateTime(values.NEXT)).toBe('2027-03-20T10:30:00');
     const { find, submit } = showForm(fields, { record: recordOf(values) });

@@ -1,10 +1,11 @@
 import { isPlainObject } from '../../commands/base/parameters.ts';
+import { onThisClock } from '../../foundation/util/clock-face.ts';
 import { isWholeDay, writeDateTime } from '../../records/answers/date-texts.ts';
 
 /** Nobody needs to read the midnight of a whole day. */
 function dateText(date: Date): string {
   if (Number.isNaN(date.getTime())) return '';
-  return date.toLocaleString(undefined, {
+  return onThisClock(date).toLocaleString(undefined, {
     dateStyle: 'long',
     ...(!isWholeDay(date) && { timeStyle: 'short' }),
   });

@@ -12,7 +12,10 @@ export function keepClockFace(date: Date): Date {
 /** The date for which the clock here shows the day and time that were kept. One that has been changed since is left as it is. */
 export function onThisClock(date: Date): Date {
   const kept = (date as KeptDate)[KEPT];
-  const offset = date.getTimezoneOffset();
-  if (!kept || kept.offset === offset || kept.time !== date.getTime()) return date;
-  return new Date(kept.time + (offset - kept.offset) * 60_000);
+  if (!kept || kept.offset === date.getTimezoneOffset() || kept.time !== date.getTime()) return date;
+  const face = new Date(kept.time - kept.offset * 60_000);
+  const here = new Date(0);
+  here.setFullYear(face.getUTCFullYear(), face.getUTCMonth(), face.getUTCDate());
+  here.setHours(face.getUTCHours(), face.getUTCMinutes(), face.getUTCSeconds(), face.getUTCMilliseconds());
+  return here;
 }
