@@ -8,7 +8,6 @@ import type { DeviceTables } from './device-tables.ts';
 import type { RefusedRows } from './refused-rows.ts';
 import { directionOf, type ReplicatedTable } from './replicated-table.ts';
 import type { RowCopies } from './row-copies.ts';
-import type { UnsentChange } from './unsent-changes.ts';
 
 function describe(action: string, resource: string, row: Row): WaitingEdit {
   const fields = Object.entries(row).filter(([, value]) => value !== null);
@@ -46,7 +45,7 @@ export class DeviceOutbox implements Outbox {
     const counts = this.tables.map(async (table) => {
       if (directionOf(table) === 'pull') return 0;
       const outbox = await this.deviceTables.countOutbox(table).catch(() => null);
-      return outbox?.records ?? (await this.readCopies(table)).length;
+      return outbox?.records ?? this.readCopies(this.copies.countIn(table.tableName), 0);
     });
     this.waiting = (await Promise.all(counts)).reduce((sum, count) => sum + count, 0);
     this.copies.follow().catch(logError);
@@ -58,12 +57,12 @@ export class DeviceOutbox implements Outbox {
   }
 
   /** What waits in a table that can't be read. One that isn't there has nothing to send. */
-  private async readCopies({ tableName }: ReplicatedTable): Promise<UnsentChange[]> {
+  private async readCopies<Answer>(asked: Promise<Answer>, nothing: Answer): Promise<Answer> {
     return (
       (await within(
         DOUBT_LIMIT,
-        this.copies.changesIn(tableName).catch(() => []),
-      )) ?? []
+        asked.catch(() => nothing),
+      )) ?? nothing
     );
   }
 
@@ -86,8 +85,8 @@ export class DeviceOutbox implements Outbox {
       const { resource } = table;
       const rows = await this.deviceTables.listWaiting(table).catch(() => null);
       if (!rows)
-        return (await this.readCopies(table)).map(({ action, madeAt, values }) =>
-          describe(action, resource, { ...values, _CREATEDDATE: madeAt }),
+        return (await this.readCopies(this.copies.changesIn(table.tableName), [])).map(
+          ({ action, madeAt, values }) => describe(action, resource, { ...values, _CREATEDDATE: madeAt }),
         );
       return rows.map(({ isNew, ...row }) =>
         describe(row._STATUS === 'Deleted' ? 'Delete' : isNew ? 'Insert' : 'Update', resource, row),

@@ -1,8 +1,11 @@
 import { isDeviceOnline } from '../../foundation/connection/connectivity.ts';
 import type { IRemoteConnection } from '../../foundation/connection/types.ts';
 import { error as logError } from '../../foundation/util/log.ts';
+import { within } from '../../foundation/util/within.ts';
+import { DOUBT_LIMIT } from '../../platform/line/limits.ts';
 import { type Bookmarks, type DeviceTables, REFUSED, writeBookmarks } from './device-tables.ts';
 import { directionOf, type ReplicatedTable } from './replicated-table.ts';
+import type { RowCopies } from './row-copies.ts';
 import { findUnsent, giveToQueue, readChange } from './unsent-changes.ts';
 
 /** Gives what waits in a table to the queue of edits, and tells whether there was anything. */
@@ -37,6 +40,7 @@ export async function leaveFormerTables(
   configured: readonly ReplicatedTable[],
   bookmarks: Map<string, Bookmarks>,
   tables: DeviceTables,
+  copies: RowCopies,
   connection: IRemoteConnection,
   connectionId: string,
 ): Promise<void> {
@@ -61,6 +65,7 @@ export async function leaveFormerTables(
       if (configured.length === 0) continue;
       // What was handed over may be refused, or thrown away: then the table would be wrong.
       if (isInTheWay || hadEdits) {
+        await within(DOUBT_LIMIT, copies.forget(tableName).catch(logError));
         await tables.remove([former]);
         bookmarks.delete(tableName);
       } else if (isLoaded === 1 && !present) await tables.noteLoaded(former, false);

@@ -383,7 +383,7 @@ export class LocalCacheEngine {
     }
     const givenBack = copies.giveBack(this.connectionObj!, this.connectionId).catch(logError);
     await within(DOUBT_LIMIT, givenBack);
-    await leaveFormerTables(this.tables, bookmarks, tables, this.connectionObj!, this.connectionId);
+    await leaveFormerTables(this.tables, bookmarks, tables, copies, this.connectionObj!, this.connectionId);
     const refusedRows = new RefusedRows(tables.database, this.tables);
     await refusedRows.load();
     if (this.deviceTables !== tables) throw new Error(SET_UP_ANEW);
@@ -399,6 +399,7 @@ export class LocalCacheEngine {
         if (this.outbox) this.outbox.trouble = words;
       },
       hurry: ({ tableName }) => this.hurried.add(tableName),
+      beforeRowsGo: () => within(DOUBT_LIMIT, copies.follow().catch(logError)),
       loading: (table, progress) => this.loading._notify({ ...progress, table }),
     };
     this.runs = this.tables.map((table) => new TableRun(table, shared, bookmarks.get(table.tableName)));
@@ -667,9 +668,9 @@ export class LocalCacheEngine {
       callSafely(callback);
       return;
     }
-    this.openDeviceTables()
-      .drop(wanted)
-      .finally(() => this.copies?.forget())
+    // Nothing comes back of what was in them.
+    within(DOUBT_LIMIT, Promise.resolve(this.copies?.giveWay()).catch(logError))
+      .then(() => this.openDeviceTables().drop(wanted))
       .then(
         () => callSafely(callback),
         (failure) => {

@@ -9,7 +9,7 @@ import {
   listUnacceptedEdits,
   listWaitingEdits,
 } from '../../edits/queue/waiting-edits.ts';
-import { BrowserTextStore } from '../../edits/text-store.ts';
+import { BrowserStore, BrowserTextStore } from '../../edits/text-store.ts';
 import { Connection } from '../../foundation/connection/remote-connection.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { Resources } from '../../foundation/registries/resources.ts';
@@ -85,8 +85,8 @@ const copies = new BrowserTextStore('waiting-rows');
 const copied = async () =>
   (await copies.ids())
     .map((key) => JSON.parse(key))
-    .filter(([name, file]) => name === databaseName && file)
-    .map(([, , , id]) => id)
+    .filter(([name, table]) => name === databaseName && table)
+    .map(([, , id]) => id)
     .sort();
 
 /** Saves as the user does. Nobody waits for the copies. */
@@ -167,9 +167,17 @@ const losesLastOfSchema = async () => {
   await damageFile(databaseName, () => ({ loses: [pageno - 1] }));
 };
 
+/** As it was before their first load. */
+const losesNotes = async () => {
+  await read('DROP TABLE Notes');
+  await read("DELETE FROM LastSyncIdTable WHERE tableName = 'Notes'");
+};
+
 test.each([
+  ['is sound', async () => {}],
   ['is gone', removeFile],
   ['has lost its last changes', () => loseLog(databaseName)],
+  ['has lost all that was stored since their first load', losesNotes],
   ['has lost its beginning', () => damageFile(databaseName, () => ({ loses: [0] }))],
   ['was cut', () => damageFile(databaseName, (pages) => ({ keeps: pages - 1 }))],
   ['has lost its bookmarks', losesRootOf('LastSyncIdTable')],
@@ -195,6 +203,21 @@ test.each([
   expect(document.body.textContent).not.toContain('may be missing');
 });
 
+test('what can’t be given back at first comes later, also when others have changed the tables since', async () => {
+  await enterAll();
+  endApp();
+  await loseLog(databaseName);
+  for (let number = 0; number < 2 * entered.length; number++)
+    await change({ _QEL_ID: `0_${number + 2}`, BODY: 'Theirs' });
+  await startApp();
+  const silence = vi.spyOn(BrowserStore.prototype, 'get').mockRejectedValue(new Error('Silence'));
+  await sync();
+  silence.mockRestore();
+  expect(await titlesThere()).toEqual([]);
+  await exchange();
+  await vi.waitFor(async () => expect(await titlesThere()).toEqual(entered), 20_000);
+});
+
 test('only what was entered last comes back, and only the fields that were changed', async () => {
   const IMAGE_BODY = `data:image/jpeg;base64,${'A'.repeat(40_000)}`;
   await world.control({ offline: true });
@@ -203,8 +226,9 @@ test('only what was entered last comes back, and only the fields that were chang
   await save('Delete', { _QEL_ID: '0_3' });
   const [{ TITLE }] = await read("SELECT TITLE FROM Notes WHERE _QEL_ID = '0_4'");
   await save('Update', { _QEL_ID: '0_4', TITLE: 'Undone' });
-  await save('Update', { _QEL_ID: '0_4', TITLE });
   await expect.poll(copied).toEqual(['0_2', '0_3', '0_4']);
+  await save('Update', { _QEL_ID: '0_4', TITLE });
+  await expect.poll(copied).toEqual(['0_2', '0_3']);
   endApp();
   await removeFile();
   await world.control({ offline: false });

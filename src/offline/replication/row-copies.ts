@@ -6,6 +6,7 @@ import type { IRemoteConnection } from '../../foundation/connection/types.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { isDamage, orNothing } from '../../platform/database/damage.ts';
 import { type Database, openDatabase } from '../../platform/database/database.ts';
+import { quoted } from '../../platform/database/quoted.ts';
 import { BOOKMARKS } from './device-tables.ts';
 import { directionOf, type ReplicatedTable } from './replicated-table.ts';
 import {
@@ -16,7 +17,7 @@ import {
   type UnsentRecord,
 } from './unsent-changes.ts';
 
-/** Outlives the file of the tables. Null stands for a row with nothing to send. */
+/** Outlives the file of the tables. */
 const store = new BrowserStore<UnsentChange | null>('waiting-rows');
 
 /** The tables need all the room of the device. Until they are opened anew, nothing more is copied. */
@@ -25,21 +26,24 @@ let isFull = false;
 /** What a copy is of. Its key in the store says it all, so that nobody has to read photos to know what is there. */
 interface Copy {
   key: string;
-  /** Tells in which file the row lies: another one may have taken its place. */
-  file: number;
   tableName: string;
   recordId: string;
-  rowNumber: number;
+  /** No other version of the record has both. */
+  versionId: string;
+  madeAt: string;
 }
 
 /**
  * Copies of what was entered in the tables and the data service hasn't taken, in case their file gets lost. The tables have the say: after
- * each change there the copies follow, and nobody waits for that. Where the app ends in between, they follow at the next start. Only what
- * the file doesn't know of is ever taken from its copy.
+ * each change there the copies follow, and nobody waits for that. Where the app ends in between, they follow at the next start.
+ *
+ * A copy goes before its row leaves the table. One without a row therefore tells that the device has lost it.
  */
 export class RowCopies {
-  private last: Promise<void> = Promise.resolve();
+  private last: Promise<unknown> = Promise.resolve();
   private next: Promise<void> | null = null;
+  /** There until the queue of edits has all that the tables had lost when they were opened. */
+  private giveRest: (() => Promise<void>) | null = null;
 
   constructor(
     private readonly databaseName: string,
@@ -55,32 +59,25 @@ export class RowCopies {
     return JSON.stringify([this.databaseName]);
   }
 
-  private async list(): Promise<Copy[]> {
+  private async list(wanted?: string): Promise<Copy[]> {
     return (await store.ids()).flatMap((key) => {
-      const [databaseName, file, tableName, recordId, rowNumber] = JSON.parse(key);
-      const isCopy = databaseName === this.databaseName && file !== undefined;
-      return isCopy ? { key, file, tableName, recordId, rowNumber } : [];
+      const [databaseName, tableName, recordId, versionId, madeAt] = JSON.parse(key);
+      const isWanted = databaseName === this.databaseName && tableName && tableName === (wanted ?? tableName);
+      return isWanted ? { key, tableName, recordId, versionId, madeAt } : [];
     });
   }
 
-  /** Tells the copies of rows that are or were in the open file from those that it has lost, or that lay in another one. */
-  private async compare(): Promise<{ file: number; held: Copy[]; lost: Copy[] }> {
-    const { database } = this;
-    const [[{ application_id }], counters, copies] = await Promise.all([
-      database.read('PRAGMA application_id'),
-      database.read('SELECT name, seq FROM sqlite_sequence').catch(() => []),
-      this.list(),
-    ]);
-    const file: number = application_id || 1 + Math.floor(Math.random() * 0x7ffffffe);
-    if (!application_id) await database.read(`PRAGMA application_id = ${file}`);
-    // A table that has never given this number has lost its last changes.
-    const isLost = (copy: Copy) =>
-      copy.file !== file || counters.some(({ name, seq }) => name === copy.tableName && seq < copy.rowNumber);
-    return { file, held: copies.filter((copy) => !isLost(copy)), lost: copies.filter(isLost) };
+  private async hasRow({ tableName, recordId, versionId, madeAt }: Copy): Promise<boolean> {
+    const sql = `SELECT 1 FROM ${quoted(tableName)} WHERE _QEL_ID = ? AND _CREATEDDATE = ? AND _CREATEDBY = ?`;
+    const rows = await this.database.read(sql, [recordId, madeAt, versionId]).catch((failure) => {
+      if (!/no such table/i.test(failure.message)) throw failure;
+      return [];
+    });
+    return rows.length > 0;
   }
 
   /** One after the other. */
-  private inTurn(work: () => Promise<void>): Promise<void> {
+  private inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
     const done = this.last.then(work);
     this.last = done.catch(() => {});
     return done;
@@ -96,20 +93,13 @@ export class RowCopies {
   }
 
   private async copyAll(): Promise<void> {
-    const { file, held } = await this.compare();
     const tables = await this.database.read(`SELECT tableName FROM ${BOOKMARKS}`);
-    const names = new Set<string>([...tables, ...held].map(({ tableName }) => tableName));
-    const ends = await Promise.allSettled(
-      [...names].map(async (name) => {
-        const isThere = tables.some(({ tableName }) => tableName === name);
-        const copies = held.filter(({ tableName }) => tableName === name);
-        await this.copyTable(name, file, isThere ? await this.findUnsent(name) : [], copies);
-      }),
-    );
+    const ends = await Promise.allSettled(tables.map(({ tableName }) => this.copyTable(tableName)));
     const failures = ends.flatMap((end) => (end.status === 'rejected' ? end.reason : []));
     if (failures.length > 0) throw failures.find((failure) => !isDamage(failure)) ?? failures[0];
     if ((await store.get(this.wholeMark)) === undefined)
       await store.put(this.wholeMark, null).catch(logError);
+    await this.giveRest?.();
   }
 
   private async findUnsent(tableName: string): Promise<UnsentRecord[]> {
@@ -117,27 +107,34 @@ export class RowCopies {
     return table && directionOf(table) === 'pull' ? [] : findUnsent(this.database, tableName);
   }
 
-  private async copyTable(
-    tableName: string,
-    file: number,
-    unsent: UnsentRecord[],
-    copies: Copy[],
-  ): Promise<void> {
-    const outdated = new Set(copies.map(({ key }) => key));
-    let table: ReplicatedTable | undefined;
-    for (const record of unsent) {
-      const key = JSON.stringify([this.databaseName, file, tableName, record.id, record.number]);
+  private async copyTable(tableName: string): Promise<void> {
+    const outdated = new Map((await this.list(tableName)).map((copy) => [copy.key, copy]));
+    let damage: unknown;
+    for (const record of await this.findUnsent(tableName)) {
+      const { id, versionId, madeAt, number } = record;
+      // With another number, somebody else's version may have taken its place.
+      const key = JSON.stringify([this.databaseName, tableName, id, versionId, madeAt, number]);
       if (outdated.delete(key)) continue;
-      if (isFull) throw new Error('The device has no room for copies of what waits in its tables.');
-      table ??= await this.describe(tableName);
-      const change = await readChange(this.database, table, record);
-      if (change) await putInMedia(change);
-      await store.put(key, change).catch(async (failure) => {
-        await store.remove(this.wholeMark);
-        throw failure;
+      // The records beside a damaged one may have no copy either.
+      await this.copy(key, tableName, record).catch((failure) => {
+        if (!isDamage(failure)) throw failure;
+        damage = failure;
       });
     }
-    for (const key of outdated) await store.remove(key);
+    // An earlier copy is better than none.
+    if (damage) throw damage;
+    for (const copy of outdated.values()) if (await this.hasRow(copy)) await store.remove(copy.key);
+  }
+
+  private async copy(key: string, tableName: string, record: UnsentRecord): Promise<void> {
+    if (isFull) throw new Error('The device has no room for copies of what waits in its tables.');
+    const change = await readChange(this.database, await this.describe(tableName), record);
+    if (!change) return;
+    await putInMedia(change);
+    await store.put(key, change).catch(async (failure) => {
+      await store.remove(this.wholeMark);
+      throw failure;
+    });
   }
 
   private async describe(tableName: string): Promise<ReplicatedTable> {
@@ -152,45 +149,62 @@ export class RowCopies {
     return hasFollowed || (await store.get(this.wholeMark)) !== undefined;
   }
 
-  /** What waits in a table that can't be read. */
+  /** How much waits in a table that can't be read. */
+  async countIn(tableName: string): Promise<number> {
+    return (await this.list(tableName)).length;
+  }
+
   async changesIn(tableName: string): Promise<UnsentChange[]> {
-    const copies = (await this.list()).filter((copy) => copy.tableName === tableName);
-    const changes = await Promise.all(copies.map(({ key }) => store.get(key)));
+    const changes = await Promise.all((await this.list(tableName)).map(({ key }) => store.get(key)));
     return changes.filter((change) => change != null);
   }
 
-  /** Gives to the queue of edits what the tables have lost. */
+  /** Gives to the queue of edits what the tables have lost, whenever that has room for it. */
   giveBack(connection: IRemoteConnection, connectionId: string): Promise<void> {
+    isFull = false;
+    this.giveRest = async () => {
+      if (await this.giveLost(connection, connectionId)) this.giveRest = null;
+    };
+    return this.inTurn(this.giveRest);
+  }
+
+  private async giveLost(connection: IRemoteConnection, connectionId: string): Promise<boolean> {
+    const copies = await this.list();
+    const haveRows = await Promise.all(copies.map((copy) => this.hasRow(copy)));
+    const lost = copies.filter((_copy, index) => !haveRows[index]);
+    if (lost.length === 0) return true;
+    await whenEditsAreKnown();
+    lost.sort((one, other) => one.madeAt.localeCompare(other.madeAt));
+    const nameOf = ({ tableName, recordId }: Copy) => `${tableName} ${recordId}`;
+    // The app may have ended before the copy of an earlier change was removed.
+    const latest = new Map(lost.map((copy) => [nameOf(copy), copy]));
+    let areGiven = true;
+    for (const copy of lost) {
+      const change = latest.get(nameOf(copy)) === copy && (await store.get(copy.key));
+      if (!change || (await giveToQueue(change, connection, connectionId))) await store.remove(copy.key);
+      else areGiven = false;
+    }
+    return areGiven;
+  }
+
+  /** Has to come before rows leave a table that wait there, or did so a moment ago. Tells whether there was a copy of any. */
+  forget(tableName?: string): Promise<boolean> {
     return this.inTurn(async () => {
-      isFull = false;
-      const { lost } = await this.compare();
-      if (lost.length === 0) return;
-      await whenEditsAreKnown();
-      lost.sort((one, other) => one.rowNumber - other.rowNumber);
-      const nameOf = ({ tableName, recordId }: Copy) => `${tableName} ${recordId}`;
-      // The app may have ended before the copy of an earlier change was removed.
-      const latest = new Map(lost.map((copy) => [nameOf(copy), copy]));
-      for (const copy of lost) {
-        const change = latest.get(nameOf(copy)) === copy && (await store.get(copy.key));
-        if (!change || (await giveToQueue(change, connection, connectionId))) await store.remove(copy.key);
+      let hasForgotten = false;
+      for (const copy of await this.list(tableName)) {
+        if (!(await this.hasRow(copy))) continue;
+        await store.remove(copy.key);
+        hasForgotten = true;
       }
+      return hasForgotten;
     });
   }
 
   /** Makes room for what can't be stored otherwise. False where that is of no use. */
   async giveWay(): Promise<boolean> {
     isFull = true;
-    const { held } = await this.compare();
     await store.remove(this.wholeMark);
-    for (const { key } of held) await store.remove(key);
-    return held.length > 0;
-  }
-
-  /** Nothing comes back of what was copied so far. */
-  forget(): Promise<void> {
-    return this.inTurn(async () => {
-      for (const { key } of await this.list()) await store.remove(key);
-    });
+    return this.forget();
   }
 }
 

@@ -44,6 +44,8 @@ export interface Replication {
   log(level: 'Info' | 'Debug' | 'Error', text: string): void;
   tellTrouble(words: string | null): void;
   hurry(table: ReplicatedTable): void;
+  /** Has to be waited for before rows are deleted that were written here: one that is missing counts as lost by the device. */
+  beforeRowsGo(): Promise<unknown>;
   /** Hears how far a first load is. */
   loading(table: ReplicatedTable, progress: PullProgress): void;
 }
@@ -331,6 +333,7 @@ export class TableRun {
     if (ids.length === 0) return;
     const rows = await pullRecords(table, ids, target);
     const page = { rows, recordTo: 0, isFirstLoad: false, renewed: ids };
+    await shared.beforeRowsGo();
     const changes = await applyPage(target.database, table, page);
     await shared.refusedRows.forget(table, ids);
     announceChanges(resource, table, changes, rows);
@@ -345,6 +348,7 @@ export class TableRun {
     const areNeeded = whole.replaced !== 'known' && directionOf(table) !== 'push';
     if (!whole.isCleared && !areNeeded) {
       whole.isCleared = true;
+      await shared.beforeRowsGo();
       await shared.tables.clearRetired(table).catch((failure) => {
         logError(`ERROR CLEARING DELETED RECORDS FROM ${table.tableName}`);
         shared.log('Error', `${table.tableName}: SQL error; Unable to clear deleted records`);

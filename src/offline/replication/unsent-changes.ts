@@ -16,14 +16,19 @@ export interface UnsentRecord {
   number: number;
   /** What that row was to do, where it was refused. */
   refused: string | null;
+  /** What that row is called beside other versions of the record. */
+  versionId: string;
+  madeAt: string;
 }
 
 /** In the order in which they were changed. */
 export async function findUnsent(database: Database, tableName: string): Promise<UnsentRecord[]> {
-  // "refused" comes from the row with the highest number.
-  const sql = `SELECT id, max(number) AS number, refused FROM (
-      SELECT _QEL_ID AS id, _SEQ_ID AS number, NULL AS refused FROM ${quoted(tableName)} WHERE _SEQ_ID > ${LAST_EXCHANGED}
-      UNION ALL SELECT recordId, rowNumber, action FROM ${REFUSED} WHERE tableName = ? AND words IS NOT NULL
+  const version = '_QEL_ID AS id, _SEQ_ID AS number, _CREATEDBY AS versionId, _CREATEDDATE AS madeAt';
+  // All but the id come from the row with the highest number.
+  const sql = `SELECT id, max(number) AS number, versionId, madeAt, refused FROM (
+      SELECT ${version}, NULL AS refused FROM ${quoted(tableName)} WHERE _SEQ_ID > ${LAST_EXCHANGED}
+      UNION ALL SELECT ${version}, refusal.action FROM ${REFUSED} AS refusal JOIN ${quoted(tableName)} ON _SEQ_ID = refusal.rowNumber
+        WHERE refusal.tableName = ? AND refusal.words IS NOT NULL
     ) GROUP BY id ORDER BY number`;
   return (await database.read(sql, [tableName, tableName])) as UnsentRecord[];
 }
