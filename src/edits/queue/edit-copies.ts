@@ -61,6 +61,12 @@ export class EditCopies {
     return this.texts.has(id) && this.texts.get(id) === this.written.get(id);
   }
 
+  /** The same as soon as that can be said: an edit may change while it is being written. */
+  async willHold(id: string): Promise<boolean> {
+    for (let last: unknown; !this.holds(id) && last !== this.writing; await last) last = this.writing;
+    return this.holds(id);
+  }
+
   /** The edit was sent or thrown away: whatever local storage says later, it must not go out. */
   forget(id: string): void {
     const mark: Mark = { goneAt: Date.now() };

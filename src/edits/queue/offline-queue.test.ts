@@ -81,6 +81,15 @@ test('an edit that found no room in the database is written there with the next 
   expect(app.queue.waitingEdits()).toHaveLength(2);
 });
 
+test('an edit that changes while the database writes it down is there all the same', async () => {
+  const copies = new EditCopies(new BrowserTextStore('changing-copies'));
+  const edit = { id: '1', connectionId: 'MX', xml: '<Request/>', temporaryResourceName: '' };
+  copies.keep(edit);
+  const isThere = copies.willHold(edit.id);
+  copies.keep({ ...edit, tries: 1 });
+  expect(await isThere).toBe(true);
+});
+
 test('with a photo that a full device has no room for nothing is called safe, until there is some', async () => {
   service.trouble = () => 'cut before';
   const put = vi.spyOn(BrowserTextStore.prototype, 'put').mockRejectedValue(new Error('Full'));

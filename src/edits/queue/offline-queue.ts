@@ -474,9 +474,9 @@ export class OfflineQueue {
     if (!saver) return;
     entry.saver = undefined;
     if (entry.keeping) await entry.keeping;
-    if (!this.isInStorage(entry)) await this.fromDatabase(this.copies.whenWritten());
+    const isThere = this.isInStorage(entry) || (await this.fromDatabase(this.copies.willHold(entry.edit.id)));
     // Meanwhile it may have been sent, or set aside.
-    const isSafe = this.isKept(entry) || !this.entries.includes(entry);
+    const isSafe = isThere || this.isKept(entry) || !this.entries.includes(entry);
     if (isSafe) this.isWarned = false;
     else if (!this.isWarned) {
       this.isWarned = true;
