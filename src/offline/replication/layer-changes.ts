@@ -20,6 +20,7 @@ const PORTION = 200;
 export interface Target extends PullTarget {
   connection: IRemoteConnection;
   tables: DeviceTables;
+  beforeRowsGo(): Promise<unknown>;
 }
 
 function portionsOf(ids: string[]): string[][] {
@@ -148,6 +149,7 @@ export async function dropMoved(table: ReplicatedTable, target: Target): Promise
     const rows = await inSpareTime(() => pullRecords(wanted, ids, target));
     moved.push(...rows.map(({ _QEL_ID }) => _QEL_ID));
   }
+  await target.beforeRowsGo();
   await target.database.transaction((transaction) =>
     transaction.executeMany(
       `DELETE FROM ${name} WHERE _QEL_ID = ? AND ${settled}`,

@@ -188,7 +188,7 @@ export class LocalCacheEngine {
     this.interval = Math.max(0, Number(interval) || 0);
     this.takeParameters(parameters ?? {});
     this.takeTables(tables ?? []);
-    this.copies = new RowCopies(databaseName, this.tables);
+    this.copies = new RowCopies(databaseName);
     this.stopWatchingNetwork ??= watchNetwork((isOnline) => isOnline && this.goOnline());
     this.stopWatchingLogin ??= watchLogin(() => this.goOnline());
     this.stopWatchingDamage ??= watchDamage((name) => name === this.databaseName && this.hearDamage());

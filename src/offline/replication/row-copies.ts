@@ -8,7 +8,7 @@ import { isDamage, orNothing } from '../../platform/database/damage.ts';
 import { type Database, openDatabase } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { BOOKMARKS } from './device-tables.ts';
-import { directionOf, type ReplicatedTable } from './replicated-table.ts';
+import type { ReplicatedTable } from './replicated-table.ts';
 import {
   findUnsent,
   giveToQueue,
@@ -45,10 +45,7 @@ export class RowCopies {
   /** There until the queue of edits has all that the tables had lost when they were opened. */
   private giveRest: (() => Promise<void>) | null = null;
 
-  constructor(
-    private readonly databaseName: string,
-    private readonly tables: readonly ReplicatedTable[] = [],
-  ) {}
+  constructor(private readonly databaseName: string) {}
 
   private get database(): Database {
     return openDatabase(this.databaseName);
@@ -94,7 +91,11 @@ export class RowCopies {
 
   private async copyAll(): Promise<void> {
     const tables = await this.database.read(`SELECT tableName FROM ${BOOKMARKS}`);
-    const ends = await Promise.allSettled(tables.map(({ tableName }) => this.copyTable(tableName)));
+    const copies = await this.list();
+    const copiesOf = (name: string) => copies.filter(({ tableName }) => tableName === name);
+    const ends = await Promise.allSettled(
+      tables.map(({ tableName }) => this.copyTable(tableName, copiesOf(tableName))),
+    );
     const failures = ends.flatMap((end) => (end.status === 'rejected' ? end.reason : []));
     if (failures.length > 0) throw failures.find((failure) => !isDamage(failure)) ?? failures[0];
     if ((await store.get(this.wholeMark)) === undefined)
@@ -102,21 +103,17 @@ export class RowCopies {
     await this.giveRest?.();
   }
 
-  private async findUnsent(tableName: string): Promise<UnsentRecord[]> {
-    const table = this.tables.find((each) => each.tableName === tableName);
-    return table && directionOf(table) === 'pull' ? [] : findUnsent(this.database, tableName);
-  }
-
-  private async copyTable(tableName: string): Promise<void> {
-    const outdated = new Map((await this.list(tableName)).map((copy) => [copy.key, copy]));
+  private async copyTable(tableName: string, copies: Copy[]): Promise<void> {
+    const outdated = new Map(copies.map((copy) => [copy.key, copy]));
     let damage: unknown;
-    for (const record of await this.findUnsent(tableName)) {
+    for (const record of await findUnsent(this.database, tableName)) {
       const { id, versionId, madeAt, number } = record;
       // With another number, somebody else's version may have taken its place.
       const key = JSON.stringify([this.databaseName, tableName, id, versionId, madeAt, number]);
       if (outdated.delete(key)) continue;
-      // The records beside a damaged one may have no copy either.
-      await this.copy(key, tableName, record).catch((failure) => {
+      await this.copy(key, tableName, record).catch(async (failure) => {
+        await store.remove(this.wholeMark);
+        // The records beside a damaged one may have no copy either.
         if (!isDamage(failure)) throw failure;
         damage = failure;
       });
@@ -131,10 +128,7 @@ export class RowCopies {
     const change = await readChange(this.database, await this.describe(tableName), record);
     if (!change) return;
     await putInMedia(change);
-    await store.put(key, change).catch(async (failure) => {
-      await store.remove(this.wholeMark);
-      throw failure;
-    });
+    await store.put(key, change);
   }
 
   private async describe(tableName: string): Promise<ReplicatedTable> {
