@@ -205,8 +205,20 @@ test('of several lists and the legend, only the newest is in reach', () => {
   expect(inReach()).toEqual([false, true]);
   expect(StoreManager.get('QEL.OVV.LegendPanel.isShown')).toBeFalsy();
   // Its records didn't come.
+  dispatch(legend.show());
   dispatch(lists.show(undefined as any, 'MX', 'Site', {}));
+  expect(StoreManager.get('QEL.OVV.LegendPanel.isShown')).toBe(true);
+  dispatch(legend.close());
   expect(inReach()).toEqual([true]);
+});
+
+test('a list lies over the card that it was opened from, also while the one of another card is awaited', async () => {
+  for (const parcel of ['11-114-18', '11-114-17']) {
+    dispatch(details.close());
+    dispatch(details.show(setOf(await world.tappedParcel(parcel))));
+    dispatch(lists.show(new RecordSet(['_QEL_ID']), 'MX', 'Property', { isWaiting: true }));
+    expect(page.querySelector('.is-over-card')).not.toBeNull();
+  }
 });
 
 test('a wrapped command closes the lists that were there, and not the one that it opens', async () => {

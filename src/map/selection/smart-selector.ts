@@ -85,7 +85,7 @@ export class SmartSelector {
   private awaiting: Tap | null = null;
   /** The tapped place of which the data service has told all. */
   private exhausted: PointerPosition | null = null;
-  /** The tapped place of which the data service is to tell more. */
+  /** The tapped place of which the data service is to tell more, as long as somebody waits for that. */
   private searched: PointerPosition | null = null;
   /** Where the last tap was that has been answered. */
   private answered: PointerPosition | null = null;
@@ -197,6 +197,7 @@ export class SmartSelector {
     this.activeRLS = null;
     this.canceled = false;
     this.lastClickedPosition = this.answered = tap.event;
+    this.searched = null;
     this.clearHighlight();
     this.tell('rlsSearching');
     this.selected = tap;
@@ -268,8 +269,8 @@ export class SmartSelector {
     let isUnanswered = false;
     const finishOne = countDown(references.length, () => {
       endNotice();
-      if (event === this.searched) this.searched = null;
-      if (event !== this.answered) return;
+      if (event !== this.searched) return;
+      this.searched = null;
       this.exhausted = isUnanswered ? null : event;
       if (countHits() > countBefore) this.list(hits);
       else if (isUnanswered) showToast('The data service can’t be reached.');
@@ -312,7 +313,7 @@ export class SmartSelector {
   /** The user has gone on to something else, and waits for no answer to a tap any more. */
   dismiss(): void {
     this.forget();
-    this.answered = null;
+    this.searched = null;
     this.withdraw();
     this.awaitAnswer(null);
   }

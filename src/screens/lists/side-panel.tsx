@@ -39,11 +39,12 @@ function SideList(properties: SideProperties) {
   const opening = useRef<{ card: RecordSet | null }>({ card: null });
   if (entry?.recordSet !== shown.current?.recordSet) {
     // What was awaited keeps its place: meanwhile another card may have been opened over it.
-    if (!entry?.recordSet || !shown.current?.options?.isWaiting) opening.current = { card };
+    const isAnswer = entry?.recordSet && shown.current?.options?.isWaiting && !entry.options?.isWaiting;
+    if (!isAnswer) opening.current = { card };
     shown.current = entry;
   }
   useLayoutEffect(() => {
-    if (entry && isLegendShown) properties.closeLegend();
+    if (entry?.recordSet && isLegendShown) properties.closeLegend();
   }, [opening.current]);
   // The card list has its records from a branch of its own.
   useLayoutEffect(() => {

@@ -146,6 +146,8 @@ describe('the records at a tapped place', () => {
     ];
     addLayer('Notes', [atService[0]], {}, atService);
     tap();
+    // Meanwhile a list was opened and closed.
+    selector.dismiss();
     press('More Results');
     // By now everybody has been asked.
     expect(entries()).toEqual(['Note', 'Further note', 'Parcel', 'Close']);
