@@ -32,8 +32,6 @@ export function setupHilite(applicationObjects: ObjectRegistry): void {
   StoreManager.subscribe('QEL.OVV.DetailPanel', () => {
     if (!isTapAnswered) selector.forget();
   });
-  // The card would lie over the step of a workflow that was begun since.
-  StoreManager.subscribe('QEL.GC.WorkflowPanel.workflowPanels', () => selector.dismiss());
   whenOtherWorkBegins(() => selector.dismiss());
 
   selector.addCallback('rlsOutlined', (recordSet) => mark(recordSet, isRecordLayer));

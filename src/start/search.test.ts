@@ -6,6 +6,7 @@ import { keepDataOnService } from '../../testing/service-alone.ts';
 import { createCommand } from '../commands/base/create-command.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { dispatch, StoreManager } from '../foundation/store/store-manager.ts';
+import { WorkflowPanelSurface } from '../panels/surfaces.ts';
 import * as details from '../state/branches/detail-panel.ts';
 import * as lists from '../state/branches/side-panel.ts';
 import { startApp } from './entry.ts';
@@ -149,6 +150,23 @@ test.each([
   await vi.waitFor(() => expect(document.querySelector('.view-sites .card_list-title')).toBeTruthy());
   expect([shown(), lines().length, box().getAttribute('aria-busy')]).toEqual([undefined, 0, 'false']);
   dispatch(lists.closeAll());
+});
+
+test('a late answer moves no map under the step of a workflow that was begun since', async () => {
+  const map = resolveName('Qel.CommandContext' as string).map;
+  const centre = () => map.getCenter().latitude;
+  dispatch(details.close());
+  await type('apn: 11-100-01{Enter}');
+  await vi.waitFor(() => expect(shown()).toBeTruthy());
+  dispatch(details.close());
+  const before = centre();
+  await world.control({ delay: 600 });
+  await type('147 Hazel Street{Enter}');
+  const step = new WorkflowPanelSurface({ id: 'step' });
+  step.render(document.createElement('form'), () => step.show());
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect([shown(), centre(), box().getAttribute('aria-busy')]).toEqual([undefined, before, 'false']);
+  step.remove();
 });
 
 test.each([
