@@ -12,6 +12,6 @@ export function whenOtherWorkBegins(callback: () => void): void {
     if (isShown) callback();
   });
   StoreManager.subscribe('QEL.GC.WorkflowPanel.workflowPanels', (panels) => {
-    if (panels?.some(({ isHidden }: { isHidden?: boolean }) => !isHidden)) callback();
+    if (Array.isArray(panels) && panels.some(({ isHidden }) => !isHidden)) callback();
   });
 }

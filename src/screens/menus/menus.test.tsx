@@ -89,6 +89,14 @@ test('menus appear when their file has come, and a tap or a double tap runs the 
   run.mockImplementationOnce(() => showToast('There is nothing to undo.'));
   tap('#one');
   expect(isOpen()).toBeFalsy();
+
+  // A command may have no notice of its own. The next one, whatever it tells of, leaves the menu alone that is opened again.
+  dispatch(toggleSlideMenu());
+  tap('#one');
+  dispatch(toggleSlideMenu());
+  dispatch(toggleSlideMenu());
+  showToast('Sent.');
+  expect(isOpen()).toBe(true);
 });
 
 test('the rows of the open menu stay where they are when the first exchange of the tables has ended', () => {

@@ -45,15 +45,18 @@ const toggle = () => dispatch(toggleSlideMenu());
 /** The menu that slides in from the left. */
 function Settings({ menuType = 'Settings', ...menus }: MenuProps) {
   const sections = sectionsOf(menus, menuType);
+  // The answer to what was chosen may be no more than a notice, which the menu would cover.
+  const isAnswerDue = useRef(false);
   // What its items need is asked for while the user still reads them.
   useEffect(() => {
     const prepare = (isShown: boolean | null) => {
-      if (isShown) for (const item of sections.flatMap(([, section]) => section)) item.prepare?.();
+      if (!isShown) return;
+      // What was chosen last time may have been answered without one.
+      isAnswerDue.current = false;
+      for (const item of sections.flatMap(([, section]) => section)) item.prepare?.();
     };
     return StoreManager.subscribe('QEL.OVV.MainContainer.menuIsShown', prepare) ?? undefined;
   }, [menus[menuType]]);
-  // The answer to what was chosen may be no more than a notice, which the menu would cover.
-  const isAnswerDue = useRef(false);
   useEffect(
     () =>
       followToasts(() => {
