@@ -96,11 +96,11 @@ class HomeView {
 /** Whether the device is looking for its position. */
 let isLocating = false;
 
-/** Shows the place where the user stands, once. */
 /** What the user works with on the map: a drawing, or the record of the card that is open. */
 const atWork = () =>
   StoreManager.get('QEL.OVV.DrawingBar.isShown') || StoreManager.get('QEL.OVV.DetailPanel.recordSet');
 
+/** Shows the place where the user stands, once. */
 class GeoLocate {
   exec(): void {
     if (!hasPositionService()) {
