@@ -184,4 +184,13 @@ test('the map goes to where the user stands, and back to its first view, where i
     timestamp: 2,
   });
   expect(setView).toHaveBeenCalledTimes(2);
+
+  // Nor does a position that is found only now.
+  simulatePosition({ coords: { latitude: 44.5, longitude: -93.1, accuracy: 4 }, timestamp: 3 });
+  new DefaultCommands.GeoLocate().exec();
+  new DefaultCommands.HomeView().exec();
+  const followed = vi.spyOn(GeoLocationManager, 'followAgain');
+  await vi.waitFor(() => expect(followed).toHaveBeenCalled());
+  simulatePosition(null);
+  expect(setView).toHaveBeenCalledTimes(3);
 });

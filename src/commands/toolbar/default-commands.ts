@@ -87,14 +87,16 @@ class HomeView {
   exec(): void {
     const map = findMap();
     if (!map?.homeView) return;
-    // The next fix would take the map back to the user.
+    // The next fix would take the map back to the user, and so would a position that is still looked for.
     autoPanning.deactivate();
+    isPositionWanted = false;
     map.setView({ center: map.homeView.center, zoom: map.homeView.zoom });
   }
 }
 
-/** Whether the device is looking for its position. */
+/** Whether the device is looking for its position, and whether the map is to go there. */
 let isLocating = false;
+let isPositionWanted = false;
 
 /** What the user works with on the map: a drawing, or the record of the card that is open. */
 const atWork = () =>
@@ -107,6 +109,7 @@ class GeoLocate {
       showAlert('Your browser does not support this function.');
       return;
     }
+    isPositionWanted = true;
     if (isLocating) return;
     isLocating = true;
     const former = atWork();
@@ -120,7 +123,7 @@ class GeoLocate {
         endNotice();
         GeoLocationManager.followAgain();
         // Indoors it takes long, and what was begun since must not move away.
-        if (atWork() && atWork() !== former) return;
+        if (!isPositionWanted || (atWork() && atWork() !== former)) return;
         setView(findMap(), { center: { x: coords.longitude, y: coords.latitude }, zoom: POSITION_ZOOM });
       },
       (failure) => {
