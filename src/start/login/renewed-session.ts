@@ -17,6 +17,7 @@ import { Retry, retryAll } from '../../platform/line/retry.ts';
 import { confirmNatively } from '../../platform/shell/dialogs.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
 import { showConfirm } from '../../platform/widgets/alert.ts';
+import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { loginToken } from '../../state/login-token.ts';
@@ -101,9 +102,11 @@ export function setupRemoteConnection(
     if (beginAgain()) return;
     const connection = remoteConnectionOf(applicationObjects);
     const { userId } = connection;
+    const endNotice = tellWhenSlow('You are being logged in.', 'Login');
     startSession(
       connectionId,
       () => {
+        endNotice();
         // The map, the undo list and what is open are the former user's. Nothing of it may go out in the new one's name.
         if (userId && connection.userId !== userId) {
           if (countEditsOfPage() > 0) {
@@ -121,7 +124,10 @@ export function setupRemoteConnection(
         showToast('Session is refreshed. Orvanta Mobile is ready.', { header: 'Login' });
         debug('Re-Authenticate complete');
       },
-      loginFailed,
+      () => {
+        endNotice();
+        loginFailed();
+      },
     );
   };
 
