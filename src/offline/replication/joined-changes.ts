@@ -1,4 +1,5 @@
 import type { ServerRow } from '../../foundation/connection/types.ts';
+import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Row, SqlValue } from '../../platform/database/database.ts';
 import { readDateText } from '../../records/answers/date-texts.ts';
 import { isSameContent } from '../../records/as-read.ts';
@@ -36,9 +37,13 @@ export const isSameVersion = (row: Row, former: Row) =>
 /** Whether a version says that its record was deleted, and holds. */
 export const isEnd = ({ _STATUS, _RETIREDBY }: Row) => _STATUS === 'Deleted' && !_RETIREDBY;
 
-function isSameValue(type: string, one: unknown, other: unknown): boolean {
-  const read = (value: unknown) => (type.startsWith('date') && readDateText(String(value))) || value;
-  return isSameContent(read(one), read(other), type);
+/** Whether two values of a field of that type, in small letters, say the same in whatever form. */
+export function isSameValue(type: string, one: unknown, other: unknown): boolean {
+  const read = (value: unknown) =>
+    (type.startsWith('date') && readDateText(String(value))) ||
+    (type === 'wkt' && readWkt(String(value))) ||
+    value;
+  return one === other || isSameContent(read(one), read(other), type);
 }
 
 /** What a version says otherwise than the one before it; of a new record, all that was entered. */

@@ -994,17 +994,22 @@ describe('a change', () => {
     ] as const)(
       'also when the record was deleted here, and comes back with %s, as this device had known it',
       async (_what, action, note) => {
-        const known = { BODY: 'Mine', APN: '1' };
+        const known = { BODY: 'Mine', APN: '1', DRAW_TYPE: '3', GEOMETRY: 'POINT(1 1)', _XMIN: 1 };
         await write('Insert', { ...newNote(1, 'Cellar'), ...known });
         await syncAgain();
         await nextSecond();
-        await change({ _QEL_ID: '7000_1', BODY: 'Theirs' });
+        const moved = { GEOMETRY: 'POINT(2 2)', DRAW_TYPE: '4' };
+        await change({ _QEL_ID: '7000_1', BODY: 'Theirs', ...moved });
         await nextSecond();
         await write('Delete', { _QEL_ID: '7000_1' });
         await syncAgain();
-        await write(action, { ...note, ...known });
+        // Where a shape lies is calculated anew each time.
+        await write(action, { ...note, ...known, GEOMETRY: 'POINT (1 1)', _XMIN: 1.0000001 });
         await syncAgain();
         expect(await fieldsThere('7000_1')).toEqual(['Attic', 'Theirs', '1']);
+        const shape =
+          "SELECT GEOMETRY, _XMIN, DRAW_TYPE FROM Notes WHERE _STATUS = 'Active' AND _QEL_ID = '7000_1'";
+        expect(await read(shape)).toEqual([{ GEOMETRY: 'POINT(2 2)', _XMIN: 2, DRAW_TYPE: 4 }]);
       },
     );
 

@@ -14,7 +14,7 @@ import { quoted } from '../../platform/database/quoted.ts';
 import { readDateText } from '../../records/answers/date-texts.ts';
 import { ORIGIN_FIELDS } from '../../records/key-fields.ts';
 import { keyFieldsOf, type LayerMetadata } from '../../resources/metadata.ts';
-import { isEnd, MARKS, timeOf } from '../replication/joined-changes.ts';
+import { isEnd, isSameValue, MARKS, timeOf } from '../replication/joined-changes.ts';
 import { type ColumnTypes, columnTypesOf, LAST_TIME, storedValue } from './columns.ts';
 import { writeMark } from './draft-marks.ts';
 
@@ -22,6 +22,9 @@ import { writeMark } from './draft-marks.ts';
 export interface RecordValues {
   [field: string]: any;
 }
+
+/** Where a shape lies. It is calculated anew each time, and goes with the shape. */
+const PLACE = /^(SIDX|_CFTID|_GEO_TYPE|_[XY](MIN|MAX|_COORD))$/;
 
 const NO_LATER =
   'The record can not be changed: it is dated at the end of the year 9999, and only a later change would count.';
@@ -123,7 +126,9 @@ export class TeTransaction {
       const others = rows.filter((row) => row !== end);
       others.sort((one, other) => timeOf(one) - timeOf(other) || one._SEQ_ID - other._SEQ_ID);
       const last = others.at(-1);
-      const isAsKnown = (name: string) => !MARKS.test(name) && (values[name] ?? '') === (end?.[name] ?? '');
+      const isSame = (name: string) =>
+        isSameValue(this.columns?.[name]?.toLowerCase() ?? '', values[name], end?.[name]);
+      const isAsKnown = (name: string) => !MARKS.test(name) && isSame(PLACE.test(name) ? 'GEOMETRY' : name);
       const taken = end && last ? Object.keys(values).filter(isAsKnown) : [];
       proceed({ ...values, ...Object.fromEntries(taken.map((name) => [name, last?.[name]])) });
     });
