@@ -15,3 +15,16 @@ export function whenOtherWorkBegins(callback: () => void): void {
     if (Array.isArray(panels) && panels.some(({ isHidden }) => !isHidden)) callback();
   });
 }
+
+let begun = 0;
+let isCounting = false;
+
+const shownRecord = () => StoreManager.get('QEL.OVV.DetailPanel.recordSet')?.getByIndex(0)?.getKey();
+
+/** Tells from now on whether whoever has asked for something still waits for it: he has neither begun other work nor left the card. */
+export function followWork(): () => boolean {
+  if (!isCounting) whenOtherWorkBegins(() => begun++);
+  isCounting = true;
+  const [own, record] = [begun, shownRecord()];
+  return () => begun === own && shownRecord() === record;
+}

@@ -8,6 +8,7 @@ import { asynchronousActions } from '../../foundation/store/store.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { detailPanelReducer, show } from '../../state/branches/detail-panel.ts';
 import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 import { CommandMenuPanelContainer, FullScreenPanelContainer } from '../containers.tsx';
 import '../names.ts';
@@ -87,7 +88,8 @@ beforeEach(() => {
     CommandMenuPanel: CommandMenuPanelReducer,
     FullScreenPanel: fullScreenPanelReducer,
   } as any);
-  StoreManager.init({ QEL: combineReducers({ GC } as any) }, asynchronousActions);
+  const OVV = combineReducers({ DetailPanel: detailPanelReducer } as any);
+  StoreManager.init({ QEL: combineReducers({ GC, OVV } as any) }, asynchronousActions);
   SurfaceContainerFactory.surfaceContainers.commandmenupanel = CommandMenuPanelSurface;
   const contents = <ExternalWrapper />;
   render(
@@ -211,6 +213,29 @@ test('a file brings the menu into the record, beside what the field holds', () =
   expect(getFile.mock.calls[0][0]).toEqual({ file: 'Menus/Parcels.json' });
   expect(records.getByIndex(0)!.val('AP_PARAMS')).toEqual({ plan: 7, menus: { start: MENU } });
   expect(entries()).toEqual(['2', 'Site', 'Owner']);
+});
+
+test.each([
+  ['opens for who still waits for it', () => {}, ['2', 'Site', 'Owner']],
+  [
+    'stays away when another card is open by then',
+    () => StoreManager.getStore().dispatch(show(recordsWith({ ID: 2 }))),
+    [],
+  ],
+])('a menu that comes late %s', (_what, doMeanwhile, shown) => {
+  let answer = (_found: object) => {};
+  const getJson = (_page: string, _question: object, take: typeof answer) => {
+    answer = take;
+  };
+  Connections.MX = { getJson } as any;
+  const Command = resolveName('Qel.Cookbook.CommandMenuCommand' as string);
+  const question = { ResourceName: 'Wrenford/Sites', KeyFields: 'ID', KeyValues: '1', ConnectionId: 'MX' };
+  const command = new Command({ ...question, FieldName: 'AP_PARAMS' });
+  command.getRTC().load = () => command.rtcLoaded._notify();
+  command.exec();
+  doMeanwhile();
+  answer({ Response: { Results: { Data: { Row: { ID: 1, AP_PARAMS: JSON.stringify(MENU) } } } } });
+  expect(entries()).toEqual(shown);
 });
 
 describe('the menu of activity types', () => {

@@ -17,6 +17,7 @@ import { fieldReplace } from '../../foundation/util/texts.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { RecordSet } from '../../records/record-set.ts';
+import { followWork } from '../../state/other-work.ts';
 import type { SurfaceButton, SurfaceContainer } from '../../surfaces/container.ts';
 import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 import { closeCommandMenu, type Menu } from './actions.ts';
@@ -46,6 +47,8 @@ export class CommandMenuCommand extends AbstractCommand<MenuCommandParameters> {
   declare private backButton: SurfaceButton | undefined;
   /** Takes away the panel that is open, with everything that belongs to it. */
   declare private close: (() => void) | undefined;
+  /** Whether the user still waits for the menu, which may take its time. */
+  declare private isAwaited: (() => boolean) | undefined;
 
   constructor(params?: CommandParameters | null, context?: any, label?: string) {
     super(params, context, label);
@@ -64,6 +67,11 @@ export class CommandMenuCommand extends AbstractCommand<MenuCommandParameters> {
 
   override getRequiredFields(): string[] {
     return ['*'];
+  }
+
+  override exec(...given: any[]): void {
+    this.isAwaited = followWork();
+    super.exec(...given);
   }
 
   override _execute(_rows?: unknown, recordSets?: RecordSet | RecordSet[]): void {
@@ -112,6 +120,7 @@ export class CommandMenuCommand extends AbstractCommand<MenuCommandParameters> {
 
   /** Opens the panel with the menu, in place of the last one. */
   rtcCallback(): void {
+    if (this.isAwaited?.() === false) return;
     this.close?.();
     const menu = this.readMenu();
     if (!menu) {
