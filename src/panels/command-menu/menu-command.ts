@@ -75,6 +75,7 @@ export class CommandMenuCommand extends AbstractCommand<MenuCommandParameters> {
   }
 
   override _execute(_rows?: unknown, recordSets?: RecordSet | RecordSet[]): void {
+    if (this.isAwaited?.() === false) return;
     showToast('Loading Menu', { duration: 500 });
     this.recordSet = Array.isArray(recordSets) ? recordSets[0] : recordSets;
     const record = this.recordSet?.getByIndex(0);
