@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { openWorld } from '../../../dev/service/test-world.ts';
 import '../../commands/names.ts';
 import { publish } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
@@ -96,6 +97,20 @@ test('a field whose script is cut off by a weak line is calculated as soon as th
   retryAll();
   await vi.waitFor(() => expect(element.textContent).toBe('Lovelace!'));
   delete Connections.LATE;
+});
+
+test('a picture that is cut off by a weak line is asked for again', async () => {
+  const world = await openWorld();
+  const address = world.address('basemap/road/3/1/2');
+  await world.control({ offline: true });
+  const { element } = await openForm(contact({}), `<img src="${address}">`);
+  const image = element.querySelector('img')!;
+  await vi.waitFor(() => expect(image.complete).toBe(true));
+  await world.control({ mend: true });
+  await vi.waitFor(() => {
+    retryAll();
+    expect(image.naturalWidth).toBeGreaterThan(0);
+  });
 });
 
 test('fields show what the record holds by now: late values, dates, and a scanned code in place of a typed one', async () => {

@@ -1,5 +1,6 @@
 import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
 import { faultsOfNames } from '../../edits/layer-fields.ts';
+import { isContent } from '../../edits/media/media-names.ts';
 import {
   errorMessage,
   isOwnRefusal,
@@ -95,7 +96,8 @@ export class StencilClassWidget extends IWidget {
   declare private isStoring: boolean;
   /** The service refuses the record, or doesn't have it. */
   declare private hasNoMore: boolean;
-  /** For the record, and for the template. */
+  declare private lostPictures: Retry;
+  /** For the record, the template and the pictures. */
   declare private retries: Retry[];
   /** The place of the command that was tapped before the record was there, and when. */
   declare private tapped: { surfaceId: string; time: number } | undefined;
@@ -118,6 +120,7 @@ export class StencilClassWidget extends IWidget {
     this.isStoring = false;
     this.hasNoMore = false;
     this.retries = [];
+    this.lostPictures = this.retryWith(() => this.renewPictures());
     this.linked = new Map();
     this.watchResource(this.findResource());
     this.start(callback);
@@ -379,7 +382,18 @@ export class StencilClassWidget extends IWidget {
     if (clear) element.replaceChildren();
     this.drawn = [...content.childNodes];
     this.drawnMarkup = markup;
+    for (const picture of content.querySelectorAll('img'))
+      picture.addEventListener('error', () => this.lostPictures.failed());
     element.append(content);
+  }
+
+  /** A browser asks for each picture once. */
+  private renewPictures(): void {
+    for (const picture of this.htmlDom?.querySelectorAll('img') ?? []) {
+      const address = picture.getAttribute('src') ?? '';
+      const isLost = picture.complete && picture.naturalWidth === 0 && !isContent(address);
+      if (isLost) picture.setAttribute('src', address);
+    }
   }
 
   private bindAll(element: HTMLElement): void {
