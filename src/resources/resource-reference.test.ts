@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { publish } from '../foundation/names/names.ts';
 import { Connections } from '../foundation/registries/connections.ts';
 import { Resources } from '../foundation/registries/resources.ts';
+import { retryAll } from '../platform/line/retry.ts';
 import '../styles/names.ts';
 import { conditionHolds } from '../styles/layers/style-conditions.ts';
 import { SldBodyStyle } from '../styles/style.ts';
@@ -156,6 +157,8 @@ describe('a setting', () => {
     const other = new ResourceReference('A/C', 'MX', { identifiablePreference: false });
     other.attr('identifiablePreference', true);
     expect(other.identifiablePreference).toBe(false);
+    getJson.mock.calls.at(-1)![3](new Error('offline'));
+    retryAll();
     answer();
     expect(other.isIdentifiable()).toBe(true);
   });

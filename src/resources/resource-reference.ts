@@ -8,6 +8,7 @@ import { _populateFromJson, clone } from '../foundation/util/copies.ts';
 import type { MapViewBox } from '../foundation/util/map-element.ts';
 import { getNodeXml } from '../foundation/util/xml.ts';
 import type { HitCallback, HitQuestion } from '../map/selection/hits.ts';
+import { Retry } from '../platform/line/retry.ts';
 import { ValueMap } from '../records/field-table.ts';
 import { DEFAULT_KEYFIELD } from '../records/key-fields.ts';
 import type { Record } from '../records/record.ts';
@@ -517,9 +518,14 @@ export class ResourceReference {
     const resource = this.getResource();
     this._awaitsIdentify = Boolean(wish) && resource !== null && !resource.isReady();
     if (!this._awaitsIdentify) return false;
-    resource!.loadResourceMetadata(() => {
-      if (this._awaitsIdentify && resource!.isIdentifiable()) this.attr('identifiablePreference', wish);
-    });
+    const ask = () =>
+      resource!.loadResourceMetadata((metadata) => {
+        if (!this._awaitsIdentify) return;
+        if (!metadata && !resource!.isUnknown) retry.failed();
+        else if (resource!.isIdentifiable()) this.attr('identifiablePreference', wish);
+      });
+    const retry = new Retry(ask);
+    ask();
     return true;
   }
 

@@ -1,10 +1,12 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { openWorld } from '../../../dev/service/test-world.ts';
 import { enter, openFormWorld, recordOf, showForm } from '../../../testing/form-world.ts';
 import { mediaKindOf } from '../../edits/media/media-names.ts';
 import { noteMediaLocation } from '../../edits/media/noted-locations.ts';
 import { QelEvent } from '../../foundation/events/event.ts';
 import { publish } from '../../foundation/names/names.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
+import { retryAll } from '../../platform/line/retry.ts';
 import { loadScriptHost } from '../../platform/scripts/script-host.ts';
 import { buildApplicationContext, publishApplication } from '../../state/application-context.ts';
 import { OpenUrl } from '../../surfaces/commands/open-url.ts';
@@ -122,6 +124,19 @@ test.each([
 });
 
 const PIXEL = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==';
+
+test('a photo of the data service that a weak line cuts off shows as soon as it can be had', async () => {
+  const world = await openWorld();
+  const address = world.address('basemap/road/3/1/2', { name: 'a.png' });
+  await world.control({ offline: true });
+  const { find } = showForm(fieldOf('MediaWithButton'), { record: recordOf({ A: address }) });
+  await vi.waitFor(() => expect(find('.media-box').textContent).toContain('kept'));
+  await world.control({ mend: true });
+  await vi.waitFor(() => {
+    retryAll();
+    expect(find<HTMLImageElement>('img').naturalWidth).toBeGreaterThan(0);
+  });
+});
 
 test('a photo is kept by its location, and shown also where a page may not open that', async () => {
   const { find, submit } = showForm(fieldOf('MediaWithButton'), { record: recordOf({}) });

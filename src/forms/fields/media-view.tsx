@@ -1,8 +1,10 @@
 import { useLayoutEffect, useState } from 'preact/hooks';
 import { contentOfMedia } from '../../edits/media/media.ts';
 import { mediaKindOf } from '../../edits/media/media-names.ts';
+import { isWebAddress } from '../../foundation/connection/addresses.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
+import { Retry, SHORT_PAUSE } from '../../platform/line/retry.ts';
 import { loadableAddress } from '../../toolkit/stored-media.ts';
 import type { FieldProps } from './types.ts';
 
@@ -23,16 +25,28 @@ const NAMES = { image: 'The picture', audio: 'The recording' };
 /** The photo that a text names, or a player for the recording. Nothing for an empty text. */
 export function MediaView({ field, text }: { field: FieldProps; text: string }) {
   /** What came of a text that can't be shown as it is: null while that is found out, nothing when there is no way. */
-  const [other, setOther] = useState<{ text: string; address?: string | null }>();
+  const [other, setOther] = useState<{ text: string; address?: string | null; lost?: string | null }>();
   const isOther = other?.text === text;
   const address = isOther ? other.address : text;
   const kind = mediaKindOf(address ?? '') ?? mediaKindOf(text);
   const lookElsewhere = async () => {
     setOther({ text, address: isOther ? undefined : null });
-    if (isOther) return;
-    const found = await otherAddressOf(text, field).catch(error);
-    setOther((now) => (now?.text === text ? { text, address: found || undefined } : now));
+    const found = isOther ? undefined : await otherAddressOf(text, field).catch(error);
+    setOther((now) => (now?.text === text ? { text, address: found || undefined, lost: address } : now));
   };
+  // A picture in the web may only have been cut off by a weak line.
+  const lost = isOther && address === undefined && kind === 'image' ? other.lost : null;
+  useLayoutEffect(() => {
+    if (!lost || !isWebAddress(lost)) return undefined;
+    const retry = new Retry(() => {
+      const picture = new Image();
+      picture.onload = () => setOther({ text, address: lost });
+      picture.onerror = () => retry.failed();
+      picture.src = lost;
+    }, SHORT_PAUSE);
+    retry.failed();
+    return () => retry.stop();
+  }, [lost, text]);
   // The album's locations don't tell what lies there.
   const isUnknown = text !== '' && !kind && !isOther;
   useLayoutEffect(() => {
