@@ -1,9 +1,10 @@
-import { errorMessage } from '../../foundation/connection/types.ts';
+import { errorMessage, type ServerJSON } from '../../foundation/connection/types.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { error } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { canNavigate, navigateTo } from '../../platform/shell/navigation.ts';
+import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { isRealFix } from '../../position/fix.ts';
 import { GeoLocationManager } from '../../position/location-manager.ts';
@@ -33,6 +34,8 @@ interface JobParameters extends CommandParameters {
 /** Opens a navigation app with the way to the next job: a feature, or the record that a link leads to. */
 export class NavigateToJob extends AbstractCommand<JobParameters> {
   private readonly connectionId: string;
+  /** Of the newest search. */
+  private endNotice = () => {};
 
   constructor(params?: CommandParameters | null, context?: CommandContext | null, label?: string) {
     super(params, context, label);
@@ -89,15 +92,25 @@ export class NavigateToJob extends AbstractCommand<JobParameters> {
       this.report(reason);
       return;
     }
+    // On a weak line people tap again. Only the newest answer leads anywhere.
+    this.endNotice();
+    const endNotice = tellWhenSlow('Looking for the next job…', this.label);
+    this.endNotice = endNotice;
+    const finish = (goOn: () => void) => {
+      if (this.endNotice !== endNotice) return;
+      endNotice();
+      goOn();
+    };
+    const take = (answer: ServerJSON) => {
+      const record = JSON2RecordSet(answer, undefined, dataSource)?.[0]?.getByIndex(0);
+      if (record) this.launch(record);
+      else this.report(reason);
+    };
     connection.getJson(
       'getbykey.aspx',
       { keyName, keyValue, dataSource },
-      (answer) => {
-        const record = JSON2RecordSet(answer, undefined, dataSource)?.[0]?.getByIndex(0);
-        if (record) this.launch(record);
-        else this.report(reason);
-      },
-      (failure) => this.report(`${reason}: ${errorMessage(failure)}`),
+      (answer) => finish(() => take(answer)),
+      (failure) => finish(() => this.report(`${reason}: ${errorMessage(failure)}`)),
     );
   }
 

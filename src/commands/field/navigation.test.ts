@@ -68,6 +68,15 @@ test.each([
   expect(navigate).toHaveBeenCalledWith([56, 9], [55.1, 9.2], expect.any(Function), expect.any(Function));
 });
 
+test('whoever taps again on a weak line is led to the next job once', () => {
+  vi.spyOn(GeoLocationManager, 'getCurrentLocation').mockReturnValue(HERE);
+  const command = new NavigateToJob();
+  command.exec(setOf('Sites', {}));
+  command.exec(setOf('Sites', {}));
+  for (const [, , success] of getJson.mock.calls) success(FETCHED);
+  expect([getJson.mock.calls.length, navigate.mock.calls.length]).toEqual([2, 1]);
+});
+
 test('the user is told why there is no way to the next job', () => {
   const command = new NavigateToJob(null, null, 'Next job');
   command.exec(new RecordSet());

@@ -63,6 +63,8 @@ export class DefaultTileJsonSource {
     removeCallback(this.atRest);
     this.retry.stop();
     this.missing.clear();
+    // Nor is asked for again what fails only now.
+    this.visibilityPreference = false;
   }
 
   getCache(): GridCache {
