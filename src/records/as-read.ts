@@ -1,3 +1,4 @@
+import { onThisClock } from '../foundation/util/clock-face.ts';
 import { clone } from '../foundation/util/copies.ts';
 import { readWkt } from '../geometry/texts/wkt.ts';
 import { readDateText } from './answers/date-texts.ts';
@@ -22,8 +23,9 @@ function isPlain(value: any): boolean {
 
 /** The data service keeps whole seconds. */
 function secondOf(value: any): number | undefined {
-  const date = typeof value === 'string' ? readDateText(value) : new Date(value);
-  return date ? Math.floor(date.getTime() / 1000) : undefined;
+  const date = typeof value === 'string' ? readDateText(value) : value;
+  if (date === null) return undefined;
+  return Math.floor(Number(date instanceof Date ? onThisClock(date) : date) / 1000);
 }
 
 const isShape = (value: any): boolean => typeof value?.getBounds === 'function';

@@ -4,6 +4,7 @@ import { inTimeZone } from '../../../testing/time-zone.ts';
 import { formatDateByMask } from '../../cards/templates/date-mask.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { readDateText, writeDateTime } from '../../records/answers/date-texts.ts';
+import { isSameContent } from '../../records/as-read.ts';
 import { valueText } from './value-text.ts';
 
 beforeEach(openFormWorld);
@@ -50,6 +51,7 @@ test('a date that was chosen or read before the phone came to another time zone 
     expect(valueText(values.EARLY)).toBe('March 14, 2027 at 5:00 AM');
     expect(formatDateByMask(values.EARLY, 'M/D h')).toBe('3/14 5');
     expect(writeDateTime(values.DAY)).toBe('2027-03-05T00:00:00');
+    expect(isSameContent(values.DAY, '2027-03-05')).toBe(true);
     expect(writeDateTime(values.NEXT)).toBe('2027-03-20T10:30:00');
     const { find, submit } = showForm(fields, { record: recordOf(values) });
     enter(find('#DAY'), '2027-07-06');
