@@ -4,6 +4,7 @@ import { connected } from '../foundation/store/connected.tsx';
 import { StoreManager } from '../foundation/store/store-manager.ts';
 import { type Entries, openEntries } from '../state/open-entries.ts';
 import { closeCommandMenu } from './command-menu/actions.ts';
+import { stepOnTop } from './on-top.ts';
 import { PANEL_ACTIONS, type PanelAction } from './state/actions.ts';
 import {
   COMMAND_MENU_PANEL,
@@ -111,8 +112,11 @@ export const FullScreenPanelContainer = bind(FullScreenPanel, FULL_SCREEN_PANEL,
 export const WorkflowPanelContainer = bind(WorkflowPanel, WORKFLOW_PANEL, (dispatch) =>
   workflowOperations(WORKFLOW_PANEL, WorkflowPanelEvents, dispatch),
 );
-export const CommandMenuPanelContainer = bind(CommandMenuPanel, COMMAND_MENU_PANEL, (dispatch) =>
-  workflowOperations(COMMAND_MENU_PANEL, CommandMenuPanelEvents, dispatch),
+const readMenuPanels = StoreManager.reader(COMMAND_MENU_PANEL.branch);
+export const CommandMenuPanelContainer = connected<Host>(
+  CommandMenuPanel as ComponentType<any>,
+  () => ({ ...readMenuPanels(), step: stepOnTop() }),
+  (dispatch) => workflowOperations(COMMAND_MENU_PANEL, CommandMenuPanelEvents, dispatch),
 );
 
 /** The same one at each drawing, or the panels around it would all be drawn again. */

@@ -12,8 +12,8 @@ import { detailPanelReducer, show } from '../../state/branches/detail-panel.ts';
 import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 import { CommandMenuPanelContainer, FullScreenPanelContainer } from '../containers.tsx';
 import '../names.ts';
-import { CommandMenuPanelReducer, fullScreenPanelReducer } from '../state/reducers.ts';
-import { CommandMenuPanelSurface, FullScreenPanelSurface } from '../surfaces.ts';
+import { CommandMenuPanelReducer, fullScreenPanelReducer, workflowPanelReducer } from '../state/reducers.ts';
+import { CommandMenuPanelSurface, FullScreenPanelSurface, WorkflowPanelSurface } from '../surfaces.ts';
 import { ExternalWrapper } from '../views/external-wrapper.tsx';
 import type { Menu } from './actions.ts';
 import { activityTypeMenu, readPriorities } from './activity-types.ts';
@@ -87,6 +87,7 @@ beforeEach(() => {
     CommandMenu: commandMenuReducer,
     CommandMenuPanel: CommandMenuPanelReducer,
     FullScreenPanel: fullScreenPanelReducer,
+    WorkflowPanel: workflowPanelReducer,
   } as any);
   const OVV = combineReducers({ DetailPanel: detailPanelReducer } as any);
   StoreManager.init({ QEL: combineReducers({ GC, OVV } as any) }, asynchronousActions);
@@ -236,6 +237,19 @@ test.each([
   doMeanwhile();
   answer({ Response: { Results: { Data: { Row: { ID: 1, AP_PARAMS: JSON.stringify(MENU) } } } } });
   expect(entries()).toEqual(shown);
+});
+
+test('a menu that is opened beside the step of a workflow lies over that step, and below the next workflow', async () => {
+  const begin = (id: string) => {
+    const step = new WorkflowPanelSurface({ id });
+    step.render(document.createElement('form'), () => step.show());
+  };
+  begin('first');
+  await openMenu(MENU);
+  const isOver = () => page.querySelector('[role="dialog"]')!.classList.contains('is-over-step');
+  expect(isOver()).toBe(true);
+  begin('second');
+  expect(isOver()).toBe(false);
 });
 
 describe('the menu of activity types', () => {

@@ -137,16 +137,28 @@ const leaveList = (panel: HTMLElement) => {
   if (!goBackInMenu()) pressCross(panel);
 };
 
-/** A hidden one is not in the page at all; its contents go with it. */
+/**
+ * A hidden one is not in the page at all; its contents go with it. One that was opened while the step of a workflow was on show lies
+ * over that step, and below the workflow that is started from it.
+ */
 export class CommandMenuPanel extends SidePanels {
   protected readonly kind = COMMAND_MENU_PANEL;
+  /** The steps over which panels were opened. */
+  private readonly steps = new Map<string, unknown>();
 
   protected override callbackOf(panel: SurfacePanel): OnClose | undefined {
     return panel.onCloseCallback;
   }
 
   render() {
+    const { step } = this.props;
     const open = this.panels.filter((panel) => !panel.isHidden);
-    return this.draw(open, { className: join('stack-4', this.width), goBack: leaveList });
+    for (const id of this.steps.keys()) if (!open.some((panel) => panel.id === id)) this.steps.delete(id);
+    return open.flatMap((panel) => {
+      if (!this.steps.has(panel.id)) this.steps.set(panel.id, step);
+      const isOver = step && this.steps.get(panel.id) === step;
+      const className = join('stack-4', this.width, isOver && 'is-over-step');
+      return this.draw([panel], { className, goBack: leaveList });
+    });
   }
 }
