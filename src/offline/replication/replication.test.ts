@@ -591,7 +591,8 @@ test.each([
 
 test('what was entered stays in a table that is no longer named while the device has no room for it elsewhere', async () => {
   await sync(notes());
-  await write('Insert', newNote(1, 'New'));
+  // The queue of this page knows those of the tests before, which may be of the same second.
+  await write('Insert', newNote(592, 'New'));
   endApp();
   await startApp();
   await world.control({ fail: { page: 'transaction', cut: 'before', times: 99 } });
