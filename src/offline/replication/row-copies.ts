@@ -4,6 +4,7 @@ import { whenEditsAreKnown } from '../../edits/queue/waiting-edits.ts';
 import { BrowserStore } from '../../edits/text-store.ts';
 import type { IRemoteConnection } from '../../foundation/connection/types.ts';
 import { error as logError } from '../../foundation/util/log.ts';
+import { steadyTime } from '../../foundation/util/steady-time.ts';
 import { isDamage, orNothing } from '../../platform/database/damage.ts';
 import { type Database, openDatabase } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
@@ -20,8 +21,11 @@ import {
 /** Outlives the file of the tables. */
 const store = new BrowserStore<UnsentChange | null>('waiting-rows');
 
-/** The tables need all the room of the device. Until they are opened anew, nothing more is copied. */
-let isFull = false;
+/** For so long the tables have all the room of a device that was full: milliseconds. */
+const ROOM_FOR_TABLES = 10 * 60_000;
+
+/** Until then, nothing more is copied. */
+let fullUntil = 0;
 
 /** What a copy is of. Its key in the store says it all, so that nobody has to read photos to know what is there. */
 interface Copy {
@@ -124,7 +128,8 @@ export class RowCopies {
   }
 
   private async copy(key: string, tableName: string, record: UnsentRecord): Promise<void> {
-    if (isFull) throw new Error('The device has no room for copies of what waits in its tables.');
+    if (steadyTime() < fullUntil)
+      throw new Error('The device has no room for copies of what waits in its tables.');
     const change = await readChange(this.database, await this.describe(tableName), record);
     if (!change) return;
     await putInMedia(change);
@@ -155,7 +160,7 @@ export class RowCopies {
 
   /** Gives to the queue of edits what the tables have lost, whenever that has room for it. */
   giveBack(connection: IRemoteConnection, connectionId: string): Promise<void> {
-    isFull = false;
+    fullUntil = 0;
     this.giveRest = async () => {
       if (await this.giveLost(connection, connectionId)) this.giveRest = null;
     };
@@ -196,7 +201,7 @@ export class RowCopies {
 
   /** Makes room for what can't be stored otherwise. False where that is of no use. */
   async giveWay(): Promise<boolean> {
-    isFull = true;
+    fullUntil = steadyTime() + ROOM_FOR_TABLES;
     await store.remove(this.wholeMark);
     return this.forget();
   }
