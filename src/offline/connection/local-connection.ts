@@ -105,6 +105,8 @@ export class LocalConnection implements IConnection, OwningConnection {
     this.remote = remote;
     this.account = remote.account;
     this.login = remote.login;
+    // New records have names also before the device has an edit version.
+    this.sessionId = remote.sessionId;
     this.fieldReplaceHash = { ACCOUNT_NAME: remote.account, LOGIN_NAME: remote.login };
     this.backEnd = new BackEnd(this, { name, version, description, dbSize });
     this.client = new TransactionClientLocal(remote, { ...params, name });

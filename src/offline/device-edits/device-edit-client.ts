@@ -62,9 +62,6 @@ export type DeviceCommitCallback = (messages: string, written: number, outcomes:
 const EARLIER_FIRST =
   'An earlier change of this record has yet to be sent. Please make sure you are connected to the internet, and save again.';
 
-const NO_VERSION =
-  'Nothing can be saved on this device yet. Please make sure you are connected to the internet, and try again.';
-
 /**
  * The edit client of the connection to the data on the device: it writes each change at once into the table of its
  * resource, from where the next replication sends it. Only edit versions are asked of the data service; each start goes on
@@ -146,9 +143,10 @@ export class TransactionClientLocal implements EditClient {
     return this.sequence;
   }
 
+  /** Until the device has an edit version, its new records are named as those of the data service's own connection. */
   getNextSequenceId(): number | undefined {
     const { sequence } = this;
-    if (sequence === undefined) return undefined;
+    if (sequence === undefined) return this.connection.getTransactionClient?.()?.getNextSequenceId();
     this.setSequenceId(sequence + 1);
     if (needsNumbers(sequence)) this.reserveNumbers();
     return sequence;
@@ -438,13 +436,13 @@ export class TransactionClientLocal implements EditClient {
   private async apply(action: Action): Promise<RowOutcome> {
     const { record, resource } = action;
     const isNew = action.action === 'Insert';
-    if (!this.versionId || this.getSequenceId() === undefined) return NO_VERSION;
     if (
       isNew &&
       [record.val('_SESSIONID'), record.val('_RECSEQ')].some((mark) => mark == null || mark === '')
     )
       return 'The new record has no number.';
-    const tableName = await this.tableOf(resource);
+    const hasVersion = this.versionId && this.getSequenceId() !== undefined;
+    const tableName = hasVersion && (await this.tableOf(resource));
     if (!tableName) return this.leftToService.send(action);
     if (record.val(IRowAction.QEL_ROW_ACTION_FIELD)?.length > 0)
       return this.leave(action, tableName, EARLIER_FIRST);
@@ -473,6 +471,8 @@ export class TransactionClientLocal implements EditClient {
     if (!(await this.order.isKnown(tableName, record))) return this.leftToService.send(action);
     // Whoever deletes what is deleted has what he wants.
     if (action.action === 'Delete' || values._STATUS === 'Deleted') return null;
+    // Only tables on the device know it.
+    record.val('SIDX', null, false);
     const change = { action: 'Update' as const, record, resourceName: resource };
     await keepForDeleted(requestOf([change], this.connection), this.connection);
     return DELETED;
