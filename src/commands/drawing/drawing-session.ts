@@ -17,6 +17,7 @@ import { Point } from '../../geometry/point.ts';
 import { Polygon } from '../../geometry/polygon.ts';
 import { LineString } from '../../geometry/polyline.ts';
 import type { Geometry } from '../../geometry/types.ts';
+import { autoPanning } from '../../map/facade/device-position.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { removeHiliteFeature } from '../../map/selection/highlight.ts';
 import { confirmNatively } from '../../platform/shell/dialogs.ts';
@@ -30,7 +31,7 @@ import * as legend from '../../state/branches/legend-panel.ts';
 import * as sidePanel from '../../state/branches/side-panel.ts';
 import { Draft, type Entered, type FoundDraft } from '../../state/drafts/drafts.ts';
 import { type KeptTexts, type WrittenValue, writeDown } from '../../state/drafts/written-values.ts';
-import type { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
+import { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { type DrawingTools, drawingToolsOf, SHAPE_LOOKS } from './drawing-tools.ts';
 import { keepInSightAfterTurn } from './in-sight.ts';
 import { lengthText, measureOf, useConfiguredUnits } from './measures.ts';
@@ -89,7 +90,7 @@ const KINDS: { [Name in Drawing]?: GeometryKind } = {
 export type KeptShape =
   | { drawing: Drawing; corners: [x: number, y: number][]; words?: string }
   /** A stored record with its shape as it was being changed. */
-  | { record: WrittenValue };
+  | { record: WrittenValue; looks?: string };
 
 /** Where drawings go, and what shows them. */
 export interface Target {
@@ -204,11 +205,13 @@ class DrawingSession {
   }
 
   /** Goes on with a change of the shape that is being edited now. */
-  resumeChange(found: FoundDraft, geometry: Geometry): void {
+  resumeChange(found: FoundDraft, geometry: Geometry, looks?: string): void {
     this.keepShape(found);
     EditCommand.saveState();
     const memento = EditCommand.getMemento();
     memento.record?.val('GEOMETRY', geometry);
+    const symbolizers = Symbolizer.getSymbolizers(looks);
+    if (symbolizers?.length) memento.symbolizers = symbolizers;
     EditCommand.restoreState(memento);
     this.updateSoon();
   }
@@ -224,11 +227,15 @@ class DrawingSession {
   private readShape(texts: KeptTexts): Entered | null | undefined {
     const { active, geometry, corners, drawing, guide, words } = this;
     if (!active?.isActive()) return undefined;
+    // `drawing` still tells what was drawn before.
+    if (active === this.tools.plan) return null;
     const answers = writeDown([['Shape', String(geometry ?? '')]], texts);
     if (active === EditCommand) {
       const record = this.tools.selectionSet.getEditRecord();
       if (!record || !EditCommand.isChanged) return null;
-      const content: KeptShape = { record: writeDown(record, texts) };
+      // A text or a box is turned by its looks.
+      const looks = Symbolizer.serialize(this.tools.selectionSet.getEditSymbolizers() ?? []);
+      const content: KeptShape = { record: writeDown(record, texts), looks };
       return { title: 'Changing a shape', content: content as any, answers };
     }
     if (drawing === 'text') {
@@ -255,6 +262,8 @@ class DrawingSession {
   private begin(tool: UndoableCommand): void {
     // On a slow line they come while the first shape is drawn.
     useConfiguredUnits(() => this.updateSoon());
+    // What is drawn lies where the finger was, and a map that follows the device moves away below it.
+    autoPanning.deactivate();
     this.active = tool;
     this.keepShape();
     // It says so before it is ready.

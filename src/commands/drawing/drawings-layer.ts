@@ -56,7 +56,7 @@ export function withDrawingsLayer(
         // A composition that doesn't know it gets it at the end of its legend, streamed and with the style that keeps symbols.
         const folders = registryOf(map)?.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
         reference.attr('style', new SldStyle(String(fieldReplace(STYLE, folders))));
-        AddLayerToLegend(reference, map, null, null, true, true, false, true, finish);
+        AddLayerToLegend(reference, map, null, null, true, true, false, false, finish);
       }
     },
     (message: string) => {

@@ -27,7 +27,7 @@ export async function resumeShape(found: FoundDraft): Promise<boolean> {
       records.setRecord(record, true);
       const command = new EditShapeCommand({}, Qel.CommandContext, found.title);
       command.commandExecuted.addCallback(({ executed }) => {
-        if (executed) session.resumeChange(found, record.val('GEOMETRY'));
+        if (executed) session.resumeChange(found, record.val('GEOMETRY'), shape.looks);
         resolve(executed);
       });
       command.exec(records);

@@ -6,6 +6,7 @@ import { Polygon } from '../../geometry/polygon.ts';
 import { LineString } from '../../geometry/polyline.ts';
 import type { PlanePoint } from '../../geometry/types.ts';
 import { addCallback, removeCallback } from '../../map/facade/callbacks.ts';
+import { autoPanning } from '../../map/facade/device-position.ts';
 import type { MapPointerEvent } from '../../platform/map-control/types.ts';
 import { latLngToPixel, PixelReference, pixelToLatLng } from '../../resources/pixels.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
@@ -118,6 +119,8 @@ export class FreehandDrawCommand extends DrawCommand {
     if (this.phase !== 'ready') return;
     const start = this.pixelOf(event);
     if (!start) return;
+    // The stroke is kept in pixels: a map that follows the device would move away below it.
+    autoPanning.deactivate();
     if (this.savesState) this.step = this.saveState(null, this.options.transactOnComplete);
     this.strokeProperties = clone(this.renderingProperties);
     if (this.kind === LineString) delete this.strokeProperties.FILL_COLOR;
