@@ -36,6 +36,8 @@ export interface FormParameters extends DefinitionParameters {
   applicationObjects?: ObjectRegistry | null;
   /** The `offers` of an earlier form, where the user comes back to it. */
   offers?: FieldValues;
+  /** The fields that he has answered there. What a list offers may have changed since. */
+  answered?: readonly string[];
 }
 
 /** What a form tells when it has been validated, before its caller hears the result. */
@@ -135,6 +137,9 @@ export class InputValidator {
       formNameOf(params),
       params.offers,
     );
+    for (const field of definition.fieldPropertyArray.flat())
+      if (params.answered?.includes(field.key.replace(/\[\]$/, '')))
+        for (const each of [field, ...(field.childfield ?? [])]) each.isanswered = true;
     tellOfForeignFields(definition, params);
     render(
       <FormView

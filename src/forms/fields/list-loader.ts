@@ -148,7 +148,8 @@ export class ListLoader {
     const isOther = (next: string | undefined, known: string | undefined) => Boolean(next) && next !== known;
     const isReloaded = isOther(query, this.query) || (this.kind.takesAll && isOther(layer, this.layer));
     if (this.hasBegun && (this.storeSource || !isReloaded)) return;
-    this.hasChanged = this.hasBegun;
+    // An answer of an earlier visit was chosen from the list of then.
+    this.hasChanged = this.hasBegun || this.field.isanswered === true;
     this.hasBegun = true;
     this.query = query || this.query;
     if (this.kind.takesAll) this.layer = layer || this.layer;

@@ -17,6 +17,9 @@ export interface KeptRun {
   answers: { hasAny: boolean; title?: string };
   /** What was typed into forms that have not ended, by the ids of their steps. */
   typed: WrittenValue;
+  /** What stood in the fields before. Earlier versions didn't keep it. */
+  cameWith?: WrittenValue;
+  of?: WrittenValue;
   /** What chosen records had offered to the fields of those forms. Earlier versions didn't keep it. */
   offers?: WrittenValue;
   /** The step and the field for which a picture was being taken. */
@@ -79,13 +82,15 @@ function writeRun(state: WorkflowState, texts: KeptTexts, hasNested: boolean): K
   const entered = isHere ? data.currentCommand?.answersSoFar?.() : undefined;
   const stepId = stepIdOf(state);
   const entries = { ...Object.fromEntries(drafts), ...(entered?.typed && { [stepId]: entered }) };
-  const write = (member: 'typed' | 'offers') =>
+  const write = (member: 'typed' | 'cameWith' | 'of' | 'offers') =>
     writeDown(Object.fromEntries(Object.entries(entries).map(([id, each]) => [id, each[member]])), texts);
   return {
     process: origin.process,
     origin: writeDown({ params, label: origin.label }, texts),
     answers: { hasAny: answers.hasAny, title: answers.title },
     typed: write('typed'),
+    cameWith: write('cameWith'),
+    of: write('of'),
     offers: write('offers'),
     ...(entered?.awaiting && { awaiting: [stepId, entered.awaiting] }),
     current: writeStep(current, texts, entered?.recordSet),

@@ -22,8 +22,15 @@ function stateOf(kept: KeptRun, textOf: TextOf): WorkflowState {
   const { process, run } = start.makeRun(params, kept.process);
   Object.assign(run.answers, kept.answers);
   const offers = kept.offers && readBack(kept.offers, textOf);
+  const cameWith = kept.cameWith && readBack(kept.cameWith, textOf);
+  const of = kept.of && readBack(kept.of, textOf);
   for (const [stepId, typed] of Object.entries<Table>(readBack(kept.typed, textOf)))
-    run.drafts.set(stepId, { typed, offers: offers?.[stepId] });
+    run.drafts.set(stepId, {
+      typed,
+      cameWith: cameWith?.[stepId],
+      of: of?.[stepId],
+      offers: offers?.[stepId],
+    });
   const picture = kept.awaiting && takePendingPicture();
   if (kept.awaiting && picture) {
     const [stepId, field] = kept.awaiting;

@@ -20,6 +20,10 @@ export interface RunningTask {
 export interface StepEntries {
   /** What was typed into its form, by the names of the fields. */
   typed?: Table;
+  /** What stood in these fields before. */
+  cameWith?: Table;
+  /** The key of the stored record that they are of. */
+  of?: string;
   /** What chosen records have offered to the form's fields. */
   offers?: Table;
   /** The field that waits for a picture. */

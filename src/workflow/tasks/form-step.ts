@@ -7,7 +7,7 @@ import { withEnteredParts } from '../../forms/validation/incomplete-value.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
-import { isSameObject } from '../../records/compare.ts';
+import { isSameContent, valuesAsRead } from '../../records/as-read.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
@@ -88,9 +88,9 @@ export abstract class FormStep extends Base {
     const { record, surface } = this;
     const { entered, cameWith, offers } = getCurrentState()?.memento ?? {};
     const draft = this.drafts?.get(this.stepId);
-    this.typedBefore = { ...entered, ...draft?.typed };
     this.offers = draft?.offers ?? offers;
     this.cameWith = { ...cameWith };
+    this.typedBefore = { ...entered, ...this.stillGood(draft, record) };
     if (record) {
       this.noteOrigin(record, this.typedBefore);
       fill(record, this.typedBefore);
@@ -104,11 +104,20 @@ export abstract class FormStep extends Base {
         surface,
         record,
         offers: this.offers,
+        answered: Object.keys(this.typedBefore),
         ...others,
       });
       this.form = form;
       form.render();
     });
+  }
+
+  /** What was typed into the form of a stored record is for that one. Another one takes it only where neither has a value. */
+  private stillGood({ typed = {}, cameWith, of }: StepEntries = {}, record: DataRecord | undefined): Values {
+    if (!cameWith || !record || !of || of === String(record.getKey())) return typed;
+    const isFree = (name: string) =>
+      isSameContent(cameWith[name], null) && isSameContent(record.val(name), null);
+    return Object.fromEntries(Object.entries(typed).filter(([name]) => isFree(name)));
   }
 
   end(callback: () => void, errCallback?: () => void): void {
@@ -160,15 +169,22 @@ export abstract class FormStep extends Base {
     const values = withEnteredParts(
       getFieldValues({ storePath: form.params.storePath, formId: form.formId }),
     );
+    const entered = this.enteredIn(values, record);
+    const origins = Object.keys(entered).map((name) => [name, record.val(name) ?? null]);
     const awaiting = fieldThatWaits(this.surface);
     // Its picture comes into the section as it is now.
     const group = splitFullName(awaiting ?? '')?.group;
     return {
       typed: {
         ...this.typedBefore,
-        ...this.enteredIn(values, record),
+        ...entered,
         ...(group && { [group]: values[group] }),
       },
+      // A new record is made anew each time, with the same answers.
+      ...(valuesAsRead(record) && {
+        cameWith: { ...Object.fromEntries(origins), ...this.cameWith },
+        of: String(record.getKey()),
+      }),
       offers: form.offers,
       awaiting,
     };
@@ -181,7 +197,7 @@ export abstract class FormStep extends Base {
 
   private enteredIn(values: Values, record: DataRecord): Values {
     const isEntered = ([name, value]: [string, unknown]) =>
-      Object.hasOwn(this.typedBefore, name) || !isSameObject(value ?? '', record.val(name) ?? '');
+      Object.hasOwn(this.typedBefore, name) || !isSameContent(value, record.val(name));
     return Object.fromEntries(Object.entries(values).filter(isEntered));
   }
 
