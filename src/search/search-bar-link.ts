@@ -61,15 +61,19 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
       deselectFeature();
     });
     // A late answer must not replace the card that somebody has opened meanwhile.
-    StoreManager.subscribe('QEL.OVV.DetailPanel.recordSet', (recordSet) => {
-      if (recordSet) this.forgetQuestion();
-    });
-    whenOtherWorkBegins(() => {
+    const leave = () => {
       this.isTyping = false;
       this.forgetQuestion();
+    };
+    StoreManager.subscribe('QEL.OVV.DetailPanel.recordSet', (recordSet) => {
+      if (recordSet) leave();
     });
+    whenOtherWorkBegins(leave);
     document.getElementById(this.params.locateButtonId)?.addEventListener('click', () => {
+      // A list that a keyword has brought is searched for anew; suggestions are taken, as with Enter.
+      const isSuggestionTaken = !this.text.includes(':') && this.isSuggestionTaken();
       this.request();
+      if (isSuggestionTaken) askNewest();
       deselectFeature();
     });
   }

@@ -14,7 +14,7 @@ import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { getClass } from '../../foundation/util/basics.ts';
 import { debug, error, warn } from '../../foundation/util/log.ts';
 import { isTrue, resolveFolderAliases } from '../../foundation/util/texts.ts';
-import { Retry, SHORT_PAUSE } from '../../platform/line/retry.ts';
+import { LONGEST_PAUSE, Retry, SHORT_PAUSE } from '../../platform/line/retry.ts';
 import { afterTap } from '../../platform/widgets/after-tap.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
@@ -120,7 +120,8 @@ export class StencilClassWidget extends IWidget {
     this.isStoring = false;
     this.hasNoMore = false;
     this.retries = [];
-    this.lostPictures = this.retryWith(() => this.renewPictures());
+    // One that isn't there fails like one that a weak line has cut off.
+    this.lostPictures = this.retryWith(() => this.renewPictures(), LONGEST_PAUSE);
     this.linked = new Map();
     this.watchResource(this.findResource());
     this.start(callback);
@@ -245,10 +246,10 @@ export class StencilClassWidget extends IWidget {
     next(0);
   }
 
-  private retryWith(ask: () => void): Retry {
+  private retryWith(ask: () => void, longestPause = SHORT_PAUSE): Retry {
     const retry = new Retry(() => {
       if (!this.isDisposed) ask();
-    }, SHORT_PAUSE);
+    }, longestPause);
     this.retries.push(retry);
     return retry;
   }

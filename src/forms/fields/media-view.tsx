@@ -4,7 +4,7 @@ import { mediaKindOf } from '../../edits/media/media-names.ts';
 import { isWebAddress } from '../../foundation/connection/addresses.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
-import { Retry, SHORT_PAUSE } from '../../platform/line/retry.ts';
+import { Retry } from '../../platform/line/retry.ts';
 import { loadableAddress } from '../../toolkit/stored-media.ts';
 import type { FieldProps } from './types.ts';
 
@@ -43,7 +43,7 @@ export function MediaView({ field, text }: { field: FieldProps; text: string }) 
       picture.onload = () => setOther({ text, address: lost });
       picture.onerror = () => retry.failed();
       picture.src = lost;
-    }, SHORT_PAUSE);
+    });
     retry.failed();
     return () => retry.stop();
   }, [lost, text]);

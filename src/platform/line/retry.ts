@@ -2,7 +2,7 @@ import { watchNetwork } from '../shell/network.ts';
 
 /** Milliseconds until a failed request is made again. The pause doubles with each failure. */
 const FIRST_PAUSE = 2000;
-const LONGEST_PAUSE = 60_000;
+export const LONGEST_PAUSE = 60_000;
 /** The longest pause where the user looks at what is missing. */
 export const SHORT_PAUSE = 8000;
 

@@ -17,6 +17,7 @@ import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
+import { followWork } from '../../state/other-work.ts';
 import { ShowInSurfaceCommand } from '../../surfaces/commands/show-in-surface.ts';
 import { loadableAddress } from '../../toolkit/stored-media.ts';
 
@@ -26,6 +27,9 @@ interface Question {
   key: unknown;
   fields: string;
 }
+
+/** Grows with each tap: on a slow line people tap again, or go on to something else. */
+let asked = 0;
 
 abstract class PreviewCommand extends AbstractCommand {
   readonly commandExecuted = new QelEvent<CommandOutcome>();
@@ -87,18 +91,24 @@ abstract class PreviewCommand extends AbstractCommand {
       query: `_QEL_ID = ${textLiteral(key)}`,
     };
     const endNotice = tellWhenSlow('This is being loaded.', this.label);
+    const own = ++asked;
+    const isAwaited = followWork();
+    const show = (note: DataRecord) => {
+      if (own === asked && isAwaited()) this.show(note);
+      else this.commandExecuted._notify({ self: this, executed: false });
+    };
     Connections[this.connectionId].getJson(
       'getquery.aspx',
       question,
       (answer) => {
         endNotice();
         const [found] = JSON2RecordSet(answer, undefined, resourceName) ?? [];
-        this.show(found?.getByIndex(0) ?? record);
+        show(found?.getByIndex(0) ?? record);
       },
       (failure) => {
         endNotice();
         error(failure);
-        this.show(record);
+        show(record);
       },
     );
   }

@@ -191,6 +191,13 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
     if (!meant) tellGuess(typed, textOf(lines[0]));
   }
 
+  /** The search button does what Enter does: without a network, only the device knows the address. */
+  private takeClick = ({ target }: MouseEvent) => {
+    const typed = this.input.current!.value;
+    const isSearch = (target as Element).closest('#search-bar-button') !== null;
+    if (isSearch && this.lines.length && !this.props.apnFilter && !typed.includes(':')) this.chooseFor(typed);
+  };
+
   /** Stands above the box, so that whoever listens to the box itself still finds there what was typed. */
   private takeKey = (event: KeyboardEvent) => {
     const { lines } = this;
@@ -231,7 +238,7 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
     const count = lines.length === 1 ? '1 suggestion' : `${lines.length} suggestions`;
     return (
       // biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the search box inside
-      <div class="search-toolbar" onKeyDown={this.takeKey}>
+      <div class="search-toolbar" onKeyDown={this.takeKey} onClick={this.takeClick}>
         <div class="search-row">
           <MenuButton />
           <label class="search-field">

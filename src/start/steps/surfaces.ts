@@ -79,12 +79,23 @@ function openToKeyboard(title: HTMLElement): void {
   });
 }
 
+const cardOf = (title: Element) => title.parentElement?.closest('.card_list-block');
+
+function tellFold(title: Element): void {
+  title.setAttribute('aria-expanded', String(!cardOf(title)?.classList.contains(COLLAPSED)));
+}
+
 function addToggles({ htmlDom }: { htmlDom?: Element | null }): void {
   if (!htmlDom) return;
   for (const title of htmlDom.querySelectorAll<HTMLElement>(CARD_TOGGLES)) openToKeyboard(title);
-  onTap(htmlDom.querySelectorAll(CARD_TOGGLES), (title) =>
-    title.parentElement?.closest('.card_list-block')?.classList.toggle(COLLAPSED),
-  );
+  for (const title of htmlDom.querySelectorAll(CARD_TOGGLES)) tellFold(title);
+  onTap(htmlDom.querySelectorAll(CARD_TOGGLES), (title) => {
+    const card = cardOf(title);
+    const isFolded = card?.classList.toggle(COLLAPSED);
+    tellFold(title);
+    // At the end of the list it would open out of sight.
+    if (isFolded === false) card!.scrollIntoView({ block: 'nearest' });
+  });
   onTap(htmlDom.querySelectorAll(DETAILS_TOGGLES), () =>
     document.getElementById('panel-details')?.classList.toggle(COLLAPSED),
   );

@@ -32,7 +32,10 @@ export function sidePanelReducer(
   switch (action.type) {
     case SIDEPANEL_SHOW: {
       const { panelId, recordSet, connectionId, options } = action;
-      const isSameList = state.panels[panelId]?.recordSet === recordSet;
+      const former = state.panels[panelId];
+      // What was awaited keeps its place: meanwhile another list may have been opened over it.
+      const isAnswer = former?.options?.isWaiting && !options?.isWaiting;
+      const isSameList = isAnswer || former?.recordSet === recordSet;
       const others = isSameList ? state.panels : withoutEntry(state.panels, panelId);
       return { ...state, panels: withEntry(others, panelId, { recordSet, connectionId, options }) };
     }

@@ -15,7 +15,6 @@ import { askWithUnsent } from '../../commands/query/unsent-records.ts';
 import { errorMessage, type RequestParameters, type ServerJSON } from '../../foundation/connection/types.ts';
 import { initClassEvents, type QelEvent, StaticEvent } from '../../foundation/events/event.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
-import { Connections } from '../../foundation/registries/connections.ts';
 import { getGuid, getPackage } from '../../foundation/util/basics.ts';
 import { countDown } from '../../foundation/util/count-down.ts';
 import { debug, error } from '../../foundation/util/log.ts';
@@ -24,6 +23,7 @@ import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { hearLinks } from '../../records/links.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { connectionOf } from '../../resources/connection-of.ts';
 import type { Resource } from '../../resources/resource.ts';
 import type { FoundDraft } from '../../state/drafts/drafts.ts';
 import type { SurfaceContainer, SurfaceContainerParameters } from '../container.ts';
@@ -246,7 +246,7 @@ export class ShowInSurfaceCommand extends AbstractCommand {
     fail: () => void,
   ): void {
     const { ResourceName = '', ModifyRecordSetDelegate } = this.params;
-    const connection = Connections[this.connectionId()];
+    const connection = connectionOf(ResourceName, this.connectionId());
     const take = (records: RecordSet) => {
       if (!records.getCount()) error(`ShowInSurfaceCommand: ${ResourceName} has no record for ${page}`);
       const change = ModifyRecordSetDelegate ? getPackage(ModifyRecordSetDelegate) : undefined;
