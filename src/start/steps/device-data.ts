@@ -64,7 +64,17 @@ const SYNC_DEFAULTS = {
 function configuredTables(applicationObjects: ObjectRegistry): ReplicatedTable[] {
   const connection = remoteConnectionOf(applicationObjects);
   const { localCacheTables = [] }: AppConfigState = StoreManager.get('QEL.OVV.VantuConfig') ?? {};
-  return localCacheTables.map((table: ReplicatedTable) => ({
+  const names = new Set<string>();
+  const isSound = ({ tableName, resource }: Partial<ReplicatedTable>, index: number) => {
+    const row = `Row ${index + 1} of "localCacheTables"`;
+    const name = String(tableName ?? '').toLowerCase();
+    const lack = !name || !resource;
+    if (!lack && !names.has(name)) return names.add(name);
+    const wrong = lack ? 'has no "tableName" or no "resource"' : `names "${tableName}" a second time`;
+    tellConfigSlip(`${row} ${wrong}.`, 'Without a network there is nothing of its layer.');
+    return false;
+  };
+  return localCacheTables.filter(isSound).map((table: ReplicatedTable) => ({
     ...table,
     resource: resolveFolderAliases(table.resource, connection, applicationObjects),
   }));
