@@ -81,6 +81,7 @@ const FIELDS = {
   BODY: { fill: text((number) => `Seen on the way, ${number}`), isNeeded, isTelling },
   IMAGE_BODY: {
     fill: photo('#textBoxButton_takeNotePhoto'),
+    isNeeded,
     isTelling,
     selector: '#textBoxButton_takeNotePhoto',
   },
