@@ -6,6 +6,7 @@ import { keepDataOnService } from '../../testing/service-alone.ts';
 import { createCommand } from '../commands/base/create-command.ts';
 import { resolveName } from '../foundation/names/names.ts';
 import { dispatch, StoreManager } from '../foundation/store/store-manager.ts';
+import { workflowPanelActions } from '../panels/state/actions.ts';
 import { WorkflowPanelSurface } from '../panels/surfaces.ts';
 import * as details from '../state/branches/detail-panel.ts';
 import * as lists from '../state/branches/side-panel.ts';
@@ -166,6 +167,10 @@ test('a late answer moves no map under the step of a workflow that was begun sin
   step.render(document.createElement('form'), () => step.show());
   await new Promise((resolve) => setTimeout(resolve, 1500));
   expect([shown(), centre(), box().getAttribute('aria-busy')]).toEqual([undefined, before, 'false']);
+  box().value = '147 Hazel Street';
+  document.getElementById('search-bar-button')!.click();
+  dispatch(workflowPanelActions.addTitle('step', 'A part that comes late'));
+  await vi.waitFor(() => expect(shown()).toBeTruthy(), 10_000);
   step.remove();
 });
 

@@ -1,5 +1,11 @@
 import { StoreManager } from '../foundation/store/store-manager.ts';
 
+/** Tells the step of a workflow that is on show from others. Its parts may come late. */
+function shownStep(panels: unknown = StoreManager.get('QEL.GC.WorkflowPanel.workflowPanels')): unknown {
+  const shown = Array.isArray(panels) ? panels.findLast(({ isHidden }) => !isHidden) : undefined;
+  return shown?.panelKey ?? shown?.id;
+}
+
 /**
  * Calls back when somebody opens a list, begins to work on the map, or gets to a step of a workflow. On a slow line the answer to what he
  * has asked for before is still on its way: it must neither cover the one nor move the other away.
@@ -11,8 +17,11 @@ export function whenOtherWorkBegins(callback: () => void): void {
   StoreManager.subscribe('QEL.OVV.DrawingBar.isShown', (isShown) => {
     if (isShown) callback();
   });
+  let step = shownStep();
   StoreManager.subscribe('QEL.GC.WorkflowPanel.workflowPanels', (panels) => {
-    if (Array.isArray(panels) && panels.some(({ isHidden }) => !isHidden)) callback();
+    const former = step;
+    step = shownStep(panels);
+    if (step && step !== former) callback();
   });
 }
 

@@ -12,6 +12,7 @@ import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { connectionOf } from '../../resources/connection-of.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
+import { followWork } from '../../state/other-work.ts';
 import { Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { AbstractCommand, type CommandOutcome } from '../base/abstract-command.ts';
 import { askWithUnsent, layUnsentOver } from '../query/unsent-records.ts';
@@ -37,7 +38,9 @@ export class EditShapeCommand extends AbstractCommand {
     }
     const reference = found.resourceReference as ResourceReference;
     const endNotice = tellWhenSlow('Getting the shape…');
-    const isWanted = drawingSessionOf(map).ask();
+    const isNewest = drawingSessionOf(map).ask();
+    const isAwaited = followWork();
+    const isWanted = () => isNewest() && isAwaited();
     wholeRecord(reference, given, (record) => {
       endNotice();
       const geometry: Geometry | undefined = record?.val('GEOMETRY');
