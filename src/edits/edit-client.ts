@@ -75,6 +75,8 @@ export interface EditClient {
   commit(done: (report: CommitReport) => void): void;
   /** Resolves when all commits so far have ended, of a client that writes on the device. */
   whenWritten?(): Promise<unknown>;
+  /** Does work for which no commit may be under way, of a client that writes on the device. */
+  betweenCommits?(work: () => Promise<void>): Promise<void>;
 
   /** The marks of the edits that it has written since they were last forgotten. */
   readDraftMarks?(): Promise<DraftMark[]>;

@@ -4,8 +4,8 @@ import { quoted } from '../../platform/database/quoted.ts';
 import type { LayerMetadata } from '../../resources/metadata.ts';
 import { attributesOf } from '../../resources/metadata.ts';
 import { columnTypesOf, mayBeEmptyText } from '../tables/columns.ts';
+import { type Column, joinVersions, timeOf } from '../tables/joined-changes.ts';
 import { NOT_REFUSED, raiseRows, writeBookmarks } from './device-tables.ts';
-import { type Column, joinVersions, timeOf } from './joined-changes.ts';
 import { directionOf, type ReplicatedTable } from './replicated-table.ts';
 
 /** Fields of a pulled row that are never stored from it: the device numbers and retires versions by itself. */

@@ -2,13 +2,13 @@ import { plainRow, RequestDraft } from '../../edits/request-draft.ts';
 import type { IRemoteConnection, ServerRow } from '../../foundation/connection/types.ts';
 import type { Row } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
-import { keepForDeleted } from '../device-edits/deleted-records.ts';
+import { changesUnseenBy, isEnd, timeOf } from '../tables/joined-changes.ts';
 import { enteredColumnsIn } from './apply-page.ts';
 import { NOT_REFUSED } from './device-tables.ts';
-import { changesUnseenBy, isEnd, timeOf } from './joined-changes.ts';
 import { versionsOf } from './others-changes.ts';
 import type { PullTarget } from './page-request.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
+import { keepForDeleted } from './unsent-changes.ts';
 
 /** Called before the rows are stored. What they take away without knowing of it stays among the edits that are not sent. */
 export async function keepUnseenChanges(

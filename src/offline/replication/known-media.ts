@@ -2,7 +2,7 @@ import { isContent } from '../../edits/media/media-names.ts';
 import { isUnanswered } from '../../foundation/connection/types.ts';
 import type { Database, Row } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
-import { isSameVersion } from './joined-changes.ts';
+import { isSameVersion } from '../tables/joined-changes.ts';
 import { type PullTarget, pullVersions } from './page-request.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 

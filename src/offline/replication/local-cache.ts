@@ -20,7 +20,6 @@ import { openDatabase, watchDamage } from '../../platform/database/database.ts';
 import { DOUBT_LIMIT } from '../../platform/line/limits.ts';
 import { watchNetwork } from '../../platform/shell/network.ts';
 import { showAlert } from '../../platform/widgets/alert.ts';
-import { TransactionClientLocal } from '../device-edits/device-edit-client.ts';
 import { IGNORED_FIELDS } from './apply-page.ts';
 import { DeviceOutbox } from './device-outbox.ts';
 import { type Bookmarks, DeviceTables } from './device-tables.ts';
@@ -456,7 +455,7 @@ export class LocalCacheEngine {
       await database.remove();
     };
     const client = Connections.LOCAL?.getTransactionClient?.();
-    await (client instanceof TransactionClientLocal ? client.betweenCommits(replace) : replace());
+    await (client?.betweenCommits?.(replace) ?? replace());
     needTurn();
     for (const table of tables) forgetState(table);
     this.damage = 'none';

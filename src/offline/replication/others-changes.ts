@@ -2,8 +2,8 @@
 import { isSessionExpired, isUnanswered, type ServerRow } from '../../foundation/connection/types.ts';
 import type { Row } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
+import { isEnd, isSameVersion } from '../tables/joined-changes.ts';
 import { type AppliedChanges, applyPage } from './apply-page.ts';
-import { isEnd, isSameVersion } from './joined-changes.ts';
 import { type PullTarget, pullVersions } from './page-request.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 

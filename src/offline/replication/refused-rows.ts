@@ -2,9 +2,9 @@ import type { UnacceptedEdit } from '../../edits/queue/waiting-edits.ts';
 import type { ServerRow } from '../../foundation/connection/types.ts';
 import type { Database, Row, Transaction } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
+import { isEnd, joinVersions, timeAfter } from '../tables/joined-changes.ts';
 import { columnsIn, replaceVersion } from './apply-page.ts';
 import { NOT_REFUSED, REFUSED, raiseRows } from './device-tables.ts';
-import { isEnd, joinVersions, timeAfter } from './joined-changes.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 
 interface Entry {

@@ -1,12 +1,16 @@
+import { detachMedia } from '../../edits/media/media.ts';
 import { editQueue } from '../../edits/persistence.ts';
+import { MAY_COME_BACK } from '../../edits/queue/deleted-records.ts';
 import { plainRow, RequestDraft } from '../../edits/request-draft.ts';
-import { IDENTITY, recordsOf } from '../../edits/request-rows.ts';
-import type { IRemoteConnection, ServerRow } from '../../foundation/connection/types.ts';
+import { IDENTITY, recordsOf, type TransactionRequest } from '../../edits/request-rows.ts';
+import type { IConnection, IRemoteConnection, ServerRow } from '../../foundation/connection/types.ts';
+import { Connections } from '../../foundation/registries/connections.ts';
+import { getConnectionId } from '../../foundation/util/basics.ts';
 import type { Database, Row } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
+import { changesIn, isEnd, MARKS } from '../tables/joined-changes.ts';
 import { enteredColumnsIn } from './apply-page.ts';
 import { columnsOf, LAST_EXCHANGED, NOT_REFUSED, REFUSED } from './device-tables.ts';
-import { changesIn, isEnd, MARKS } from './joined-changes.ts';
 import type { ReplicatedTable } from './replicated-table.ts';
 
 /** A record of which the data service hasn't taken all. */
@@ -99,4 +103,13 @@ export async function giveToQueue(
   }
   await editQueue.whenKept();
   return editQueue.notKept().length === 0;
+}
+
+/** Keeps changes of records that somebody else has deleted, among the edits that are not sent. */
+export async function keepForDeleted(request: TransactionRequest, connection: IConnection): Promise<void> {
+  const { xml, media, contents } = detachMedia(request.xml);
+  const connectionId = getConnectionId(connection) ?? 'MX';
+  const { userId: user } = Connections[connectionId];
+  const unkept = Object.fromEntries(contents);
+  await editQueue.spare({ ...request, xml, media, unkept, connectionId, user }, MAY_COME_BACK, true);
 }

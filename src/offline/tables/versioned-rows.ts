@@ -14,9 +14,9 @@ import { quoted } from '../../platform/database/quoted.ts';
 import { readDateText } from '../../records/answers/date-texts.ts';
 import { ORIGIN_FIELDS } from '../../records/key-fields.ts';
 import { keyFieldsOf, type LayerMetadata } from '../../resources/metadata.ts';
-import { isEnd, isSameValue, MARKS, timeOf } from '../replication/joined-changes.ts';
 import { type ColumnTypes, columnTypesOf, LAST_TIME, storedValue } from './columns.ts';
 import { writeMark } from './draft-marks.ts';
+import { isEnd, isSameValue, MARKS, timeOf } from './joined-changes.ts';
 
 /** A record's values by the names of its fields. */
 export interface RecordValues {

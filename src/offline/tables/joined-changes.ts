@@ -3,7 +3,7 @@ import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Row, SqlValue } from '../../platform/database/database.ts';
 import { readDateText } from '../../records/answers/date-texts.ts';
 import { isSameContent } from '../../records/as-read.ts';
-import { LAST_TIME } from '../tables/columns.ts';
+import { LAST_TIME } from './columns.ts';
 
 /** They tell versions apart, and say nothing of the record. */
 export const MARKS = /^_(QEL_ID|SESSIONID|RECSEQ|SEQ_ID|STATUS|(CREATED|RETIRED)(BY|DATE))$/;
