@@ -3,21 +3,63 @@ import { isWebAddress } from '../foundation/connection/addresses.ts';
 import type { ObjectRegistry } from '../foundation/registries/application-objects.ts';
 import { remoteConnectionOf } from '../state/application-context.ts';
 
-/** Pages of the data service that only hand out files and pictures, and files that lie there. */
-const HANDS_OUT =
-  /(?:\/(?:getfile|getimage|getmap|getmedia|legend|svgrasterizer)\.aspx|\.(?:pdf|png|jpe?g|gif|webp|tiff?|txt|csv|docx?|xlsx?|mp3|mp4|m4a|wav|aac))$/i;
+/** Pages of the data service that hand out stored files, with the parameter that names the file. */
+const FILE_PAGE = /\/(getfile|getimage|getmedia|svgrasterizer)\.aspx$/i;
+const FILE_PARAMETERS: Record<string, string> = { getmedia: 'id', svgrasterizer: 'url' };
 
-/** A program behind whose name more of a path follows runs all the same. */
-const RUNS = /\.as\w+[\\/]/i;
+/**
+ * Endings of files that a browser shows, plays or saves. All others may come as a page, which runs its scripts and reads the
+ * session in its own address: web pages, drawings (SVG), the many kinds of XML, and what the data service doesn't know.
+ */
+const HARMLESS = new Set(
+  `
+  avif bmp cr2 dng gif heic heif ico jfif jp2 jpe jpeg jpg nef png psd raw tif tiff webp
+  3gp 3gpp aac aif aiff amr avi caf flac m4a m4v mkv mov mp3 mp4 mpeg mpg oga ogg ogv opus wav weba webm wma wmv
+  csv doc docm docx dot dotx eps epub json key log md msg numbers odg odp ods odt one ott pages pdf pps ppsx ppt pptx ps
+  pub rtf tsv txt vsd vsdx wpd xls xlsb xlsm xlsx xps
+  accdb dbf dgn dwf dwfx dwg dxf e57 gdb geojson gpkg ifc jgw kmz las laz mdb mpp pgw pln prj rvt shp shx skp sqlite step
+  stl stp tfw
+  7z bz2 gz rar tar tgz zip
+  ics vcf
+  `.match(/\w+/g),
+);
+
+/** Where a server may end a name: it then runs the program, or gives the page, that stands before, whatever follows. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what is looked for
+const CUT = /[\x00-\x1f]|\.[a-z]\w*\s*[;:?#%]|\.(?:as\w+|\w*html?)[\\/]/i;
+
+const isHarmless = (file: string) =>
+  HARMLESS.has(/\.(\w+)$/.exec(file)?.[1].toLowerCase() ?? '') && !CUT.test(file);
+
+/** The stored files that an address asks for. A program that the data service runs is none. */
+function filesIn({ pathname, searchParams }: Pick<URL, 'pathname' | 'searchParams'>): string[] {
+  const page = FILE_PAGE.exec(pathname)?.[1].toLowerCase();
+  if (!page) return /\.(?!as\w+$)[^./]*$/i.test(pathname) ? [pathname] : [];
+  const parameter = FILE_PARAMETERS[page] ?? 'file';
+  return Array.from(searchParams)
+    .filter(([name]) => name.trim().toLowerCase() === parameter)
+    .map(([, file]) => file);
+}
 
 /** Whether an address that anybody may have entered can do nothing with the user's rights but show something. */
 export function handsOut(address: string): boolean {
   try {
-    const path = decodeURIComponent(new URL(address, document.baseURI).pathname);
-    return HANDS_OUT.test(path) && !RUNS.test(path);
+    const { pathname, searchParams } = new URL(address, document.baseURI);
+    const path = decodeURIComponent(pathname);
+    const files = filesIn({ pathname: path, searchParams });
+    // What came with a record is a photo or recording, and named after its type. Of these only drawings run.
+    const isMedia = /\/getmedia\.aspx$/i.test(path);
+    const isShown = (file: string) => (isMedia ? !/svg|ml/i.test(file) : isHarmless(file));
+    return !CUT.test(path) && files.length > 0 && files.every(isShown);
   } catch {
     return false;
   }
+}
+
+/** Whether two addresses ask for the same stored files, or both for none. */
+export function asksForSameFiles(one: string, other: string): boolean {
+  const [files, others] = [one, other].map((address) => filesIn(new URL(address, document.baseURI)));
+  return files.length === others.length && files.every((file, index) => file === others[index]);
 }
 
 /**

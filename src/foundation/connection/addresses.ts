@@ -1,7 +1,6 @@
 /** Arithmetic on addresses of the data service. Nothing here knows a session or the network. */
 
 const WEB_ADDRESS = /^https?:\/\//i;
-const NO_HOST = 'relative.invalid';
 const TEMPORARY_FOLDER = /_t\d/i;
 
 /** Whether the address names its own server ("http://" or "https://", in any case). */
@@ -78,12 +77,15 @@ export function withLabel(address: string, label: string): string {
 }
 
 /**
- * Where an address leads from this page. The scheme of the page decides what is relative: on a page of "http:", the address
- * "https:host/file" leads to that host.
+ * Where an address leads from this page, which its host decides only when the address names none. The scheme of the page decides
+ * what is relative: on a page of "http:", the address "https:host/file" leads to that host.
  */
-function targetOf(address: string): URL | null {
+function targetOf(address: string): { url: URL; isRelative: boolean } | null {
+  const { protocol } = new URL(location.href);
+  const from = (host: string) => new URL(address, `${protocol}//${host}`);
   try {
-    return new URL(address, `${new URL(location.href).protocol}//${NO_HOST}`);
+    const url = from('here');
+    return { url, isRelative: url.host !== from('there').host };
   } catch {
     return null;
   }
@@ -94,15 +96,15 @@ function targetOf(address: string): URL | null {
  * doesn't lead to a web server.
  */
 export function hostOf(address: string): string | null {
-  const url = targetOf(address);
-  if (url?.host === NO_HOST) return '';
-  return url?.protocol === 'http:' || url?.protocol === 'https:' ? url.host : null;
+  const target = targetOf(address);
+  if (target?.isRelative) return '';
+  return target && /^https?:$/.test(target.url.protocol) ? target.url.host : null;
 }
 
 /** The address as it is, or with "https:" where it leads to a host by "http:", which everybody on the way can read. */
 export function encrypted(address: string): string {
-  const url = targetOf(address);
-  if (url?.protocol !== 'http:' || url.host === NO_HOST) return address;
-  url.protocol = 'https:';
-  return url.href;
+  const target = targetOf(address);
+  if (target?.url.protocol !== 'http:' || target.isRelative) return address;
+  target.url.protocol = 'https:';
+  return target.url.href;
 }

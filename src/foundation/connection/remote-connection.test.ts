@@ -225,10 +225,13 @@ test.each([
   delete Connections.MX;
 });
 
-test('an address without slashes leads to a foreign host, which learns nothing of the session', async () => {
+test.each([
+  ['without slashes', `${location.protocol === 'http:' ? 'https:' : 'http:'}evil.test/a.png`],
+  ['without a scheme', '//evil.test/a.png'],
+  ['with a host that nobody has', 'http://relative.invalid/a.png'],
+  ['with a host of one word', 'http://here/a.png'],
+])('an address %s leads to a foreign host, which learns nothing of the session', async (_how, foreign) => {
   const connection = await startedConnection();
-  const otherScheme = location.protocol === 'http:' ? 'https:' : 'http:';
-  const foreign = `${otherScheme}evil.test/a.png`;
   expect(connection.finalizeUrl(foreign)).toBe(foreign);
 });
 

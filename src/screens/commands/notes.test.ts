@@ -76,7 +76,7 @@ test('a deleted record is marked, and gone at once for whoever shows it; undo br
   await vi.waitFor(async () => expect(await isThere()).toBe(true));
 });
 
-test('stored photos get the session, and nobody else does', () => {
+test('stored photos and documents get the session, and nothing else does: no page that somebody has stored', () => {
   const candy = (Connections.MX as IRemoteConnection)._candy!;
   const address = (value: string) => String(loadableAddress(value, Qel.CommandContext.applicationObjects));
   for (const value of [
@@ -88,8 +88,27 @@ test('stored photos get the session, and nobody else does', () => {
     'PutFile.aspx?file=a&data=b',
     'PutFile.aspx/a.jpg?file=a&data=b',
     `${Connections.MX.getBaseUrl()}PutFile.asp%78/a.jpg?file=a&data=b`,
+    'PutFile.aspx;a.jpg?file=a&data=b',
+    'GetFile.aspx',
+    'GetMedia.aspx?id=1.svg%2Bxml',
+    'UserData/a.html',
+    'UserData/a.html/b.jpg',
+    ...['a.html', 'a.XHTML', 'a.svg', 'a.xml', 'a.kml', 'a.new', 'a', 'a.html.', 'a.html%20'],
+    ...['a.html%00.jpg', 'a.html;.jpg', 'a.html::$DATA', 'a.jpg&FILE=a.html', 'a.html#.jpg', 'a.ht%6Dl'],
   ]) {
-    expect(address(value)).not.toContain(candy);
+    const isFile = /^a\b/.test(value);
+    expect(address(isFile ? `GetFile.aspx?File=${value}` : value), value).not.toContain(candy);
+  }
+  for (const value of [
+    'a.webm',
+    'a.HEIC',
+    'a.odt',
+    'a.dwg',
+    'Mr.%20Smith,%20plan%20%233.pdf',
+    'Docs.v2/a.jpg',
+  ]) {
+    expect(address(`getfile.aspx?File=${value}`), value).toContain(encodeURIComponent(candy));
+    expect(address(`UserData/${value}`), value).toContain(encodeURIComponent(candy));
   }
   expect(address('file:///a.jpg')).toBe('file:///a.jpg');
   const link = address('GetMedia.aspx?id=1');

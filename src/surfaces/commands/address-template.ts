@@ -5,7 +5,7 @@ import { Connections } from '../../foundation/registries/connections.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
 import { getCenter } from '../../map/facade/view.ts';
 import type { QelMap } from '../../map/object/types.ts';
-import { handsOut } from '../../toolkit/stored-media.ts';
+import { asksForSameFiles, handsOut } from '../../toolkit/stored-media.ts';
 import '../../cards/templates/helpers.ts';
 
 /** What an address needs of the connection to the data service. */
@@ -86,8 +86,8 @@ function piecesOfComputed(address: string, script: string): Piece[] {
  * Fills in an address template: fields of the record, the map's centre and the addresses of the connections through
  * the template engine, then the parameters, whose values no template reads.
  *
- * An address of the data service gets the session, and acts with the user's rights. Where a value says which page opens,
- * it gets it only for files and pictures. No other site ever sees the key.
+ * An address of the data service gets the session, and acts with the user's rights. Where a value says which page or stored
+ * file opens, it gets it only for files that a browser doesn't run. No other site ever sees the key.
  *
  * @param scripts the expressions of the parameters that were computed for the record, by name
  */
@@ -151,7 +151,10 @@ export function buildAddress(
   const base = isRelative ? connection.getBaseUrl() : '';
   const script = scripts.get('Url');
   const pieces = script === undefined ? piecesWith('') : piecesOfComputed(address, script);
-  const mayAct = isPageConfigured(pieces) || handsOut(base + address);
+  const configured = pieces.map(({ text, isConfigured }) => (isConfigured ? text : '')).join('');
+  const mayAct =
+    handsOut(base + address) ||
+    (isPageConfigured(pieces) && asksForSameFiles(base + address, base + configured.trim()));
   if (!mayAct) return base + address;
   return connection.finalizeUrl(base + addressWith(encodeURIComponent(connection._candy ?? '')));
 }

@@ -41,6 +41,9 @@ function open(Url: unknown, params: object = {}): string[] {
   record.val('APN', '12/3');
   record.val('WRITES', 'PutFile.aspx?file=a&data=b');
   record.val('PHOTO', 'GetFile.aspx?file=a.jpg');
+  record.val('PAGE', 'Acct/a.html');
+  record.val('PLAN', 'Acct/a.dwg');
+  record.val('SECOND', 'x&FILE=Acct/a.html');
   const recordSet = new RecordSet(['_QEL_ID']);
   recordSet.setRecord(record, true);
   new OpenUrl({ Url, ConnectionId: 'MX', SECRET: 'hidden', recordSet, ...params } as any, null, 'Open').exec(
@@ -71,6 +74,28 @@ test.each<[string, unknown, string]>([
   ['one behind a folder', 'reports/../{{{record.WRITES}}}', 'reports/../PutFile.aspx?file=a&data=b'],
   ['a computed one', { script: "record.val('WRITES')" }, 'PutFile.aspx?file=a&data=b'],
   ['a photo that a record names', '{{{record.PHOTO}}}', 'GetFile.aspx?file=a.jpg#session'],
+  [
+    'a stored page behind a configured address',
+    'GetFile.aspx?File={{record.PAGE}}',
+    'GetFile.aspx?File=Acct%2Fa.html',
+  ],
+  [
+    'one whose name is computed',
+    { script: "'GetFile.aspx?File=' + record.val('PAGE')" },
+    'GetFile.aspx?File=Acct/a.html',
+  ],
+  [
+    'one beside a configured file',
+    'GetFile.aspx?File=Help.html&x={{{record.SECOND}}}',
+    'GetFile.aspx?File=Help.html&x=x&FILE=Acct/a.html',
+  ],
+  ['one whose ending is configured', 'Files/{{record.APN}}.html', 'Files/12%2F3.html'],
+  ['a plan', 'GetFile.aspx?File={{record.PLAN}}', 'GetFile.aspx?File=Acct%2Fa.dwg#session'],
+  [
+    'a page that the configuration names',
+    'GetFile.aspx?File=Help.html&x={{record.PAGE}}',
+    'GetFile.aspx?File=Help.html&x=Acct%2Fa.html#session',
+  ],
   [
     'a configured page',
     'report/{{record.APN}}?x={{record.SITE}}.',
