@@ -62,6 +62,27 @@ test.each([
   expect(compileTemplate(text)(parcel)).toBe(markup);
 });
 
+test.each([
+  ['mailto:{{value}}', 'a+b@c.d?bcc=e@f.g', 'mailto:a%2Bb@c.d'],
+  ['mailto:{{value}}', 'a@b.c, e@f.g', 'mailto:a@b.c'],
+  ['mailto:{{value}}', 'Ines <a@b.c%3Fbcc=e@f.g>', 'mailto:a@b.c'],
+  ['mailto:office@b.c?cc={{value}}', 'a@b.c;e@f.g', 'mailto:office@b.c?cc=a@b.c'],
+  [
+    'mailto:office@b.c?subject=Plot {{value}}',
+    '7&bcc=e@f.g',
+    'mailto:office@b.c?subject=Plot 7%26bcc%3De%40f.g',
+  ],
+  ['tel:{{value}}', '+1 (555) 0100,,7#', 'tel:+1%20(555)%200100,,7%23'],
+  ['sms:{{#if value}}{{value}}{{/if}}', '555,666?body=x', 'sms:555'],
+  ['https://b.c/{{value}}', 'a?b=c', 'https://b.c/a?b=c'],
+])('a link "%s" takes of "%s" one receiver and nothing else', (link, value, expected) => {
+  const template = compileTemplate(`<p>Tel: {{value}}</p><a class="x" href="${link}">{{value}}</a>`);
+  const place = document.createElement('div');
+  place.innerHTML = template({ value });
+  expect(place.querySelector('a')!.getAttribute('href')).toBe(expected);
+  expect(place.textContent).toBe(`Tel: ${value}${value}`);
+});
+
 describe('what a template can not do fails with a reason', () => {
   test.each([
     ['{{#if x}}', /./],

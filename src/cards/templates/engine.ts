@@ -1,5 +1,6 @@
 import { parse } from 'handlebars/lib/handlebars/compiler/base';
 import { textOf, warn } from '../../foundation/util/log.ts';
+import { encodeInMarkup } from './app-links.ts';
 
 /**
  * The template engine: mustache-style texts in, markup out. A template is read once into a tree of small functions; no
@@ -11,8 +12,11 @@ export type Template = (context: unknown, options?: RunOptions) => string;
 interface RunOptions {
   /** Values under names with "@" in front. */
   data?: Data;
-  /** Writes a value of an escaping placeholder; markup is escaped by default. `path` is the placeholder's text. */
-  write?: (text: string, path: string) => string;
+  /**
+   * Writes a value of an escaping placeholder; markup is escaped by default. `path` is the placeholder's text, `before` the
+   * template's own text before it, from the last tag on.
+   */
+  write?: (text: string, path: string, before: string) => string;
   /** Writes the template's own text, which needs no escaping. */
   writeOwn?: (text: string) => string;
   /** Hears of each name that the template reads and that isn't there. */
@@ -120,6 +124,9 @@ const ESCAPES: Record<string, string> = {
 export function escapeMarkup(text: string): string {
   return text.replace(/[&<>"'`=]/g, (character) => ESCAPES[character]);
 }
+
+const writeInMarkup = (text: string, _path: string, before: string) =>
+  escapeMarkup(encodeInMarkup(text, before));
 
 /** False, nothing, zero, not-a-number and the empty text are false; all else is true, an empty list included. */
 export function isTruthy(value: unknown): boolean {
@@ -266,7 +273,7 @@ function compileStatement(node: Node): Piece {
       const read = callHelper(node, null);
       const path = node.path.original;
       if (!node.escaped) return (scope) => writtenText(read(scope));
-      return (scope) => scope.write(writtenText(read(scope)), path);
+      return (scope) => scope.write(writtenText(read(scope)), path, node.before);
     }
     case 'BlockStatement': {
       const program = compileProgram(node.program);
@@ -299,10 +306,26 @@ function compileProgram(program: Node | null | undefined): Piece {
   };
 }
 
+/** Notes on each placeholder what stands before it, from the last tag on. Gives the same for what follows. */
+function noteTextBefore(program: Node | null | undefined, begun = ''): string {
+  let before = begun;
+  for (const node of (program?.body ?? []) as Node[]) {
+    if (node.type === 'ContentStatement') {
+      before += node.value;
+      before = before.slice(Math.max(0, before.lastIndexOf('<')));
+    } else if (node.type === 'BlockStatement') {
+      before = noteTextBefore(node.inverse, noteTextBefore(node.program, before));
+    } else node.before = before;
+  }
+  return before;
+}
+
 /** Fails when the text can't be read; what it makes fails when a helper or a named template is missing. */
 export function compileTemplate(text: string): Template {
-  const program = compileProgram(parse(text));
-  return (context, { data = {}, write = escapeMarkup, writeOwn, miss } = {}) =>
+  const tree = parse(text);
+  noteTextBefore(tree);
+  const program = compileProgram(tree);
+  return (context, { data = {}, write = writeInMarkup, writeOwn, miss } = {}) =>
     program({
       context,
       parent: null,

@@ -1,3 +1,4 @@
+import { encodeInAddress } from '../../cards/templates/app-links.ts';
 import { compileTemplate } from '../../cards/templates/engine.ts';
 import type { CommandParameters } from '../../commands/base/parameters.ts';
 import type { IConnection } from '../../foundation/connection/types.ts';
@@ -105,8 +106,8 @@ export function buildAddress(
     .replaceAll(`{{${SESSION_KEY}}}`, `$(${SESSION_KEY})`)
     .replace(PARAMETER, (_placeholder, name: string) => `${mark}_${names.push(name) - 1}_`);
   const writeOwn = (text: string) => `${mark}<${text}${mark}>`;
-  const write = (text: string, path: string) =>
-    OWN_VALUE.test(path) ? writeOwn(text) : encodeURIComponent(text);
+  const write = (text: string, path: string, before: string) =>
+    OWN_VALUE.test(path) ? writeOwn(text) : encodeInAddress(text, before);
   const filled = compileTemplate(marked)(templateData(params, map), { write, writeOwn });
 
   const isEncoded = String(params.UrlEncodeParameters).toLowerCase() !== 'false';
@@ -121,11 +122,13 @@ export function buildAddress(
         const name = names[Number(part.slice(1, -1))];
         const value = String(ownValue(params, name) ?? '');
         if (isSessionKey(name)) pieces.push({ text: sessionKey, isConfigured: true });
-        else
+        else {
+          const before = pieces.map(({ text }) => text).join('');
           pieces.push({
-            text: isEncoded ? encodeURIComponent(value) : value,
+            text: isEncoded ? encodeInAddress(value, before) : value,
             isConfigured: !scripts.has(name),
           });
+        }
       }
     }
     return pieces;

@@ -41,6 +41,7 @@ function open(Url: unknown, params: object = {}): string[] {
   record.val('APN', '12/3');
   record.val('WRITES', 'PutFile.aspx?file=a&data=b');
   record.val('PHOTO', 'GetFile.aspx?file=a.jpg');
+  record.val('MAIL', 'a@b.c?bcc=d@e.f');
   record.val('PAGE', 'Acct/a.html');
   record.val('PLAN', 'Acct/a.dwg');
   record.val('SECOND', 'x&FILE=Acct/a.html');
@@ -64,6 +65,7 @@ test.each<[string, string, object, string]>([
   ['the session key on the own host', `${own}/?k={{MX_CANDY}}`, {}, `${own}/?k=key%2F1#session`],
   ['no session key elsewhere', 'https://evil.co.uk/?k=$(mx_candy)', {}, 'https://evil.co.uk/?k='],
   ['the address of another app', 'geo:1,{{record.NONE}}2', {}, 'geo:1,2'],
+  ['one receiver of a mail', 'mailto:$(Q)?cc={{record.MAIL}}', { Q: 'a@b.c,d@e.f' }, 'mailto:a@b.c?cc=a@b.c'],
 ])('an address takes in %s', (_what, template, params, expected) => {
   expect(open(template, params)).toEqual([expected]);
 });
