@@ -41,7 +41,26 @@ function listingOf({ key, directory, fileName, filePath }: ListedFile): CacheEnt
   };
 }
 
-/** The forms in which the data service answers a file. One that is not what its type says is only listed. */
+/** Elements of a file that is taken apart. No configuration has as many, and some millions take a phone's memory. */
+const MOST_ELEMENTS = 300_000;
+
+/** Counts what begins like an element, as far as that matters. Nothing has been read of the text yet. */
+function hasTooManyElements(text: string): boolean {
+  let count = 0;
+  for (
+    let place = text.indexOf('<');
+    place >= 0 && count <= MOST_ELEMENTS;
+    place = text.indexOf('<', place + 1)
+  ) {
+    if (text[place + 1] !== '/') count++;
+  }
+  return count > MOST_ELEMENTS;
+}
+
+/**
+ * The forms in which the data service answers a file. One that is not what its type says, or that no phone could read, is only
+ * listed.
+ */
 function rowsOfFile(file: ListedFile, text: string): CacheEntry[] {
   const row = (outputformat: string, contents: unknown): CacheEntry => {
     return { service: 'getfile', key: file.key, contents, context: { outputformat }, params: MARKS };
@@ -50,6 +69,7 @@ function rowsOfFile(file: ListedFile, text: string): CacheEntry[] {
   try {
     if (/json/i.test(file.type)) rows.push(row('json', JSON.parse(text)));
     else if (/xml/i.test(file.type)) {
+      if (hasTooManyElements(text)) throw new Error('it has too many elements');
       const document = getXmlDom(text);
       if (!document) throw new Error('it is no XML');
       rows.push(row('json', XML2JSON(document)['#document']), row('string', text));

@@ -228,6 +228,33 @@ test.each([
   expect(await read('getfile', 'Conf/tool.xml')).toBe('<c/>');
 });
 
+test('a file with too many elements is only listed, and all others are kept, however long they are', async () => {
+  const phone = stubPhone();
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const long = 'long '.repeat(2e5);
+  const files = {
+    'huge.xml': `<a>${'<b/>'.repeat(1e6)}</a>`,
+    'long.xml': `<a>${long}</a>`,
+    'long.json': JSON.stringify({ long, marks: '<'.repeat(1e6) }),
+    'tool.xml': '<a/>',
+  };
+  const bytes = Object.entries(files).map(([name, text]) => [name, new TextEncoder().encode(text)]);
+  phone.archive.data = zipSync(Object.fromEntries(bytes)) as Uint8Array<ArrayBuffer>;
+  const download = () =>
+    new IOFileManager().download({ fileList: [{ file: 'Conf/All.zip' }], domainName: 'https://files.test/' });
+  await download();
+  expect(await read('browsepath', 'Conf/huge.xml')).toMatchObject({ Files: { File: { name: 'huge.xml' } } });
+  expect(await read('getfile', 'Conf/huge.xml')).toBe(undefined);
+  expect(log.mock.calls.flat().join()).toContain('conf/huge.xml');
+  log.mockRestore();
+  expect((await read('getfile', 'Conf/long.xml', { outputformat: 'json' })).a).toBe(long.trim());
+  expect((await read('getfile', 'Conf/long.json', { outputformat: 'json' })).long).toBe(long);
+  expect(await read('getfile', 'Conf/tool.xml')).toBe('<a/>');
+  await vi.waitFor(() => expect(phone.log()).toContain('All.zip'));
+  await download();
+  expect(phone.sent).toEqual(['All.zip']);
+});
+
 test('unchanged files are not sent again, unless the device has lost them', async () => {
   const phone = stubPhone();
   const download = (fileList: any = ['a', 'gone', 'b'].map((name) => ({ file: `Conf/${name}.xml` }))) =>
