@@ -1,3 +1,4 @@
+import { isThisMachine } from '../callers.ts';
 import { ACCOUNT } from '../county/names.ts';
 import { Failure } from '../failure.ts';
 import { type Answer, type Page, type ServiceRequest, success } from '../request.ts';
@@ -56,8 +57,7 @@ export const initSession: Page = (request) => {
 function returnAddress(text: string, own: string): string | null {
   try {
     const address = new URL(text, own);
-    const isLocal = /^(localhost|.+\.localhost|127\.\d+\.\d+\.\d+|\[::1\])$/.test(address.hostname);
-    return isLocal || address.host === new URL(own).host ? address.href : null;
+    return isThisMachine(address.hostname) || address.host === new URL(own).host ? address.href : null;
   } catch {
     return null;
   }
