@@ -4,6 +4,7 @@ import type { CommandParameters } from '../../commands/base/parameters.ts';
 import type { IConnection } from '../../foundation/connection/types.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { getGuid } from '../../foundation/util/basics.ts';
+import { warn } from '../../foundation/util/log.ts';
 import { getCenter } from '../../map/facade/view.ts';
 import type { QelMap } from '../../map/object/types.ts';
 import { asksForSameFiles, handsOut } from '../../toolkit/stored-media.ts';
@@ -158,6 +159,9 @@ export function buildAddress(
   const mayAct =
     handsOut(base + address) ||
     (isPageConfigured(pieces) && asksForSameFiles(base + address, base + configured.trim()));
-  if (!mayAct) return base + address;
+  if (!mayAct) {
+    warn(`A value says what opens here, so it gets no session: ${address.slice(0, 200)}`);
+    return base + address;
+  }
   return connection.finalizeUrl(base + addressWith(encodeURIComponent(connection._candy ?? '')));
 }
