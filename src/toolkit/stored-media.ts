@@ -13,14 +13,15 @@ const FILE_PARAMETERS: Record<string, string> = { getmedia: 'id', svgrasterizer:
  */
 const HARMLESS = new Set(
   `
-  avif bmp cr2 dng gif heic heif ico jfif jp2 jpe jpeg jpg nef png psd raw tif tiff webp
-  3gp 3gpp aac aif aiff amr avi caf flac m4a m4v mkv mov mp3 mp4 mpeg mpg oga ogg ogv opus wav weba webm wma wmv
-  csv doc docm docx dot dotx eps epub json key log md msg numbers odg odp ods odt one ott pages pdf pps ppsx ppt pptx ps
-  pub rtf tsv txt vsd vsdx wpd xls xlsb xlsm xlsx xps
-  accdb dbf dgn dwf dwfx dwg dxf e57 gdb geojson gpkg ifc jgw kmz las laz mdb mpp pgw pln prj rvt shp shx skp sqlite step
-  stl stp tfw
-  7z bz2 gz rar tar tgz zip
-  ics vcf
+  arw avif bmp cr2 cr3 dng emf gif heic heics heif ico jfif jp2 jpe jpeg jpg jxl nef orf png psd raf raw rw2 tga tif tiff
+  webp wmf
+  3g2 3gp 3gpp aac aif aiff amr avi caf flac flv m2ts m4a m4b m4v mid midi mka mkv mov mp2 mp3 mp4 mpeg mpg mts oga ogg
+  ogv opus wav weba webm wma wmv
+  csv doc docm docx dot dotm dotx eps epub json key log md msg numbers odb odf odg odp ods odt one otp ots ott pages pdf
+  pot potx pps ppsm ppsx ppt pptm pptx ps pub rtf tsv txt vsd vsdm vsdx wpd wps xls xlsb xlsm xlsx xlt xltm xltx xps
+  accdb dbf dgn dwf dwfx dwg dxf e57 ecw fbx gdb geojson glb gltf gpkg ifc jgw kmz las laz mdb mpp mxd obj pgw pln ply prj
+  pts qgz rcp rvt shp shx sid skp sqlite step stl stp tfw xyz
+  7z bz2 gz ics rar tar tgz vcf zip
   `.match(/\w+/g),
 );
 
@@ -49,7 +50,7 @@ export function handsOut(address: string): boolean {
     const files = filesIn({ pathname: path, searchParams });
     // What came with a record is a photo or recording, and named after its type. Of these only drawings run.
     const isMedia = /\/getmedia\.aspx$/i.test(path);
-    const isShown = (file: string) => (isMedia ? !/svg|ml/i.test(file) : isHarmless(file));
+    const isShown = (file: string) => (isMedia ? !/\..*(?:svg|ml)/i.test(file) : isHarmless(file));
     return !CUT.test(path) && files.length > 0 && files.every(isShown);
   } catch {
     return false;
