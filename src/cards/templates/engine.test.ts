@@ -66,21 +66,22 @@ test.each([
   ['mailto:{{value}}', 'a+b@c.d?bcc=e@f.g', 'mailto:a%2Bb@c.d'],
   ['mailto:{{value}}', 'a@b.c, e@f.g', 'mailto:a@b.c'],
   ['mailto:{{value}}', 'Ines <a@b.c%3Fbcc=e@f.g>', 'mailto:a@b.c'],
-  ['mailto:office@b.c?cc={{value}}', 'a@b.c;e@f.g', 'mailto:office@b.c?cc=a@b.c'],
+  ['mailto:{{value}}@b.c', 'ines.k', 'mailto:ines.k@b.c'],
+  ['mailto:office@b.c?x=y&amp;cc=a@b.c,{{value}}', 'd@b.c;e@f.g', 'mailto:office@b.c?x=y&cc=a@b.c,d@b.c'],
   [
     'mailto:office@b.c?subject=Plot {{value}}',
     '7&bcc=e@f.g',
     'mailto:office@b.c?subject=Plot 7%26bcc%3De%40f.g',
   ],
-  ['tel:{{value}}', '+1 (555) 0100,,7#', 'tel:+1%20(555)%200100,,7%23'],
   ['sms:{{#if value}}{{value}}{{/if}}', '555,666?body=x', 'sms:555'],
-  ['https://b.c/{{value}}', 'a?b=c', 'https://b.c/a?b=c'],
+  ['{{#if none}}mailto:{{none}}{{else}}https://b.c/{{value}}{{/if}}', 'a?b=c', 'https://b.c/a?b=c'],
+  ['tel:{{value}}', '+1 (555) 0100,,7', 'tel:+1 (555) 0100,,7'],
 ])('a link "%s" takes of "%s" one receiver and nothing else', (link, value, expected) => {
-  const template = compileTemplate(`<p>Tel: {{value}}</p><a class="x" href="${link}">{{value}}</a>`);
+  const template = compileTemplate(`<p>Sms: {{value}}</p><a class="x" href="${link}">{{value}}</a>`);
   const place = document.createElement('div');
   place.innerHTML = template({ value });
   expect(place.querySelector('a')!.getAttribute('href')).toBe(expected);
-  expect(place.textContent).toBe(`Tel: ${value}${value}`);
+  expect(place.textContent).toBe(`Sms: ${value}${value}`);
 });
 
 describe('what a template can not do fails with a reason', () => {

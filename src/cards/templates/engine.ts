@@ -1,6 +1,6 @@
 import { parse } from 'handlebars/lib/handlebars/compiler/base';
 import { textOf, warn } from '../../foundation/util/log.ts';
-import { encodeInMarkup } from './app-links.ts';
+import { encodeInAddress, linkIn } from './app-links.ts';
 
 /**
  * The template engine: mustache-style texts in, markup out. A template is read once into a tree of small functions; no
@@ -99,7 +99,7 @@ interface Scope {
   data: Data;
   /** Names that a block gave to its item and key. */
   locals: ReadonlyMap<string, unknown> | null;
-  write: NonNullable<RunOptions['write']>;
+  write: RunOptions['write'];
   writeOwn: RunOptions['writeOwn'];
   miss: Miss | undefined;
 }
@@ -124,9 +124,6 @@ const ESCAPES: Record<string, string> = {
 export function escapeMarkup(text: string): string {
   return text.replace(/[&<>"'`=]/g, (character) => ESCAPES[character]);
 }
-
-const writeInMarkup = (text: string, _path: string, before: string) =>
-  escapeMarkup(encodeInMarkup(text, before));
 
 /** False, nothing, zero, not-a-number and the empty text are false; all else is true, an empty list included. */
 export function isTruthy(value: unknown): boolean {
@@ -273,7 +270,12 @@ function compileStatement(node: Node): Piece {
       const read = callHelper(node, null);
       const path = node.path.original;
       if (!node.escaped) return (scope) => writtenText(read(scope));
-      return (scope) => scope.write(writtenText(read(scope)), path, node.before);
+      const link = linkIn(node.before);
+      return (scope) => {
+        const text = writtenText(read(scope));
+        if (scope.write) return scope.write(text, path, node.before);
+        return escapeMarkup(link ? encodeInAddress(text, link) : text);
+      };
     }
     case 'BlockStatement': {
       const program = compileProgram(node.program);
@@ -314,7 +316,8 @@ function noteTextBefore(program: Node | null | undefined, begun = ''): string {
       before += node.value;
       before = before.slice(Math.max(0, before.lastIndexOf('<')));
     } else if (node.type === 'BlockStatement') {
-      before = noteTextBefore(node.inverse, noteTextBefore(node.program, before));
+      noteTextBefore(node.inverse, before);
+      before = noteTextBefore(node.program, before);
     } else node.before = before;
   }
   return before;
@@ -325,7 +328,7 @@ export function compileTemplate(text: string): Template {
   const tree = parse(text);
   noteTextBefore(tree);
   const program = compileProgram(tree);
-  return (context, { data = {}, write = writeInMarkup, writeOwn, miss } = {}) =>
+  return (context, { data = {}, write, writeOwn, miss } = {}) =>
     program({
       context,
       parent: null,

@@ -124,11 +124,9 @@ export function buildAddress(
         const value = String(ownValue(params, name) ?? '');
         if (isSessionKey(name)) pieces.push({ text: sessionKey, isConfigured: true });
         else {
-          const before = pieces.map(({ text }) => text).join('');
-          pieces.push({
-            text: isEncoded ? encodeInAddress(value, before) : value,
-            isConfigured: !scripts.has(name),
-          });
+          const isConfigured = !scripts.has(name);
+          const before = isConfigured ? '' : pieces.map(({ text }) => text).join('');
+          pieces.push({ text: isEncoded ? encodeInAddress(value, before) : value, isConfigured });
         }
       }
     }

@@ -65,7 +65,12 @@ test.each<[string, string, object, string]>([
   ['the session key on the own host', `${own}/?k={{MX_CANDY}}`, {}, `${own}/?k=key%2F1#session`],
   ['no session key elsewhere', 'https://evil.co.uk/?k=$(mx_candy)', {}, 'https://evil.co.uk/?k='],
   ['the address of another app', 'geo:1,{{record.NONE}}2', {}, 'geo:1,2'],
-  ['one receiver of a mail', 'mailto:$(Q)?cc={{record.MAIL}}', { Q: 'a@b.c,d@e.f' }, 'mailto:a@b.c?cc=a@b.c'],
+  [
+    'of a record one receiver, and all that are configured',
+    'mailto:$(Q)?cc={{record.MAIL}}',
+    { Q: 'x@b.c,y@b.c' },
+    'mailto:x%40b.c%2Cy%40b.c?cc=a@b.c',
+  ],
 ])('an address takes in %s', (_what, template, params, expected) => {
   expect(open(template, params)).toEqual([expected]);
 });
