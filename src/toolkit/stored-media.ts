@@ -27,10 +27,10 @@ const HARMLESS = new Set(
 
 /** Where a server may end a name: it then runs the program, or gives the page, that stands before, whatever follows. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what is looked for
-const CUT = /[\x00-\x1f]|\.[a-z]\w*\s*[;:?#%]|\.(?:as\w+|\w*html?)[\\/]/i;
+const CUT = /[\x00-\x1f]|\.(?:asp|as[a-z]x|\w*html?|svg|xml)\s*[;:?#%\\/]/i;
 
 const isHarmless = (file: string) =>
-  HARMLESS.has(/\.(\w+)$/.exec(file)?.[1].toLowerCase() ?? '') && !CUT.test(file);
+  HARMLESS.has(/\.(\w+)\s*$/.exec(file)?.[1].toLowerCase() ?? '') && !CUT.test(file);
 
 /** The stored files that an address asks for. A program that the data service runs is none. */
 function filesIn({ pathname, searchParams }: Pick<URL, 'pathname' | 'searchParams'>): string[] {
@@ -50,7 +50,7 @@ export function handsOut(address: string): boolean {
     const files = filesIn({ pathname: path, searchParams });
     // What came with a record is a photo or recording, and named after its type. Of these only drawings run.
     const isMedia = /\/getmedia\.aspx$/i.test(path);
-    const isShown = (file: string) => (isMedia ? !/\..*(?:svg|ml)/i.test(file) : isHarmless(file));
+    const isShown = (file: string) => (isMedia ? !/\.[^./]*(?:svg|ml)$/i.test(file) : isHarmless(file));
     return !CUT.test(path) && files.length > 0 && files.every(isShown);
   } catch {
     return false;

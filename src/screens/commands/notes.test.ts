@@ -105,7 +105,7 @@ test('stored photos and documents get the session, and nothing else does: no pag
     'a.odt',
     'a.dwg',
     'Mr.%20Smith,%20plan%20%233.pdf',
-    'Docs.v2/a.jpg',
+    'Docs.Assessor/St.%20J.Hill;%20lot%20B.C%20%234.pdf%20',
   ]) {
     expect(address(`getfile.aspx?File=${value}`), value).toContain(encodeURIComponent(candy));
     expect(address(`UserData/${value}`), value).toContain(encodeURIComponent(candy));
