@@ -46,14 +46,9 @@ const MOST_ELEMENTS = 300_000;
 
 /** Counts what begins like an element, as far as that matters. Nothing has been read of the text yet. */
 function hasTooManyElements(text: string): boolean {
+  const beginning = /<[^/]/g;
   let count = 0;
-  for (
-    let place = text.indexOf('<');
-    place >= 0 && count <= MOST_ELEMENTS;
-    place = text.indexOf('<', place + 1)
-  ) {
-    if (text[place + 1] !== '/') count++;
-  }
+  while (count <= MOST_ELEMENTS && beginning.test(text)) count++;
   return count > MOST_ELEMENTS;
 }
 
