@@ -124,7 +124,7 @@ export function buildAddress(
         const value = String(ownValue(params, name) ?? '');
         if (isSessionKey(name)) pieces.push({ text: sessionKey, isConfigured: true });
         else {
-          const isConfigured = !scripts.has(name);
+          const isConfigured = scripts.get(name)?.includes(value) ?? true;
           const before = isConfigured ? '' : pieces.map(({ text }) => text).join('');
           pieces.push({ text: isEncoded ? encodeInAddress(value, before) : value, isConfigured });
         }

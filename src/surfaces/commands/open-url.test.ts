@@ -104,6 +104,11 @@ test.each<[string, unknown, string]>([
     'GetFile.aspx?File=Help.html&x=Acct%2Fa.html#session',
   ],
   [
+    'one of those that the configuration names',
+    'GetFile.aspx?File=$(HELP)',
+    'GetFile.aspx?File=b.html#session',
+  ],
+  [
     'a configured page',
     'report/{{record.APN}}?x={{record.SITE}}.',
     'report/12%2F3?x=https%3A%2F%2Fx.test%2F%3Fa%3D1%26b%3D%24(SECRET).#session',
@@ -114,7 +119,8 @@ test.each<[string, unknown, string]>([
     'report.aspx?apn=12/3#session',
   ],
 ])('%s gets the session as far as it can do no harm', (_what, template, expected) => {
-  expect(open(template)).toEqual([`${own}/${expected}`]);
+  const HELP = { script: "record.val('APN') ? 'b.html' : 'c.html'" };
+  expect(open(template, { HELP })).toEqual([`${own}/${expected}`]);
 });
 
 test('a full address needs no connection, and where none is named, the app has its own', () => {
