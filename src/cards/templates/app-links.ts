@@ -3,6 +3,9 @@ import { NOT_IN_XML } from '../../foundation/util/xml.ts';
 /** Where a link that writes a mail or a message names receivers. */
 const RECEIVER = /^\s*(?:mailto|sms|smsto):(?:[^?]*|.*[?&;](?:to|b?cc)=[^&]*)$/is;
 
+/** Characters of a value in which its receiver is looked for. A search through a whole photo would take minutes. */
+const LONGEST_RECEIVER = 500;
+
 const FIRST_MAIL_ADDRESS = /[^\s,;:<>()"@]+@[^\s,;:<>()"@?&#%=/]+/;
 
 /**
@@ -10,9 +13,9 @@ const FIRST_MAIL_ADDRESS = /[^\s,;:<>()"@]+@[^\s,;:<>()"@?&#%=/]+/;
  * the value is one, or a part of one, and brings neither further ones nor a text.
  */
 export function encodeInAddress(value: string, before: string): string {
-  const text = value.replace(NOT_IN_XML, '');
-  if (!RECEIVER.test(before)) return encodeURIComponent(text);
-  const [receiver] = FIRST_MAIL_ADDRESS.exec(text) ?? text.trim().split(/[,;?&]/, 1);
+  if (!RECEIVER.test(before)) return encodeURIComponent(value.replace(NOT_IN_XML, ''));
+  const text = value.trim().slice(0, LONGEST_RECEIVER).replace(NOT_IN_XML, '');
+  const [receiver] = FIRST_MAIL_ADDRESS.exec(text) ?? text.split(/[,;?&]/, 1);
   return encodeURIComponent(receiver).replace('%40', '@');
 }
 

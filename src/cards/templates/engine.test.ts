@@ -84,6 +84,12 @@ test.each([
   expect(place.textContent).toBe(`Sms: ${value}${value}`);
 });
 
+test('a value as long as a photo keeps no card waiting that writes to it', () => {
+  const template = compileTemplate('<a href="mailto:{{value}}">');
+  expect(template({ value: `a@b.c ${'😀'.repeat(1e6)}` })).toBe('<a href="mailto:a@b.c">');
+  expect(template({ value: 'x'.repeat(1e6) }).length).toBeLessThan(1000);
+});
+
 describe('what a template can not do fails with a reason', () => {
   test.each([
     ['{{#if x}}', /./],
