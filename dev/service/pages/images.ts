@@ -100,7 +100,7 @@ const symbolsOf = (request: ServiceRequest) => (path: string) => {
   if (text && /\.png$/i.test(path)) {
     return `<svg viewBox="0 0 1 1"><image width="1" height="1" href="data:image/png;base64,${text}"/></svg>`;
   }
-  return text && /^\s*<svg/.test(text) ? text : undefined;
+  return text && /\.svg$/i.test(path) && /^\s*<svg/.test(text) ? text : undefined;
 };
 
 // Pictures of layers.
