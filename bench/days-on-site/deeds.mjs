@@ -4,7 +4,7 @@ const always = () => true;
 const isIdle = (day) => !day.paper;
 const isBusy = (day) => !isIdle(day);
 const isCalm = (day) => isIdle(day) && isWell(day);
-/** Only her map shows what she has entered, and only she has inspections, and contacts in the morning. */
+/** Only her map shows all that she has entered, and only she has inspections, and contacts in the morning. */
 const isIda = (day) => isIdle(day) && day.login === 'ida';
 const hasSaved = (layer) => (day) => isIda(day) && day.find(layer).length > 0;
 /** Boxes have other handles. */

@@ -260,6 +260,25 @@ test('who draws on a layer that is switched off sees it again', async () => {
   expect(resourceReference.visibilityPreference).toBe(true);
 });
 
+test('the first drawing on a map without a layer for it stays there, also without the data service', async () => {
+  const isOfDrawings = ({ resourceName }: { resourceName: string }) => resourceName === DRAWINGS;
+  const layers = map.qelLayers.filter((layer) => layer.getResourceReferences().some(isOfDrawings));
+  for (const layer of layers) map.removeEntity(layer);
+  await begin('area');
+  await expect.poll(() => bar()?.textContent).toContain('Tap the first corner');
+  await world.control({ offline: true });
+  for (const [x, y] of [
+    [220, 400],
+    [300, 400],
+    [300, 480],
+  ])
+    tell('onmouseclick', x, y);
+  await expect.poll(() => bar()?.textContent).toContain('Tap the next corner');
+  press('Finish');
+  await expect.poll(() => found(290, 420)).toHaveLength(1);
+  await world.control({ mend: true });
+});
+
 test('who goes on with a drawing that the app has ended in has it in sight', async () => {
   const corners = [[-98.2, 38.5]];
   const content = { drawing: 'area', corners };

@@ -8,6 +8,7 @@ import type { QelMap } from '../../map/object/types.ts';
 import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
+import { StreamingFeatureLayer } from '../../streaming/layer/streaming-feature-layer.ts';
 import { SldStyle } from '../../styles/style.ts';
 import { drawingSessionOf, type Target } from './drawing-session.ts';
 
@@ -53,10 +54,14 @@ export function withDrawingsLayer(
         AddLayerToLegend(reference, map, null, null, true, true);
         finish();
       } else {
-        // A composition that doesn't know it gets it at the end of its legend, streamed and with the style that keeps symbols.
+        // A composition that doesn't know it gets it on top, with the style that keeps symbols, and drawn on the device: a picture
+        // of the data service comes late, and without a network never.
         const folders = registryOf(map)?.getObjectByName(ApplicationObjectNames.KNOWN_FOLDER_LOCATIONS);
-        reference.attr('style', new SldStyle(String(fieldReplace(STYLE, folders))));
-        AddLayerToLegend(reference, map, null, null, true, true, false, false, finish);
+        const style = new SldStyle(String(fieldReplace(STYLE, folders)));
+        const layer = new StreamingFeatureLayer(TEMPLATE, reference.connectionId);
+        const settings = { title: reference.title, identifiablePreference: true };
+        layer.addChild(`${TEMPLATE}Reference`, reference.resourceName, style, settings);
+        map.addEntity(layer, finish);
       }
     },
     (message: string) => {

@@ -522,7 +522,8 @@ test('records of a heat style become a coloured density', async () => {
 test('every streamed layer of the sample map of land use shows all its records', async () => {
   const file = 'Wrenford.noor.Vantu/MapCompositions/Home.mc.v2.xml';
   const text = await (await fetch(world.address('GetFile.aspx', { file, outputFormat: 'xml' }))).text();
-  const elements = [...elementOf(text).querySelectorAll('[Class="Qel.Layer.StreamingFeatureLayer"]')];
+  const ofCounty = '[Class="Qel.Layer.StreamingFeatureLayer"]:not([GroupName="My work"])';
+  const elements = [...elementOf(text).querySelectorAll(ofCounty)];
   expect(elements.length).toBeGreaterThan(3);
   for (const element of elements) {
     const layer = new StreamingFeatureLayer(element, 'MX');
