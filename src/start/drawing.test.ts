@@ -11,9 +11,12 @@ import { resolveName } from '../foundation/names/names.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
 import { Point } from '../geometry/point.ts';
 import type { Polygon } from '../geometry/polygon.ts';
+import { notify } from '../map/facade/callbacks.ts';
+import { autoPanning } from '../map/facade/device-position.ts';
 import { setView } from '../map/facade/view.ts';
 import type { QelMap } from '../map/object/types.ts';
 import { simulatePosition } from '../platform/shell/position.ts';
+import { GeoLocationManager } from '../position/location-manager.ts';
 import { JSON2RecordSet } from '../records/answers/answer-reader.ts';
 import type { RecordSet } from '../records/record-set.ts';
 import { latLngToPixel, PixelReference, pixelToLatLng } from '../resources/pixels.ts';
@@ -303,6 +306,25 @@ test('a shape or a position that comes late neither ends nor moves away what was
   simulatePosition(null);
   expect(map.getCenter().longitude).toBe(longitude);
   await expect.poll(() => bar()?.textContent).toContain('Tap the next point');
+  press('Cancel');
+});
+
+test('the map stays where it is while somebody draws, wherever the device goes', async () => {
+  const fix = { coords: { latitude: 38.5, longitude: -97, accuracy: 5 }, timestamp: 2 };
+  const followAgain = vi.spyOn(GeoLocationManager, 'followAgain');
+  autoPanning.activate();
+  const { longitude } = map.getCenter();
+  await begin('measureLine');
+  await expect.poll(() => bar()?.textContent).toContain('Tap where it starts');
+  GeoLocationManager.runSimulation(fix as any);
+  expect(map.getCenter().longitude).toBe(longitude);
+  // Asked for in the middle of it, and found when the finger is down again.
+  simulatePosition(fix);
+  new (DefaultCommands as any).GeoLocate().exec();
+  notify(map, 'mousedown', {} as any);
+  await expect.poll(() => followAgain.mock.calls.length).toBe(1);
+  simulatePosition(null);
+  expect(map.getCenter().longitude).toBe(longitude);
   press('Cancel');
 });
 

@@ -122,6 +122,10 @@ class DrawingSession {
   constructor(map: QelMap) {
     this.tools = drawingToolsOf(map);
     const { selectionSet, shape, freehand, icon, label, plan, measure } = this.tools;
+    for (const tool of [shape, freehand, icon, label, measure, plan, EditCommand]) {
+      // What is drawn must stay in sight, and not slide away because the map follows the device.
+      tool.activated.addCallback(() => autoPanning.deactivate());
+    }
     for (const tool of [shape, freehand, icon, label, measure, EditCommand]) {
       tool.activated.addCallback(() => this.begin(tool));
       tool.deactivated.addCallback(() => this.end(tool));
@@ -262,8 +266,6 @@ class DrawingSession {
   private begin(tool: UndoableCommand): void {
     // On a slow line they come while the first shape is drawn.
     useConfiguredUnits(() => this.updateSoon());
-    // What is drawn lies where the finger was, and a map that follows the device moves away below it.
-    autoPanning.deactivate();
     this.active = tool;
     this.keepShape();
     // It says so before it is ready.

@@ -10,6 +10,7 @@ import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import type { NamedStack, OperationGroup } from '../../foundation/undo/operations.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import type { ComposedMap } from '../../map/composition/composition.ts';
+import { addCallback } from '../../map/facade/callbacks.ts';
 import { autoPanning } from '../../map/facade/device-position.ts';
 import { setView } from '../../map/facade/view.ts';
 import {
@@ -98,9 +99,10 @@ class HomeView {
 let isLocating = false;
 let isPositionWanted = false;
 
+const isDrawing = () => StoreManager.get('QEL.OVV.DrawingBar.isShown');
+
 /** What the user works with on the map: a drawing, or the record of the card that is open. */
-const atWork = () =>
-  StoreManager.get('QEL.OVV.DrawingBar.isShown') || StoreManager.get('QEL.OVV.DetailPanel.recordSet');
+const atWork = () => isDrawing() || StoreManager.get('QEL.OVV.DetailPanel.recordSet');
 
 /** Shows the place where the user stands, once. */
 class GeoLocate {
@@ -110,6 +112,9 @@ class GeoLocate {
       return;
     }
     isPositionWanted = true;
+    const map = findMap();
+    // Who draws on meanwhile needs the map where it is.
+    if (map && isDrawing()) addCallback(map, 'mousedown', () => (isPositionWanted = false), true);
     if (isLocating) return;
     isLocating = true;
     const former = atWork();
