@@ -212,7 +212,7 @@ const taps = Array.from({ length: 1000 }, () => ({
   longitude: CENTRE.x + (random() - 0.5) * 0.03,
 }));
 let hits = 0;
-const question: any = { map, e: { mapEvent: {} } };
+const question: any = { map, e: { mapEvent: {} }, reach: 10 };
 const tap = () => {
   hits = 0;
   for (const location of taps) {

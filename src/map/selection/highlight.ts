@@ -19,7 +19,7 @@ import { zoomToParcel } from './zoom.ts';
 
 const PIXEL_TOLERANCE = 'PixelTolerance';
 
-/** Has taps on the map answered. The tolerance is how far beside a thing, in pixels, a finger may land. */
+/** Has taps on the map answered. The tolerance is how broad a finger is, in pixels: so far around its middle it touches lines. */
 export function setupSmartSelector({
   mapObject,
   tolerance = 50,

@@ -51,6 +51,8 @@ describe('a tap', () => {
     isPicture?: boolean;
     isLoaded?: boolean;
     isVisible?: boolean;
+    /** Pixels between the finger and a line. */
+    distance?: number;
   }
 
   /** A layer with one reference. What the data service knows has "from afar" in its key. */
@@ -74,7 +76,11 @@ describe('a tap', () => {
     };
     if (!isPicture) {
       reference.search = (question: any, callback: any) => {
-        const hits = isLoaded() ? found('').map((record) => ({ record, resourceReference: reference })) : [];
+        const { distance } = answer;
+        const isReached = isLoaded() && (distance === undefined || distance <= question.reach);
+        const hits = isReached
+          ? found('').map((record) => ({ record, resourceReference: reference, distance }))
+          : [];
         later(delay, () => callback(question, hits));
       };
     }
@@ -109,6 +115,17 @@ describe('a tap', () => {
     expect(heard).toEqual([`outlined ${key}`]);
     vi.advanceTimersByTime(250);
     expect(heard.slice(1)).toEqual(['searching', `found ${key}`]);
+  });
+
+  test('reaches a line beside the finger, as far as that is broad', () => {
+    registry.addObject('PixelTolerance', 20);
+    addLayer('Ditches', 3, { distance: 11 });
+    addLayer('Fences', 2, { distance: 9 });
+    const heard = listen();
+    tap();
+    vi.advanceTimersByTime(250);
+    expect(heard).toEqual(['outlined Fences 0', 'searching', 'found Fences 0']);
+    expect(selector.rlsSortedList.flat()).toHaveLength(1);
   });
 
   test.each<[string, Answer, string]>([

@@ -7,7 +7,7 @@ import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import { getJSONRow } from '../../records/answers/answer-rows.ts';
-import { DEFAULT_KEYFIELD, KEY_DELIMITER } from '../../records/key-fields.ts';
+import { DEFAULT_KEYFIELD } from '../../records/key-fields.ts';
 import type { RecordSet } from '../../records/record-set.ts';
 import { PixelReference } from '../../resources/pixels.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
@@ -15,7 +15,8 @@ import type { IMapLayer } from '../object/map-layer.ts';
 import type { QelMap } from '../object/types.ts';
 import type { PointerEventRecord } from '../pointer/event-manager.ts';
 import { drawnRows } from './drawn-rows.ts';
-import type { Hit } from './hits.ts';
+import { type Hit, type HitQuestion, isBeside, isDrawn, keyOf, locationOf } from './hits.ts';
+import { touchedHits } from './lines-beside.ts';
 
 /** Where the pointer was, as the map's pointer events tell it. */
 type PointerPosition = Pick<PointerEventRecord, 'xy' | 'eventType' | 'cancel' | 'mapEvent'>;
@@ -176,10 +177,11 @@ export class SmartSelector {
   /** Decides anew with each answer. */
   private choose(tap: Tap): void {
     const isSelected = tap === this.selected;
-    if (isSelected) this.list(tap.hits);
+    const touched = this.touchedBy(tap);
+    if (isSelected) this.list(touched);
     // What came too late for its tap, or comes while the next one is being decided on.
     if (tap !== (this.pending ?? this.selected)) return;
-    const hits = meantHits(tap.hits);
+    const hits = meantHits(touched);
     if (!hits || hits[0] === tap.chosen?.hits[0]) return;
     tap.chosen = { hits, recordSet: recordSetOf(hits) };
     if (tap === this.awaiting) this.awaitAnswer(null);
@@ -188,6 +190,20 @@ export class SmartSelector {
       this.outline(hits[0], tap.event);
       this.tell('rlsOutlined', tap.chosen.recordSet);
     }
+  }
+
+  /** Pixels from the middle of a finger to its edge. */
+  private get reach(): number {
+    return (this._appObj.getObjectByName('PixelTolerance') ?? 0) / 2;
+  }
+
+  private touchedBy({ hits, event }: Tap): Hit[][] {
+    const { _map: map } = this;
+    return touchedHits(hits, this.reach, (x, y, reach) => {
+      const location = locationOf({ map, e: event });
+      const middle = (location && map.tryLocationToPixel(location, PixelReference.Control)) ?? event.xy;
+      return this.findKnown({ xy: { x: middle.x + x, y: middle.y + y } }, reach);
+    });
   }
 
   private select(): void {
@@ -201,7 +217,7 @@ export class SmartSelector {
     this.clearHighlight();
     this.tell('rlsSearching');
     this.selected = tap;
-    this.list(tap.hits);
+    this.list(this.touchedBy(tap));
     this.announce(tap);
   }
 
@@ -219,11 +235,11 @@ export class SmartSelector {
     this.tell('rlsFound', recordSetOf([entry]));
   }
 
-  /** What the device itself knows at a place. */
-  findKnown(position: PointerPosition): Hit[][] {
+  /** What the device itself knows at a place, and of lines that lie beside it within the reach. */
+  findKnown(position: HitQuestion['e'], reach?: number): Hit[][] {
     const found: Hit[][] = [];
     for (const reference of this.askedReferences()) {
-      reference.search?.({ map: this._map, e: position }, (_question, hits) => {
+      reference.search?.({ map: this._map, e: position, reach }, (_question, hits) => {
         if (hits?.length > 0) found.push(hits);
       });
     }
@@ -329,7 +345,7 @@ export class SmartSelector {
 
   /** Gives the answer of the layer or, for what it doesn't know, the first one of the data service and the layer. */
   private ask(reference: ResourceReference, tap: Tap, take: (hits: Hit[]) => void): void {
-    const question = { map: this._map, e: tap.event };
+    const question = { map: this._map, e: tap.event, reach: this.reach };
     if (!reference.search) {
       this.askService(reference, tap.event, (hits) => take(hits ?? []));
       return;
@@ -337,8 +353,9 @@ export class SmartSelector {
     const isBeingDrawn = () => this.isBeingDrawn(reference);
     reference.search(question, (_question, answer) => {
       const hits = answer ?? [];
-      const isWaitingForPaint = hits.length > 0 && !hits.some(isDrawn) && isBeingDrawn();
-      const isKnown = hits.length > 0 || reference.isLoadedAt?.(question) !== false;
+      const under = hits.filter((hit) => !isBeside(hit));
+      const isWaitingForPaint = under.length > 0 && !under.some(isDrawn) && isBeingDrawn();
+      const isKnown = under.length > 0 || reference.isLoadedAt?.(question) !== false;
       if (isKnown) take(hits);
       if (isKnown && !isWaitingForPaint) return;
       tap.awaited += 1;
@@ -438,8 +455,6 @@ function mayBeIdentified(reference: ResourceReference): boolean {
   return true;
 }
 
-const isDrawn = ({ record }: Hit) => Boolean(record._qel_visible);
-
 /** What a finger means: what it sees. Layers that are there to be asked, and draw nothing, come after all others. */
 function meantHits(hits: Hit[][]): Hit[] | undefined {
   const drawn = hits.map((ofLayer) => ofLayer.filter(isDrawn));
@@ -451,10 +466,6 @@ function meantHits(hits: Hit[][]): Hit[] | undefined {
 
 /** The hits with those of the others that are no record among them. */
 function withNew(hits: Hit[], others: Hit[]): Hit[] {
-  const keyOf = ({ record, resourceReference }: Hit) =>
-    (resourceReference.getResource()?.keyFields ?? [DEFAULT_KEYFIELD])
-      .map((name) => record[name])
-      .join(KEY_DELIMITER);
   const known = new Set(hits.map(keyOf));
   return [...hits, ...others.filter((hit) => !known.has(keyOf(hit)))];
 }

@@ -19,7 +19,7 @@ import type { PropertyChange } from '../../resources/resource-reference.ts';
 import type { RenderingProperties, Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
 import { type Bucket, type BucketRow, boxOf, rowsOf, shapeOf } from '../bucket-row.ts';
 import { isArea, ShapeKind } from '../flat-shapes.ts';
-import { fingerAt, holdsPoint, isNearLine } from '../hits/find-records.ts';
+import { distanceToLine, fingerAt, holdsPoint } from '../hits/find-records.ts';
 import { BucketNode } from '../quad-tree.ts';
 import type { SFLResourceReference } from '../reference/sfl-resource-reference.ts';
 import { CATCH_ALL } from '../types.ts';
@@ -362,7 +362,7 @@ export class DisplayCache {
       const kind = shape?.shapes.kinds[shape.index];
       if (!shape || !resRef.identifiablePreference) return false;
       if (isArea(kind!)) return holdsPoint(shape, place.x, place.y);
-      if (kind === ShapeKind.line) return isNearLine(shape, finger, FINGER_SIZE);
+      if (kind === ShapeKind.line) return distanceToLine(shape, finger, FINGER_SIZE) <= FINGER_SIZE;
       if (kind !== ShapeKind.point) return false;
       if (/_label$/.test(resRef.id)) return true;
       return Math.hypot(x + w / 2 - xy.x, y + h / 2 - xy.y) <= Math.max(w, h) / 2;

@@ -25,6 +25,14 @@ export interface HitOwner extends SymbolizerSource {
 export interface HitPosition {
   lat: number;
   lon: number;
+  /** Lines beside the place are wanted too. */
+  beside?: LinesBeside;
+}
+
+/** Lines are thinner than a finger: those that are drawn up to `reach` pixels from it, and how far away each of them is. */
+export interface LinesBeside {
+  reach: number;
+  distances: Map<BucketRow, number>;
 }
 
 /** The finger, in degrees and in pixels of the whole world. */
@@ -32,17 +40,18 @@ export interface Finger extends PlanePoint {
   pixelX: number;
   pixelY: number;
   place: CanvasPlace;
+  beside?: LinesBeside;
 }
 
-export function fingerAt(map: unknown, { lat, lon }: HitPosition): Finger {
+export function fingerAt(map: unknown, { lat, lon, beside }: HitPosition): Finger {
   const place = placeAtPixel(WORLD, getZoomLevel(map), 1);
-  return { x: Number(lon), y: Number(lat), place, ...toPixel(place, Number(lon), Number(lat)) };
+  return { x: Number(lon), y: Number(lat), place, beside, ...toPixel(place, Number(lon), Number(lat)) };
 }
 
 /** The rows of a bucket that are drawn below a position, as they are drawn now. */
 export function findRecords(
   bucket: Bucket | null | undefined,
-  { lat, lon }: HitPosition,
+  position: HitPosition,
   map: unknown,
   owner: HitOwner,
 ): BucketRow[] {
@@ -51,7 +60,7 @@ export function findRecords(
   if (rows.length === 0) return found;
   const known = grids.get(rows);
   if (known?.count === rows.length && owner._ldr && known.plainRules === owner._ldr) {
-    const [x, y] = [Number(lon), Number(lat)];
+    const [x, y] = [Number(position.lon), Number(position.lat)];
     known.eachAt(x, y, (row, shape) => {
       if (row._qel_passedDisplayFilter !== false && isInStoredBox(row, x, y) && holdsPoint(shape, x, y)) {
         found.push(row);
@@ -59,7 +68,7 @@ export function findRecords(
     });
     return found;
   }
-  const finger = fingerAt(map, { lat, lon });
+  const finger = fingerAt(map, position);
   owner.getLdr((rules) => {
     const symbolizers = new RowSymbolizers(owner);
     const testRow = (row: BucketRow, shape: ShapeRef) => {
@@ -131,11 +140,18 @@ function isHit(row: BucketRow, shape: ShapeRef, symbolizer: Symbolizer, finger: 
   if (!(symbolizer instanceof BasicSymbolizer)) return false;
   const type = Number(row._GEO_TYPE);
   if (type === 2 || kind === ShapeKind.line || kind === ShapeKind.lines) {
-    const tolerance = Math.max(LINE_TOLERANCE, (Number.parseFloat(properties.SIZE) || 0) / 2);
-    return isNearLine(shape, finger, tolerance);
+    const breadth = Math.max(LINE_TOLERANCE, (Number.parseFloat(properties.SIZE) || 0) / 2);
+    const distance = distanceToLine(shape, finger, breadth);
+    return distance <= breadth || isBeside(row, distance, finger.beside);
   }
   if (type !== 3 && type !== 6 && !isArea(kind)) return false;
   return isInStoredBox(row, finger.x, finger.y) && holdsPoint(shape, finger.x, finger.y);
+}
+
+function isBeside(row: BucketRow, distance: number, beside: LinesBeside | undefined): boolean {
+  if (!beside || distance > beside.reach || !row._qel_visible) return false;
+  beside.distances.set(row, distance);
+  return true;
 }
 
 /** Points, and what is drawn in a box of its own: labels and turned symbols. */
@@ -203,9 +219,11 @@ export function holdsPoint({ shapes, index }: ShapeRef, x: number, y: number): b
   return isInside;
 }
 
-export function isNearLine({ shapes, index }: ShapeRef, finger: Finger, tolerance: number): boolean {
+/** Pixels between the finger and a line. Looks no further once they are few enough. */
+export function distanceToLine({ shapes, index }: ShapeRef, finger: Finger, enough: number): number {
   const { shapeStarts, pathStarts, world } = shapes;
   const { scaleX, scaleY } = finger.place;
+  let least = Number.POSITIVE_INFINITY;
   for (let path = shapeStarts[index]; path < shapeStarts[index + 1]; path++) {
     for (let i = pathStarts[path] * 2 + 2; i < pathStarts[path + 1] * 2; i += 2) {
       const x = world[i - 2] * scaleX - finger.pixelX;
@@ -214,8 +232,9 @@ export function isNearLine({ shapes, index }: ShapeRef, finger: Finger, toleranc
       const dy = world[i + 1] * scaleY - finger.pixelY - y;
       const squaredLength = dx * dx + dy * dy;
       const along = squaredLength && Math.min(1, Math.max(0, -(x * dx + y * dy) / squaredLength));
-      if (Math.hypot(x + along * dx, y + along * dy) <= tolerance) return true;
+      least = Math.min(least, Math.hypot(x + along * dx, y + along * dy));
+      if (least <= enough) return least;
     }
   }
-  return false;
+  return least;
 }

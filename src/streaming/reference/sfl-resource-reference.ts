@@ -367,7 +367,7 @@ export class SFLResourceReference extends ManagedReference {
   }
 
   /** The rows at a position in degrees, in the order in which they are drawn. */
-  _rowsAt({ lat, lon }: HitPosition, map: unknown): BucketRow[] {
+  _rowsAt({ lat, lon, beside }: HitPosition, map: unknown): BucketRow[] {
     const places = this.pointCollision ? registryOf(map as QelMap)?.getObjectByName('displayCache') : null;
     if (places) {
       // Symbols stand where there was room for them.
@@ -376,7 +376,7 @@ export class SFLResourceReference extends ManagedReference {
       return hits.flatMap(({ record, resourceReference }) => (resourceReference === this ? [record] : []));
     }
     const zoom = getZoomLevel(map);
-    const place = { lat: Number(lat), lon: Number(lon) };
+    const place = { lat: Number(lat), lon: Number(lon), beside };
     const found: BucketRow[] = [];
     const look = (bucket: Bucket) => {
       for (const row of this.findRecords(bucket, place, zoom, map)) found.push(row);
@@ -396,13 +396,14 @@ export class SFLResourceReference extends ManagedReference {
 
   /** What the records at a place say, the uppermost first. */
   override search<Question extends HitQuestion>(question: Question, callback: HitCallback<Question>): void {
-    const { map } = question;
+    const { map, reach } = question;
     const location = this.heatmap || !this.isVisible(map) ? null : locationOf(question);
     if (!location) {
       callback(question, []);
       return;
     }
-    const found = this._rowsAt({ lat: location.latitude, lon: location.longitude }, map);
+    const beside = reach ? { reach, distances: new Map<BucketRow, number>() } : undefined;
+    const found = this._rowsAt({ lat: location.latitude, lon: location.longitude, beside }, map);
     if (found.length === 0) {
       callback(question, []);
       return;
@@ -414,7 +415,8 @@ export class SFLResourceReference extends ManagedReference {
       const record: ServerRow = processed
         ? { ...processed.toJSON().record, _qel_visible: row._qel_visible }
         : row;
-      return { record: this._withCalculatedFields(record), resourceReference: this, sfi: this };
+      const distance = beside?.distances.get(row);
+      return { record: this._withCalculatedFields(record), resourceReference: this, sfi: this, distance };
     });
     callback(question, hits);
   }
