@@ -114,7 +114,10 @@ class GeoLocate {
     isPositionWanted = true;
     const map = findMap();
     // Who draws on meanwhile needs the map where it is.
-    if (map && isDrawing()) addCallback(map, 'mousedown', () => (isPositionWanted = false), true);
+    const stay = () => {
+      if (isDrawing()) isPositionWanted = false;
+    };
+    if (map && isDrawing()) addCallback(map, 'mousedown', stay, true);
     if (isLocating) return;
     isLocating = true;
     const former = atWork();

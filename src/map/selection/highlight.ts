@@ -19,7 +19,7 @@ import { zoomToParcel } from './zoom.ts';
 
 const PIXEL_TOLERANCE = 'PixelTolerance';
 
-/** Has taps on the map answered. The tolerance is how broad a finger is, in pixels: so far around its middle it touches lines. */
+/** Has taps on the map answered. The tolerance is the breadth of a finger in pixels, half of it to each side of a tap. */
 export function setupSmartSelector({
   mapObject,
   tolerance = 50,

@@ -9,9 +9,10 @@ const AROUND = Array.from({ length: 8 }, (_, index) => {
 /** How much farther than their reach the lines must be there, so that a finger finds the place. */
 const ROOM = 1.2;
 
-const isArea = ({ record: { GEOMETRY: geometry } }: Hit) => {
+/** A symbol or a line. Not every source tells the shape, and a symbol of those is found nowhere around. */
+const isSmall = ({ record: { GEOMETRY: geometry } }: Hit) => {
   const { TYPE: type = String(geometry).slice(0, 20) } = (geometry ?? {}) as { TYPE?: string };
-  return /POLYGON|CIRCLE|BOUNDS/i.test(type);
+  return /POINT|LINE/i.test(type);
 };
 
 /**
@@ -46,6 +47,6 @@ export function touchedHits(
     );
   // What only the data service knows can't be looked for.
   const isUnknown = () => !lookAt(0, 0, reach).flat().some(isTop);
-  const isTouched = under.every(isArea) && (!top || isFoundAround() || isUnknown());
+  const isTouched = !under.some(isSmall) && (!top || isFoundAround() || isUnknown());
   return hits.map((ofLayer) => ofLayer.filter((hit) => !isBeside(hit) || (isTouched && hit === nearest)));
 }

@@ -117,15 +117,17 @@ describe('a tap', () => {
     expect(heard.slice(1)).toEqual(['searching', `found ${key}`]);
   });
 
-  test('reaches a line beside the finger, as far as that is broad', () => {
+  test('reaches a line as far beside it as a finger is broad, and late areas below leave it that', () => {
     registry.addObject('PixelTolerance', 20);
+    map.tryLocationToPixel = () => null;
+    addLayer('Parks', 1, { isPicture: true, delay: 1000 });
     addLayer('Ditches', 3, { distance: 11 });
     addLayer('Fences', 2, { distance: 9 });
     const heard = listen();
     tap();
-    vi.advanceTimersByTime(250);
+    vi.advanceTimersByTime(2000);
     expect(heard).toEqual(['outlined Fences 0', 'searching', 'found Fences 0']);
-    expect(selector.rlsSortedList.flat()).toHaveLength(1);
+    expect(selector.rlsSortedList.flat()).toHaveLength(2);
   });
 
   test.each<[string, Answer, string]>([
