@@ -293,6 +293,22 @@ test('who goes on with a drawing that the app has ended in has it in sight', asy
   press('Cancel');
 });
 
+test('a change that the app has ended in goes on with the looks of the shape, by which texts are turned', async () => {
+  const set = resolveName('applicationObjects')!.getObjectByName('selectionSet')!;
+  const looks = () => set.getEditSymbolizers()![0].renderingProperty;
+  await beginEdit();
+  dragCorner(-20);
+  looks().ANGLE = 30;
+  const { content } = (drawingSessionOf(map) as any).readShape({ idOf: () => undefined });
+  press('Cancel');
+  await expect.poll(bar).toBeNull();
+  const kept = { content: JSON.parse(JSON.stringify(content)), textOf: () => undefined };
+  expect(await resumeShape({ title: '', open: async () => kept } as any)).toBe(true);
+  expect(Number(looks().ANGLE)).toBe(30);
+  press('Cancel');
+  await expect.poll(bar).toBeNull();
+});
+
 test('a shape or a position that comes late neither ends nor moves away what was begun since', async () => {
   const change = new EditShapeCommand({}, resolveName('Qel.CommandContext'));
   const isOver = new Promise((resolve) => change.commandExecuted.addCallback(resolve));
