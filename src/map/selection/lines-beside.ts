@@ -10,10 +10,8 @@ const AROUND = Array.from({ length: 8 }, (_, index) => {
 const ROOM = 1.2;
 
 /** A symbol or a line. Not every source tells the shape, and a symbol of those is found nowhere around. */
-const isSmall = ({ record: { GEOMETRY: geometry } }: Hit) => {
-  const { TYPE: type = String(geometry).slice(0, 20) } = (geometry ?? {}) as { TYPE?: string };
-  return /POINT|LINE/i.test(type);
-};
+const isSmall = ({ record: { GEOMETRY: geometry } }: Hit) =>
+  /POINT|LINE/i.test(geometry?.TYPE ?? String(geometry).slice(0, 20));
 
 /**
  * What a finger has touched, of all that lies under it and of the lines beside it. Nobody touches a fence exactly, so the nearest one
@@ -47,6 +45,6 @@ export function touchedHits(
     );
   // What only the data service knows can't be looked for.
   const isUnknown = () => !lookAt(0, 0, reach).flat().some(isTop);
-  const isTouched = !under.some(isSmall) && (!top || isFoundAround() || isUnknown());
+  const isTouched = nearest && !under.some(isSmall) && (!top || isFoundAround() || isUnknown());
   return hits.map((ofLayer) => ofLayer.filter((hit) => !isBeside(hit) || (isTouched && hit === nearest)));
 }
