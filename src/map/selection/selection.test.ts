@@ -77,7 +77,8 @@ describe('a tap', () => {
     if (!isPicture) {
       reference.search = (question: any, callback: any) => {
         const { distance } = answer;
-        const isReached = isLoaded() && (distance === undefined || distance <= question.reach);
+        // What has just been drawn is on the device, whatever else it lacks.
+        const isReached = distance === undefined ? isLoaded() : distance <= question.reach;
         const hits = isReached
           ? found('').map((record) => ({ record, resourceReference: reference, distance }))
           : [];
@@ -128,6 +129,23 @@ describe('a tap', () => {
     vi.advanceTimersByTime(2000);
     expect(heard).toEqual(['outlined Fences 0', 'searching', 'found Fences 0']);
     expect(selector.rlsSortedList.flat()).toHaveLength(2);
+  });
+
+  test('keeps a line beside it that the data service does not tell of, also among further results', () => {
+    registry.addObject('PixelTolerance', 20);
+    map.tryLocationToPixel = () => null;
+    addLayer('Fences', 2, { distance: 9, isLoaded: false });
+    const [fences] = map.qelLayers[0].getResourceReferences() as any[];
+    fences.locateOnService = (...question: any[]) => question[3](buildJsonResponse('Fences', []));
+    addLayer('Parcels', 1, { isPicture: true });
+    addLayer('Roads', 0, { hidden: true });
+    const heard = listen();
+    tap();
+    vi.advanceTimersByTime(1000);
+    expect(heard).toEqual(['outlined Fences 0', 'searching', 'found Fences 0']);
+    selector.answerMarked();
+    const keys = selector.rlsSortedList.map((hits) => hits.map(({ record }) => record._QEL_ID));
+    expect(keys).toEqual([['Fences 0'], ['Parcels from afar 0'], ['Roads 0', 'Roads from afar 0']]);
   });
 
   test.each<[string, Answer, string]>([

@@ -32,6 +32,8 @@ interface Tap {
   event: PointerPosition;
   /** What lies there: one list for each layer, the topmost first, which is empty until the layer has answered. */
   hits: Hit[][];
+  /** The same without the lines beside it that it doesn't mean. */
+  touched: Hit[][];
   /** What the tap means among them, with the records made of it. */
   chosen?: { hits: Hit[]; recordSet: RecordSet };
   /** How many layers have still to load the place, or to be answered for by the data service. */
@@ -135,7 +137,7 @@ export class SmartSelector {
 
   private answer(event: PointerPosition): void {
     const references = this.askedReferences();
-    const tap: Tap = { event, hits: references.map(() => []), awaited: 0 };
+    const tap: Tap = { event, hits: references.map(() => []), touched: [], awaited: 0 };
     this.lastPosition = event;
     this.pending = tap;
     let isAsking = true;
@@ -177,11 +179,11 @@ export class SmartSelector {
   /** Decides anew with each answer. */
   private choose(tap: Tap): void {
     const isSelected = tap === this.selected;
-    const touched = this.touchedBy(tap);
-    if (isSelected) this.list(touched);
+    tap.touched = this.touchedBy(tap);
+    if (isSelected) this.list(tap.touched);
     // What came too late for its tap, or comes while the next one is being decided on.
     if (tap !== (this.pending ?? this.selected)) return;
-    const hits = meantHits(touched);
+    const hits = meantHits(tap.touched);
     if (!hits || hits[0] === tap.chosen?.hits[0]) return;
     tap.chosen = { hits, recordSet: recordSetOf(hits) };
     if (tap === this.awaiting) this.awaitAnswer(null);
@@ -197,7 +199,7 @@ export class SmartSelector {
     return (this._appObj.getObjectByName('PixelTolerance') ?? 0) / 2;
   }
 
-  private touchedBy({ hits, event }: Tap): Hit[][] {
+  private touchedBy({ hits, event }: Pick<Tap, 'hits' | 'event'>): Hit[][] {
     const { _map: map } = this;
     return touchedHits(hits, this.reach, (x, y, reach) => {
       const location = locationOf({ map, e: event });
@@ -217,7 +219,7 @@ export class SmartSelector {
     this.clearHighlight();
     this.tell('rlsSearching');
     this.selected = tap;
-    this.list(this.touchedBy(tap));
+    this.list(tap.touched);
     this.announce(tap);
   }
 
@@ -274,13 +276,14 @@ export class SmartSelector {
     this.searched = event;
     const endNotice = tellWhenSlow('Looking for more…');
     const references = this.askedReferences();
-    const hits = references.map(() => [] as Hit[]);
-    const countHits = () => hits.flat().length;
+    const known = references.map(() => [] as Hit[]);
     references.forEach((reference, place) => {
-      reference.search?.({ map: this._map, e: event }, (_question, known) => {
-        hits[place] = known ?? [];
+      reference.search?.({ map: this._map, e: event, reach: this.reach }, (_question, found) => {
+        known[place] = found ?? [];
       });
     });
+    const hits = this.touchedBy({ hits: known, event });
+    const countHits = () => hits.flat().length;
     const countBefore = Math.max(countHits(), this.rlsSortedList.flat().length);
     let isUnanswered = false;
     const finishOne = countDown(references.length, () => {
@@ -356,7 +359,7 @@ export class SmartSelector {
       const under = hits.filter((hit) => !isBeside(hit));
       const isWaitingForPaint = under.length > 0 && !under.some(isDrawn) && isBeingDrawn();
       const isKnown = under.length > 0 || reference.isLoadedAt?.(question) !== false;
-      if (isKnown) take(hits);
+      take(hits);
       if (isKnown && !isWaitingForPaint) return;
       tap.awaited += 1;
       let isOpen = true;
@@ -365,7 +368,7 @@ export class SmartSelector {
         isOpen = false;
         clearInterval(waiting);
         tap.awaited -= 1;
-        if (found) take(found);
+        if (found) take(withNew(found, hits.filter(isBeside)));
         if (tap.awaited > 0) return;
         if (!found) this.tellUnanswered(tap);
         if (tap === this.awaiting) this.awaitAnswer(null);
