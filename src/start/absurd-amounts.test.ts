@@ -104,7 +104,7 @@ test('the app comes up so far that waiting edits go out, whatever others have pu
   await vi.waitFor(() => expect(cachedImgPath.size).toBe(2));
   await vi.waitFor(() => {
     const refusals = logged.mock.calls.join();
-    for (const reason of ['unfolds to too many shapes', 'larger than it says'])
+    for (const reason of ['takes too long to draw', 'larger than it says'])
       expect(refusals).toContain(reason);
   });
   expect(longestStop()).toBeLessThan(LONGEST_STOP);

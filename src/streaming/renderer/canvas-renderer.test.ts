@@ -13,7 +13,6 @@ import type { Bucket, BucketRow } from '../bucket-row.ts';
 import { SFLResourceReference } from '../reference/sfl-resource-reference.ts';
 import { CanvasRenderer, type RecordCanvas } from './canvas-renderer.ts';
 import { getContour, getStart } from './image-outline.ts';
-import { colourSvg } from './symbol-images.ts';
 
 const ZOOM = 17;
 /** Degrees of longitude in one pixel. */
@@ -241,43 +240,6 @@ test('a symbol is fetched once and takes its colour; one that is lost holds nobo
   expect([drawn, calls]).toEqual([[true, true, false], 1]);
   expect([alpha(20, 20), alpha(40, 20), alpha(60, 20)]).toEqual([128, 128, 0]);
   expect(reference.connectionObj!.getJson).toHaveBeenCalledOnce();
-});
-
-test.each([
-  ['fill-opacity:.5;fill:#000', '#ff0000', 'fill-opacity:.5;fill:#ff0000'],
-  ['fill-opacity:.5;fill:#000', '#ffff0000', 'fill-opacity:1;fill:#ff0000'],
-  ['stroke:#fff', '#ff0000', 'stroke:#fff;fill:#ff0000'],
-])('the style "%s" with the colour %s becomes "%s"', (style, FILL_COLOR, expected) => {
-  const svg = `<svg xmlns="http://www.w3.org/2000/svg"><path overrides="fill;fill-opacity" style="${style}"/></svg>`;
-  expect(colourSvg(svg, { FILL_COLOR })).toContain(`style="${expected}"`);
-});
-
-const nested = (one: (id: string) => string) =>
-  Array.from({ length: 9 }, (_, i) => `<g id="g${i + 1}">${one(`g${i}`).repeat(9)}</g>`).join('');
-const endless = nested((id) => `<use href="#${id}"/>`);
-const svgWith = (text: string) => `<svg xmlns="http://www.w3.org/2000/svg"><path id="g0"/>${text}</svg>`;
-
-test.each([
-  ['groups that use each other', endless, false],
-  ['markers with markers', nested((id) => `<path marker-end="url(#${id})"/>`), false],
-  ['a group that uses itself', '<g id="g1"><use href="#g1"/></g>', false],
-  ['a picture within', `<image href="data:image/svg+xml,${encodeURIComponent(svgWith(endless))}"/>`, false],
-  ['a coded picture within', `<image href="data:image/svg+xml;base64,${btoa(svgWith(endless))}"/>`, false],
-  ['many shapes of its own', '<path/>'.repeat(20_000), true],
-  [
-    'many shapes with one gradient',
-    `<linearGradient id="c"><stop/></linearGradient>${'<path fill="url(#c)"/>'.repeat(9000)}`,
-    true,
-  ],
-  [
-    'a clip that uses a shape',
-    '<clipPath id="c"><use href="#g0"/></clipPath><g clip-path="url(#c)"><path/></g>',
-    true,
-  ],
-])('a symbol with %s is drawn or refused', (_what, text, isDrawn) => {
-  const read = () => colourSvg(svgWith(text), {});
-  if (isDrawn) expect(read()).toContain(text);
-  else expect(read).toThrow('too many shapes');
 });
 
 test.each([

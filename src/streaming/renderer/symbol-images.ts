@@ -13,6 +13,8 @@ import { fetchPicture, keptPicture } from '../../offline/kept-files/kept-picture
 import { workAhead } from '../../platform/line/spare-work.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import type { RenderingProperties, Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
+import { plainSvg } from './plain-svg.ts';
+import { EndlessSymbol } from './symbol-work.ts';
 
 /** The image of a symbol; one that was made of an SVG text keeps it. */
 export interface SymbolImage extends HTMLImageElement {
@@ -119,78 +121,19 @@ async function loadSvg(path: string, symbolizer: Symbolizer, connection: IConnec
   }
 }
 
-/** Elements that a symbol may have the browser draw beside those that stand in it. Nothing can stop that once it has begun. */
-const MOST_UNFOLDED = 5000;
-
-/** A symbol that nobody could wait for. It is the same the next time, so its file stays and isn't asked for again. */
-class EndlessSymbol extends Error {}
-
-/** These paint an area, and are made once for it. */
-const PAINTS = /^(linearGradient|radialGradient|pattern)$/;
-
-const parseSvg = (text: string) => new DOMParser().parseFromString(text, 'image/svg+xml');
-
-/** A picture within the picture. */
-const EMBEDDED = /^\s*data:image\/svg\+xml([^,]*),(.*)$/is;
-
-/** What an element draws once more, as "use" does, or draws with, as with a marker. */
-function* targetsOf({ attributes, ownerDocument }: Element): Generator<Element> {
-  for (const { localName, value } of attributes) {
-    const [, kind, content] = EMBEDDED.exec(value) ?? [];
-    if (content) {
-      const text = content.replace(/%([\da-f]{2})/gi, (_, code) =>
-        String.fromCharCode(Number.parseInt(code, 16)),
-      );
-      yield parseSvg(/;base64/i.test(kind) ? atob(text) : text).documentElement;
-    }
-    const names = [...value.matchAll(/url\(\s*["']?#([^"')]+)/g)].map(([, name]) => name);
-    if (localName === 'href' && value.trim().startsWith('#')) names.push(value.trim().slice(1));
-    for (const name of names) {
-      const target = ownerDocument.getElementById(name);
-      if (target && !PAINTS.test(target.localName)) yield target;
-    }
-  }
-}
-
-/** How many elements are drawn for one. A few groups that use each other can be billions, and one that uses itself has no end. */
-function countDrawn(element: Element, known = new Map<Element, number>()): number {
-  let count = known.get(element);
-  if (count !== undefined) return count;
-  known.set(element, Number.POSITIVE_INFINITY);
-  count = 1;
-  for (const part of [...element.children, ...targetsOf(element)]) count += countDrawn(part, known);
-  known.set(element, count);
-  return count;
-}
-
-/** Gives the fill colour to the shapes that say in their "overrides" that they take one. */
+/**
+ * The drawing of a symbol, made anew of what can do no harm. The fill colour goes to the shapes that say in their "overrides"
+ * that they take one.
+ */
 export function colourSvg(text: string, { FILL_COLOR }: RenderingProperties): string {
   if (typeof text !== 'string') throw new Error('Symbol: the answer is no text');
-  const svg = parseSvg(text);
-  if (countDrawn(svg.documentElement) - svg.getElementsByTagName('*').length > MOST_UNFOLDED)
-    throw new EndlessSymbol('Symbol: it unfolds to too many shapes');
-  if (typeof FILL_COLOR !== 'string' || !FILL_COLOR) return text;
-  const values: { [name: string]: string | number } = { fill: `#${FILL_COLOR.slice(-6)}` };
-  if (FILL_COLOR.length > 8) values['fill-opacity'] = Number.parseInt(FILL_COLOR.slice(1, 3), 16) / 255;
-  for (const shape of svg.querySelectorAll('[overrides][style]')) {
-    const names = shape.getAttribute('overrides')!.toLowerCase().split(';');
-    let style = shape.getAttribute('style')!;
-    for (const name of names.map((name) => name.trim())) {
-      if (Object.hasOwn(values, name) && values[name]) style = withDeclaration(style, name, values[name]);
-    }
-    shape.setAttribute('style', style);
+  const overrides = new Map<string, string>();
+  if (typeof FILL_COLOR === 'string' && FILL_COLOR) {
+    overrides.set('fill', `#${FILL_COLOR.slice(-6)}`);
+    const opacity = FILL_COLOR.length > 8 ? Number.parseInt(FILL_COLOR.slice(1, 3), 16) / 255 : 0;
+    if (opacity) overrides.set('fill-opacity', String(opacity));
   }
-  return new XMLSerializer().serializeToString(svg);
-}
-
-/** A style text in which one property has another value. */
-function withDeclaration(style: string, name: string, value: string | number): string {
-  const declarations = style.split(';').filter((declaration) => declaration.trim());
-  const position = declarations.findIndex(
-    (declaration) => declaration.split(':', 1)[0].trim().toLowerCase() === name,
-  );
-  declarations[position < 0 ? declarations.length : position] = `${name}:${value}`;
-  return declarations.join(';');
+  return plainSvg(text, overrides);
 }
 
 interface Waiting {
