@@ -51,9 +51,9 @@ function bomb(): Uint8Array<ArrayBuffer> {
   return data;
 }
 
-async function draw(number: number, symbology: string): Promise<void> {
+async function draw(number: number, symbology: string, GEOMETRY = 'POINT(-98.1212 38.42015)'): Promise<void> {
   const values = {
-    GEOMETRY: 'POINT(-98.1212 38.42015)',
+    GEOMETRY,
     _SYMBOLOGY: symbology,
     _SESSIONID: '7',
     _RECSEQ: String(number),
@@ -83,6 +83,15 @@ test('the app comes up so far that waiting edits go out, whatever others have pu
   const circle = 'ImageSymbolizer=IMAGE:PUBLIC_FOLDER/Symbols/Shapes_Solid/circle1.svg';
   await draw(2, `${circle};HEIGHT:32&HILITE=intensity:1000000000;fill:#FF0000`);
   await draw(3, `${circle};HEIGHT:16000&HILITE=fill:#FF0000`);
+  const corners = Array.from({ length: 20_000 }, (_, i) => {
+    const [x, y] = [Math.cos(i * 2.4), Math.sin(i * 2.4)].map((part) => part / 500);
+    return `${-98.1212 + x} ${38.42015 + y}`;
+  });
+  await draw(
+    4,
+    'BasicSymbolizer=STROKE_COLOR:#FF0000FF;SIZE:2;STROKE_DASHARRAY:1,1',
+    `LINESTRING(${corners})`,
+  );
   const archive = bomb();
   const { fetch } = window;
   vi.stubGlobal('fetch', async (input: string, init?: RequestInit) =>

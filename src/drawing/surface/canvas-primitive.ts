@@ -5,7 +5,7 @@ import { latLngToPixel, PixelReference } from '../../resources/pixels.ts';
 import type { RenderingProperties } from '../../styles/symbolizers/symbolizer.ts';
 import { changedBox, grown } from './changed-box.ts';
 import type { DrawingSurface } from './drawing-surface.ts';
-import { isEndless, isScribble, outlineInPieces } from './endless-outline.ts';
+import { hasCountlessDashes, isEndless, isScribble, outlineInPieces } from './endless-outline.ts';
 
 /** Splits a colour into its alpha, which comes first in a text of more than seven characters, and the rest. */
 export function splitColour(colour: string): { colour: string; alpha: number } {
@@ -17,6 +17,9 @@ export function splitColour(colour: string): { colour: string; alpha: number } {
 /** Half widths of a line that its pointed corners may reach out, and room for soft edges. */
 const MITRE = 10;
 const SOFT_EDGE = 2;
+
+/** Pixels lie where they are. */
+const UNMOVED = { scaleX: 1, scaleY: 1, left: 0, top: 0 };
 
 /** Whole pixels, and no line is thinner than one. */
 const lineWidthOf = (size: unknown): number => Math.max(1, Number.parseInt(String(size), 10) || 1);
@@ -130,6 +133,10 @@ export abstract class CanvasPrimitive {
   /** Strokes the path that was traced; in pieces when it is very long. */
   protected stroke(): void {
     const { context } = this.canvas;
+    const dash = context.getLineDash().reduce((sum, length) => sum + length, 0);
+    const size = { width: this._map.getWidth(), height: this._map.getHeight() };
+    if (dash && hasCountlessDashes(this.pixels(), 0, this._loc.length, UNMOVED, size, dash))
+      context.setLineDash([]);
     if (!isEndless(this._loc.length)) {
       context.stroke();
       return;

@@ -46,3 +46,48 @@ export function isScribble(
   }
   return crossed > MOST_LINES * height;
 }
+
+/** Dashes from which on a shape is drawn without any: a canvas would need seconds for them. */
+const MOST_DASHES = 5000;
+/** What a dash beyond the canvas takes of the time of one that is painted. */
+const BEYOND = 0.01;
+
+/** Where a point lies on a canvas: at its place times the scale, less the origin. */
+interface Projection {
+  scaleX: number;
+  scaleY: number;
+  left: number;
+  top: number;
+}
+
+/**
+ * Hot: every vertex of every dashed shape. Whether a canvas would take too long for its dashes.
+ *
+ * @param points across and down by turns; those of the shape are from `from` to before `end`
+ * @param dash pixels of the canvas from one dash to the next
+ */
+export function hasCountlessDashes(
+  points: Float64Array,
+  from: number,
+  end: number,
+  { scaleX, scaleY, left, top }: Projection,
+  { width, height }: { width: number; height: number },
+  dash: number,
+): boolean {
+  let length = 0;
+  let x = points[from * 2] * scaleX - left;
+  let y = points[from * 2 + 1] * scaleY - top;
+  for (let point = from + 1; point < end; point++) {
+    const nextX = points[point * 2] * scaleX - left;
+    const nextY = points[point * 2 + 1] * scaleY - top;
+    const across = Math.abs(nextX - x);
+    const down = Math.abs(nextY - y);
+    length += (across + down) * BEYOND;
+    const isAcross = Math.max(x, nextX) >= 0 && Math.min(x, nextX) <= width;
+    const isDown = Math.max(y, nextY) >= 0 && Math.min(y, nextY) <= height;
+    if (isAcross && isDown) length += Math.min(across, width) + Math.min(down, height);
+    x = nextX;
+    y = nextY;
+  }
+  return length > MOST_DASHES * dash;
+}

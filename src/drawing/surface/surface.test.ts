@@ -100,6 +100,21 @@ test('a surface shows what was rendered last', () => {
   expect(isPainted(30, 180)).toBe(false);
 });
 
+test('a line with countless dashes is painted without any', () => {
+  const rows = Array.from({ length: 90 }, (_, i): [number, number][] => {
+    const line: [number, number][] = [
+      [20, 10 + 2 * i],
+      [280, 10 + 2 * i],
+    ];
+    return i % 2 ? line.reverse() : line;
+  }).flat();
+  const isWhole = (corners: [number, number][]) => {
+    render(new CanvasLine(surface, map, at(...corners)), { SIZE: 1, STROKE_DASHARRAY: ['2', '2'] });
+    return Array.from({ length: 200 }, (_, x) => isPainted(x + 50, 10)).every(Boolean);
+  };
+  expect([isWhole(rows), isWhole(rows.slice(0, 20))]).toEqual([true, false]);
+});
+
 /** All that is to be seen of a surface on white ground, whichever of its canvases shows it. */
 function pictureOf(id: string): Uint8ClampedArray {
   const [width, height] = [300 * devicePixelRatio, 150 * devicePixelRatio];

@@ -141,6 +141,24 @@ test('a shape whose countless lines cross holds nobody up, and is outlined to it
   expect(performance.now() - start).toBeLessThan(3000);
 });
 
+test('a line with countless dashes is drawn without any; a short one beside it keeps its own', async () => {
+  const symbolizer = new BasicSymbolizer({
+    STROKE_COLOR: '#ff0000ff',
+    SIZE: 2,
+    STROKE_DASHARRAY: ['0.1', '0.1'],
+  });
+  const lineAt = (top: number, rows: number) => {
+    const corners = Array.from({ length: rows * 2 }, (_, i) => [((i + 1) & 2) * 45 + 5, top + 4 * (i >> 1)]);
+    return `LINESTRING(${corners.map(([x, y]) => `${x * PIXEL} ${-y * PIXEL}`)})`;
+  };
+  const { alpha } = await draw([
+    { GEOMETRY: lineAt(5, 1), symbolizer },
+    { GEOMETRY: lineAt(10, 20), symbolizer },
+    { GEOMETRY: lineAt(95, 1), symbolizer },
+  ]);
+  expect([5, 10, 95].map((y) => alpha(50, y) === 255)).toEqual([false, true, false]);
+});
+
 test('the thinnest outline is finer around areas that are tiny, and only there', async () => {
   const thin = new BasicSymbolizer({ STROKE_COLOR: '#ff0000ff', SIZE: 1 });
   const wide = new BasicSymbolizer({ STROKE_COLOR: '#ff0000ff', SIZE: 2 });

@@ -1,5 +1,10 @@
 import type { SurfaceBox } from '../../drawing/surface/changed-box.ts';
-import { isEndless, isScribble, outlineInPieces } from '../../drawing/surface/endless-outline.ts';
+import {
+  hasCountlessDashes,
+  isEndless,
+  isScribble,
+  outlineInPieces,
+} from '../../drawing/surface/endless-outline.ts';
 import { ImageSymbolizer } from '../../drawing/symbolizers/image-symbolizer.ts';
 import { LabelSymbolizer } from '../../drawing/symbolizers/label-symbolizer.ts';
 import type { ServerRow } from '../../foundation/connection/types.ts';
@@ -50,6 +55,8 @@ export interface RecordCanvas extends HTMLCanvasElement {
 interface Run {
   /** Its lines are as thin as the screen can show them. */
   isFine: boolean;
+  /** Its lines have no dashes, even where the style says so. */
+  isSolid: boolean;
   /** Its lines are wide enough to show how they are joined. */
   isJoined: boolean;
   /** Nothing shines through, so that it looks the same in several pieces. */
@@ -407,10 +414,22 @@ export class CanvasRenderer {
     } else if (meetsBox(shape, job.shown)) {
       const { canvas, place } = job;
       const isFine = wholeNumber(properties.SIZE) === 1 && isTiny(shape, place);
-      if (canvas.cachedRenderingProperty !== properties || canvas.run?.isFine !== isFine) {
+      const isSolid = isDrawnSolid(shape, place, canvas, properties);
+      const { run: last } = canvas;
+      if (
+        canvas.cachedRenderingProperty !== properties ||
+        last?.isFine !== isFine ||
+        last.isSolid !== isSolid
+      ) {
         this.flush(canvas);
         canvas.cachedRenderingProperty = properties;
-        canvas.run = beginRun(canvas.context, properties, place.density, hasParts, isFine, job.clip);
+        canvas.run = beginRun(
+          canvas.context,
+          properties,
+          place.density,
+          { hasParts, isFine, isSolid },
+          job.clip,
+        );
       }
       const run = canvas.run!;
       if (properties.ANGLE && !hasParts) traceTurned(canvas.context, shape, place, properties);
@@ -435,7 +454,8 @@ export class CanvasRenderer {
     const { context } = canvas;
     this.flush(canvas);
     canvas.cachedRenderingProperty = properties;
-    canvas.run = beginRun(context, properties, place.density, hasParts, false, clip);
+    const isSolid = isDrawnSolid(shape, place, canvas, properties);
+    canvas.run = beginRun(context, properties, place.density, { hasParts, isFine: false, isSolid }, clip);
     const pathStarts = pathStartsOf(shape);
     const { world } = shape.shapes;
     const rowOf = (point: number) => world[point * 2 + 1] * place.scaleY - place.top;
@@ -542,6 +562,21 @@ function isTiny({ shapes: { boxes, kinds }, index }: ShapeRef, { scaleX, density
   return isArea(kinds[index]) && boxes[i + 2] - boxes[i] < degrees && boxes[i + 3] - boxes[i + 1] < degrees;
 }
 
+/** Hot: every drawn record. Whether the dashes of its style are left out, since there would be too many. */
+function isDrawnSolid(
+  shape: ShapeRef,
+  place: CanvasPlace,
+  canvas: RecordCanvas,
+  { STROKE_DASHARRAY }: RenderingProperties,
+): boolean {
+  if (!Array.isArray(STROKE_DASHARRAY)) return false;
+  let dash = 0;
+  for (const length of STROKE_DASHARRAY) dash += Number(length) * place.density;
+  const { shapeStarts, pathStarts, world } = shape.shapes;
+  const from = pathStarts[shapeStarts[shape.index]];
+  return hasCountlessDashes(world, from, from + cornerCountOf(shape), place, canvas, dash);
+}
+
 /** The pixels of the page that an area covers. */
 function groundSize({ shapes, index }: ShapeRef, place: CanvasPlace): ImageSize | null {
   if (!isArea(shapes.kinds[index])) return null;
@@ -593,8 +628,7 @@ function beginRun(
   context: CanvasRenderingContext2D,
   properties: RenderingProperties,
   density: number,
-  hasParts: boolean,
-  isFine: boolean,
+  { hasParts, isFine, isSolid }: { hasParts: boolean; isFine: boolean; isSolid: boolean },
   clip: Path2D | null,
 ): Run {
   const { FILL_COLOR, STROKE_COLOR, SIZE, STROKE_DASHARRAY } = properties;
@@ -607,10 +641,11 @@ function beginRun(
   // The middle of a line whose width is odd runs through the middle of pixels, or it would be blurred.
   const shift = width % 2 ? 0.5 : 0;
   context.setTransform(1, 0, 0, 1, shift, shift);
-  const dashes = !hasParts && Array.isArray(STROKE_DASHARRAY) ? STROKE_DASHARRAY : [];
+  const dashes = !hasParts && !isSolid && Array.isArray(STROKE_DASHARRAY) ? STROKE_DASHARRAY : [];
   context.setLineDash(dashes.map((length) => Number(length) * density));
   return {
     isFine,
+    isSolid,
     isJoined: width >= WIDE_LINE * density,
     isOpaque: isOpaque(FILL_COLOR) && isOpaque(stroke),
     length: 0,
