@@ -26,6 +26,26 @@ export function imageSize(
   return ground ?? { width: UNKNOWN_SIZE, height: UNKNOWN_SIZE };
 }
 
+/** Pixels of the canvas from which on a symbol is large: whatever paints it takes as long as for the whole screen. */
+const LARGE_SYMBOL = 500;
+
+/** Symbols that take long, as they were painted last. */
+const paintedSymbols = new WeakMap<SymbolImage, HTMLCanvasElement>();
+
+/** The symbol, or its picture in that size: hundreds of records may show one that takes long. */
+function pictureOf(image: SymbolImage, width: number, height: number): CanvasImageSource {
+  if (!image.isSlow || Math.max(width, height) > LARGE_SYMBOL) return image;
+  const size = { width: Math.ceil(width) || 1, height: Math.ceil(height) || 1 };
+  const known = paintedSymbols.get(image);
+  if (known?.width === size.width && known.height === size.height) return known;
+  const picture = Object.assign(document.createElement('canvas'), size);
+  // Graphics memory may be lost, and all that lay in it.
+  const context = picture.getContext('2d', { willReadFrequently: true })!;
+  context.drawImage(image, 0, 0, size.width, size.height);
+  paintedSymbols.set(image, picture);
+  return picture;
+}
+
 /**
  * Paints a symbol at a pixel of the canvas, whose own pixels are smaller by the density than those of the size.
  *
@@ -61,7 +81,7 @@ export function drawImage(
   if (glow)
     drawGlow(context, density, glow, outlineOf(image, String(IMAGE), Math.ceil(width), Math.ceil(height)));
   context.globalAlpha = opacity;
-  context.drawImage(image, 0, 0, width, height);
+  context.drawImage(pictureOf(image, width, height), 0, 0, width, height);
   context.restore();
 }
 
@@ -69,8 +89,6 @@ export function drawImage(
 const MOST_PASSES = 50;
 /** Pixels of the page. Each pass of a wider glow takes a canvas longer. */
 const WIDEST_BLUR = 50;
-/** Pixels of the canvas from which on a symbol's glow is painted once: each pass takes as long as the whole screen. */
-const LARGE_SYMBOL = 500;
 
 /** A soft light around the outline of the symbol. */
 function drawGlow(

@@ -74,6 +74,12 @@ function plainValue(value: string): string | null {
   return own && PLAIN.test(fallback.trim()) ? `url("${own}")${fallback}` : 'none';
 }
 
+export interface PlainSvg {
+  svgXml: string;
+  /** It takes long to draw. */
+  isSlow: boolean;
+}
+
 /** What a rule of the file's style sheet sets. */
 interface Declaration {
   name: string;
@@ -110,7 +116,7 @@ function plainRulesOf(svg: Document): Map<string, Map<string, Declaration>> {
  *
  * @param overrides values of properties, for the elements that name them in their "overrides"
  */
-export function plainSvg(text: string, overrides: Map<string, string>): string {
+export function plainSvg(text: string, overrides: Map<string, string>): PlainSvg {
   if (text.split('<').length > 2 * MOST_WORK) throw new EndlessSymbol();
   const svg = new DOMParser().parseFromString(text, 'image/svg+xml');
   if (svg.documentElement.namespaceURI !== SVG || svg.querySelector('parsererror'))
@@ -175,6 +181,6 @@ export function plainSvg(text: string, overrides: Map<string, string>): string {
     if (attributes) copies.set(node, parent.appendChild(copyElement(node, attributes)));
     if (copies.size > MOST_WORK) throw new EndlessSymbol();
   }
-  refuseEndless(symbol);
-  return new XMLSerializer().serializeToString(symbol);
+  const isSlow = refuseEndless(symbol);
+  return { svgXml: new XMLSerializer().serializeToString(symbol), isSlow };
 }

@@ -7,7 +7,8 @@ const svgOf = (content: string) =>
 /** A symbol at 64 pixels. `at` tells its colours at places: red, green, blue and alpha. */
 async function paint(content: string, FILL_COLOR?: string) {
   const image = new Image();
-  image.src = `data:image/svg+xml,${encodeURIComponent(colourSvg(svgOf(content), { FILL_COLOR }))}`;
+  const { svgXml } = colourSvg(svgOf(content), { FILL_COLOR });
+  image.src = `data:image/svg+xml,${encodeURIComponent(svgXml)}`;
   await image.decode();
   const context = new OffscreenCanvas(64, 64).getContext('2d', { willReadFrequently: true })!;
   context.drawImage(image, 0, 0, 64, 64);

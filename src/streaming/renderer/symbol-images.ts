@@ -13,13 +13,11 @@ import { fetchPicture, keptPicture } from '../../offline/kept-files/kept-picture
 import { workAhead } from '../../platform/line/spare-work.ts';
 import { ValueMap } from '../../records/field-table.ts';
 import type { RenderingProperties, Symbolizer } from '../../styles/symbolizers/symbolizer.ts';
-import { plainSvg } from './plain-svg.ts';
+import { type PlainSvg, plainSvg } from './plain-svg.ts';
 import { EndlessSymbol } from './symbol-work.ts';
 
 /** The image of a symbol; one that was made of an SVG text keeps it. */
-export interface SymbolImage extends HTMLImageElement {
-  svgXml?: string;
-}
+export interface SymbolImage extends HTMLImageElement, Partial<PlainSvg> {}
 
 /** Symbols that are loaded, for all layers of the page. */
 export const cachedImgUrl = new ValueMap<SymbolImage>();
@@ -108,10 +106,10 @@ async function loadSvg(path: string, symbolizer: Symbolizer, connection: IConnec
     svgTexts.set(path, text);
   }
   try {
-    const svgXml = colourSvg(await text, symbolizer.renderingProperty);
-    const address = URL.createObjectURL(new Blob([svgXml], { type: 'image/svg+xml' }));
+    const svg = colourSvg(await text, symbolizer.renderingProperty);
+    const address = URL.createObjectURL(new Blob([svg.svgXml], { type: 'image/svg+xml' }));
     try {
-      return Object.assign(await loadImage(address), { svgXml });
+      return Object.assign(await loadImage(address), svg);
     } finally {
       URL.revokeObjectURL(address);
     }
@@ -125,7 +123,7 @@ async function loadSvg(path: string, symbolizer: Symbolizer, connection: IConnec
  * The drawing of a symbol, made anew of what can do no harm. The fill colour goes to the shapes that say in their "overrides"
  * that they take one.
  */
-export function colourSvg(text: string, { FILL_COLOR }: RenderingProperties): string {
+export function colourSvg(text: string, { FILL_COLOR }: RenderingProperties): PlainSvg {
   if (typeof text !== 'string') throw new Error('Symbol: the answer is no text');
   const overrides = new Map<string, string>();
   if (typeof FILL_COLOR === 'string' && FILL_COLOR) {

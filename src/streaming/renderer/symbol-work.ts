@@ -7,6 +7,8 @@ export class EndlessSymbol extends Error {
 
 /** What a browser may draw for a symbol, in corners. Nothing can stop it once it has begun. */
 export const MOST_WORK = 30_000;
+/** From here on a symbol is painted once for all records that show it. */
+const SLOW_WORK = 1000;
 /** Corners of an outline from which on it counts for more: where its lines cross, the time grows with their square. */
 const LONG_OUTLINE = 1000;
 /** What else takes time, in corners: letters, and what is painted apart and then laid over the rest. */
@@ -90,8 +92,9 @@ function timesOf(element: Element, ground: number): number {
  * other can be billions of shapes, and one that uses itself has no end.
  *
  * @param symbol has no other elements and attributes than those of a plain copy
+ * @returns whether it takes long all the same
  */
-export function refuseEndless(symbol: Document): void {
+export function refuseEndless(symbol: Document): boolean {
   const [, , width = 1, height = 1] = numbersIn(symbol.documentElement.getAttribute('viewBox'));
   const looks = new Map<Element | null, Looks>();
   for (const element of symbol.querySelectorAll('*'))
@@ -119,4 +122,5 @@ export function refuseEndless(symbol: Document): void {
     drawWith(own.stroke);
   };
   draw(symbol.documentElement, undefined, 1, 0);
+  return work > SLOW_WORK;
 }
