@@ -260,22 +260,25 @@ test('a symbol is fetched once and takes its colour; one that is lost holds nobo
   expect(reference.connectionObj!.getJson).toHaveBeenCalledOnce();
 });
 
-test('a symbol that takes long holds nobody up, at however many places it stands', async () => {
-  const corners = Array.from(
-    { length: 100 },
-    (_, i) => `${4 + 4 * Math.cos(i * 2.4)} ${4 + 4 * Math.sin(i * 2.4)}`,
-  );
-  const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 8 8"><path id="a" d="M${corners}z" stroke="#00f"/><g id="b">${'<use href="#a"/>'.repeat(15)}</g>${'<use href="#b"/>'.repeat(15)}</svg>`;
-  const symbolizer = new ImageSymbolizer({ IMAGE: 'Symbols/Stars.svg', SIZE: 90 });
-  const rows = Array.from({ length: 200 }, () => ({
-    GEOMETRY: `POINT(${50 * PIXEL} ${-50 * PIXEL})`,
-    symbolizer,
-  }));
-  const start = performance.now();
-  const { alpha } = await draw(rows, referenceOf({ 'getfile.aspx': svg }));
-  expect([alpha(50, 50), alpha(2, 50)]).toEqual([255, 0]);
-  expect(performance.now() - start).toBeLessThan(3000);
-});
+test.each([90, 900])(
+  'a symbol that takes long holds nobody up at 200 places, %d pixels high',
+  async (SIZE) => {
+    const corners = Array.from(
+      { length: 100 },
+      (_, i) => `${4 + 4 * Math.cos(i * 2.4)} ${4 + 4 * Math.sin(i * 2.4)}`,
+    );
+    const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 8 8"><path id="a" d="M${corners}z" stroke="#00f"/><g id="b">${'<use href="#a"/>'.repeat(15)}</g>${'<use href="#b"/>'.repeat(15)}</svg>`;
+    const symbolizer = new ImageSymbolizer({ IMAGE: `Symbols/Stars${SIZE}.svg`, SIZE });
+    const rows = Array.from({ length: 200 }, () => ({
+      GEOMETRY: `POINT(${50 * PIXEL} ${-50 * PIXEL})`,
+      symbolizer,
+    }));
+    const start = performance.now();
+    const { alpha } = await draw(rows, referenceOf({ 'getfile.aspx': svg }));
+    expect([alpha(50, 50), alpha(2, 50)]).toEqual([255, SIZE > 100 ? 255 : 0]);
+    expect(performance.now() - start).toBeLessThan(3000);
+  },
+);
 
 test.each([
   [['..', '..'], null, []],

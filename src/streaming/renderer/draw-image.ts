@@ -29,21 +29,42 @@ export function imageSize(
 /** Pixels of the canvas from which on a symbol is large: whatever paints it takes as long as for the whole screen. */
 const LARGE_SYMBOL = 500;
 
+/** Corners from which on a symbol is painted once for all records that show it. */
+const SLOW_WORK = 200;
+/** Corners times pixels that a browser paints in about a second. A symbol that would take more is painted smaller, and stretched. */
+const MOST_PAINTED = 30_000 * LARGE_SYMBOL ** 2;
+const WIDEST_PICTURE = 2000;
+
 /** Symbols that take long, as they were painted last. */
 const paintedSymbols = new WeakMap<SymbolImage, HTMLCanvasElement>();
 
-/** The symbol, or its picture in that size: hundreds of records may show one that takes long. */
-function pictureOf(image: SymbolImage, width: number, height: number): CanvasImageSource {
-  if (!image.isSlow || Math.max(width, height) > LARGE_SYMBOL) return image;
-  const size = { width: Math.ceil(width) || 1, height: Math.ceil(height) || 1 };
-  const known = paintedSymbols.get(image);
-  if (known?.width === size.width && known.height === size.height) return known;
-  const picture = Object.assign(document.createElement('canvas'), size);
-  // Graphics memory may be lost, and all that lay in it.
-  const context = picture.getContext('2d', { willReadFrequently: true })!;
-  context.drawImage(image, 0, 0, size.width, size.height);
-  paintedSymbols.set(image, picture);
-  return picture;
+/** Hundreds of records may show a symbol that takes long. */
+function paintSymbol(
+  context: CanvasRenderingContext2D,
+  image: SymbolImage,
+  width: number,
+  height: number,
+): void {
+  const { work = 0 } = image;
+  if (work < SLOW_WORK) {
+    context.drawImage(image, 0, 0, width, height);
+    return;
+  }
+  const scale = Math.min(
+    1,
+    Math.sqrt(MOST_PAINTED / (work * width * height)),
+    WIDEST_PICTURE / Math.max(width, height),
+  );
+  const size = { width: Math.ceil(width * scale) || 1, height: Math.ceil(height * scale) || 1 };
+  let picture = paintedSymbols.get(image);
+  if (picture?.width !== size.width || picture.height !== size.height) {
+    picture = Object.assign(document.createElement('canvas'), size);
+    // Graphics memory may be lost, and all that lay in it.
+    const own = picture.getContext('2d', { willReadFrequently: true })!;
+    own.drawImage(image, 0, 0, width * scale, height * scale);
+    paintedSymbols.set(image, picture);
+  }
+  context.drawImage(picture, 0, 0, size.width / scale, size.height / scale);
 }
 
 /**
@@ -81,7 +102,7 @@ export function drawImage(
   if (glow)
     drawGlow(context, density, glow, outlineOf(image, String(IMAGE), Math.ceil(width), Math.ceil(height)));
   context.globalAlpha = opacity;
-  context.drawImage(pictureOf(image, width, height), 0, 0, width, height);
+  paintSymbol(context, image, width, height);
   context.restore();
 }
 

@@ -1,5 +1,5 @@
 import { embeddedPicture } from './embedded-picture.ts';
-import { EndlessSymbol, MOST_WORK, refuseEndless } from './symbol-work.ts';
+import { EndlessSymbol, MOST_WORK, workOfSymbol } from './symbol-work.ts';
 
 const SVG = 'http://www.w3.org/2000/svg';
 const XLINK = 'http://www.w3.org/1999/xlink';
@@ -28,6 +28,7 @@ const ELEMENTS = new Map<string, string[]>(
     image: ['x', 'y', 'width', 'height', 'preserveAspectRatio'],
     text: TEXT,
     tspan: TEXT,
+    textPath: ['startOffset', 'method', 'spacing', 'side'],
     linearGradient: ['x1', 'y1', 'x2', 'y2', ...GRADIENT],
     radialGradient: ['cx', 'cy', 'r', 'fx', 'fy', 'fr', ...GRADIENT],
     stop: ['offset'],
@@ -42,13 +43,23 @@ const PROPERTIES = [
   ...['fill', 'fill-opacity', 'fill-rule', 'color', 'stop-color', 'stop-opacity', 'paint-order'],
   ...['stroke', 'stroke-width', 'stroke-opacity', 'stroke-linecap', 'stroke-linejoin', 'stroke-miterlimit'],
   ...['stroke-dasharray', 'stroke-dashoffset', 'opacity', 'display', 'visibility'],
-  ...['clip-path', 'clip-rule', 'mask'],
+  ...['clip-path', 'clip-rule', 'mask', 'mask-type', 'overflow', 'shape-rendering', 'text-rendering'],
   ...['font-family', 'font-size', 'font-style', 'font-weight', 'font-stretch', 'font-variant'],
-  ...['text-anchor', 'text-decoration', 'dominant-baseline', 'letter-spacing', 'word-spacing'],
+  ...[
+    'text-anchor',
+    'text-decoration',
+    'dominant-baseline',
+    'baseline-shift',
+    'letter-spacing',
+    'word-spacing',
+  ],
 ];
 
 /** Pixels of all pictures in a symbol. A few bytes may say that they are a billion, and a browser makes room for all. */
 const MOST_PIXELS = 10_000_000;
+
+/** Letters of a file that nobody has to wait for. */
+const SHORT = 100_000;
 
 /** Values that say all by themselves, and don't stand for what another element says. */
 const PLAIN = /^(?:(?:rgba?|color)\([^()]*\)|(?!inherit|unset|revert|context)[^()]*)$/;
@@ -76,8 +87,8 @@ function plainValue(value: string): string | null {
 
 export interface PlainSvg {
   svgXml: string;
-  /** It takes long to draw. */
-  isSlow: boolean;
+  /** What it takes to draw it, in corners. */
+  work: number;
 }
 
 /** What a rule of the file's style sheet sets. */
@@ -99,7 +110,7 @@ function plainRulesOf(svg: Document): Map<string, Map<string, Declaration>> {
     if (!(rule instanceof CSSStyleRule)) return;
     const declared = PROPERTIES.map((name) => ({ name, value: rule.style.getPropertyValue(name) }));
     for (const selector of rule.selectorText.split(', ')) {
-      if (!/^[.#]?[\w-]+$/.test(selector)) continue;
+      if (!/^[.#]?[\p{L}\p{N}_-]+$/u.test(selector)) continue;
       // Ids outdo classes, and classes outdo elements.
       const rank = place + sheet.cssRules.length * ['.', '#'].indexOf(selector[0]);
       const known = rules.get(selector) ?? new Map<string, Declaration>();
@@ -121,6 +132,8 @@ export function plainSvg(text: string, overrides: Map<string, string>): PlainSvg
   const svg = new DOMParser().parseFromString(text, 'image/svg+xml');
   if (svg.documentElement.namespaceURI !== SVG || svg.querySelector('parsererror'))
     throw new Error('Symbol: the answer is no drawing');
+  // A few letters may stand for long texts, and those for longer ones.
+  if (svg.documentElement.outerHTML.length > 2 * text.length + SHORT) throw new EndlessSymbol();
   const rules = plainRulesOf(svg);
   const { style } = document.createElementNS(SVG, 'g');
 
@@ -157,7 +170,7 @@ export function plainSvg(text: string, overrides: Map<string, string>): PlainSvg
 
   const copyElement = (from: Element, attributes: string[]): Element => {
     const element = symbol.createElementNS(SVG, from.localName);
-    for (const name of ['transform', ...attributes]) {
+    for (const name of ['transform', 'systemLanguage', 'xml:space', ...attributes]) {
       const value = from.getAttribute(name);
       if (value !== null) element.setAttribute(name, value);
     }
@@ -181,6 +194,6 @@ export function plainSvg(text: string, overrides: Map<string, string>): PlainSvg
     if (attributes) copies.set(node, parent.appendChild(copyElement(node, attributes)));
     if (copies.size > MOST_WORK) throw new EndlessSymbol();
   }
-  const isSlow = refuseEndless(symbol);
-  return { svgXml: new XMLSerializer().serializeToString(symbol), isSlow };
+  const work = workOfSymbol(symbol);
+  return { svgXml: new XMLSerializer().serializeToString(symbol), work };
 }

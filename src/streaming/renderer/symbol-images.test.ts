@@ -81,6 +81,15 @@ test.each<[string, string, [x: number, y: number][], string[]]>([
     ],
     [RED, NOTHING],
   ],
+  [
+    'a mask that goes by alpha, and a part that reaches beyond its frame',
+    '<mask id="m" style="mask-type:alpha"><path d="M0 0h32v64H0z"/></mask><g mask="url(#m)"><svg width="9" height="9" style="overflow:visible"><path d="M0 0h64v64H0z" fill="red"/></svg></g>',
+    [
+      [20, 30],
+      [50, 30],
+    ],
+    [RED, NOTHING],
+  ],
   ['a PNG', pictureOf('image/png'), [[30, 30]], [BLUE]],
   ['a JPEG', pictureOf('image/jpeg'), [[30, 30]], ['0,0,254,255']],
   [
@@ -134,6 +143,10 @@ test.each<[string, string, isDrawn?: boolean]>([
         `<pattern id="${own}" width="1" height="1"><g fill="url(#${before})">${'<path d="M0 0h9v9z"/>'.repeat(9)}</g></pattern>`,
     ),
   ],
+  [
+    'rings as large as the earth',
+    `<g transform="scale(1e5)"><g id="a">${ring('stroke="red"').repeat(30)}</g>${'<use href="#a"/>'.repeat(60)}</g>`,
+  ],
   ['an outline of 100,000 corners', `<path d="M${star(100_000)}"/>`],
   ['countless dashes', ring('stroke="red" stroke-dasharray=".0001"')],
   [
@@ -177,6 +190,15 @@ test.each<[string, string, isDrawn?: boolean]>([
     (failure) => failure.message,
   );
   expect(outcome).toBe(isDrawn ? 'drawn' : 'Symbol: it takes too long to draw');
+  expect(performance.now() - start).toBeLessThan(3000);
+});
+
+test('a few letters that stand for countless classes hold nobody up', () => {
+  const names = Array.from({ length: 1000 }, (_, i) => `a${i}`);
+  const rules = names.map((name) => `.${name}{fill:red;stroke:blue}`).join('');
+  const svg = `<!DOCTYPE svg [<!ENTITY c "${names.join(' ')}">]>${svgOf(`<style>${rules}</style>${'<g class="&c;"/>'.repeat(3000)}`)}`;
+  const start = performance.now();
+  expect(() => colourSvg(svg, {})).toThrow('too long');
   expect(performance.now() - start).toBeLessThan(3000);
 });
 
