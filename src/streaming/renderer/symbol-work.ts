@@ -9,9 +9,10 @@ export class EndlessSymbol extends Error {
 export const MOST_WORK = 30_000;
 /** Corners of an outline from which on it counts for more: where its lines cross, the time grows with their square. */
 const LONG_OUTLINE = 1000;
-/** What else takes time, in corners: letters, and what is painted apart and then laid over the rest. */
+/** What else takes time, in corners: letters, pictures, and what is painted apart and then laid over the rest. */
 const LETTER = 20;
-const APART = new Map(Object.entries({ mask: 100, pattern: 500, image: 50, clipPath: 10 }));
+const PICTURE = 50;
+const APART = new Map(Object.entries({ mask: 100, pattern: 500, clipPath: 10 }));
 /** Circles and their like are made of so many curves. */
 const ROUND = 4;
 /** An outline that is longer than so many symbols takes as many times as long for each of its curves. */
@@ -109,7 +110,7 @@ function stretchOf(element: Element, whole: number): number {
 /** What an element takes by itself each time that it is drawn, so many times as large. */
 function workOf(element: Element, { stroke, dashes }: Looks, stretch: number, sizes: Sizes): number {
   const { localName } = element;
-  let work = 1 + (APART.get(localName) ?? 0) + (element.hasAttribute('opacity') ? TRANSLUCENT : 0);
+  let work = 1 + (localName === 'image' ? PICTURE : 0) + (element.hasAttribute('opacity') ? TRANSLUCENT : 0);
   if (localName === 'text') work += element.textContent.length * LETTER;
   // Nobody can tell how many a letter would have.
   if (isText(element) && dashes) element.setAttribute('stroke-dasharray', 'none');
@@ -170,6 +171,8 @@ export function workOfSymbol(symbol: Document): number {
       const [, name] = /^(?:url\(")?#([^"]+)/.exec(address ?? '') ?? [];
       const target = name ? symbol.getElementById(name) : null;
       if (!target) return;
+      // Only here: many files keep some that nothing uses.
+      work += times * (APART.get(target.localName) ?? 0);
       const looksThere = from ?? looks.get(target.parentElement);
       draw(target, looksThere, times * timesOf(target, sizes.ground ** 2), inner, depth + 1);
     };
