@@ -150,8 +150,9 @@ const textCard = (
 ) =>
   function TextCard(field: FieldProps) {
     const { leave, ...folding } = useFolding(field);
+    const value = editableText(field.value);
     return (
-      <Card field={field} {...folding} kind={kind}>
+      <Card field={field} {...folding} kind={classes(kind, !value && 'is-unanswered')}>
         <ul class="small-block-grid-1">
           <li>
             <label for={field.id} id={`${field.id}-text`}>
@@ -160,7 +161,7 @@ const textCard = (
             {makeBox({
               ...choiceAttributes(field),
               'aria-labelledby': `${field.id}-label ${field.id}-text`,
-              value: editableText(field.value),
+              value,
               onInput: field.onChange,
               onBlur: leave,
             })}

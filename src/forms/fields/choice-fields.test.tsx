@@ -98,11 +98,15 @@ test('a checklist card takes the colour of its answer, folds, and says what is w
   expect(submit().values).toEqual({ ROOF: 'Sound' });
 });
 
-test('a checklist text folds its card when it is left', () => {
+test('a checklist text folds its card when it is left, which is ticked only with an answer', () => {
   const { find, submit, surface } = showForm(
     '<Field Name="DRAINS" Type="ChecklistTextArea" Label="Drains" Description="Lift the lid" TextAreaLabel="What is wrong?"/>',
   );
+  const tick = () => getComputedStyle(surface.querySelector('h5')!, '::after').content;
+  submit();
+  expect(tick()).toBe('none');
   enter(find('#DRAINS'), 'Blocked');
+  expect(tick()).not.toBe('none');
   expect(surface.querySelectorAll('.row > .is-collapsed')).toHaveLength(1);
   expect(submit().values).toEqual({ DRAINS: 'Blocked' });
 });
