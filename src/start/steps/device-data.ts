@@ -60,19 +60,26 @@ const SYNC_DEFAULTS = {
   requestTimeout: 5000,
 };
 
+/** What is wrong with a row of the configured tables, if anything. The database takes names in any letter case for one. */
+function slipOf(
+  { tableName, resource }: Partial<ReplicatedTable>,
+  former: ReplicatedTable[],
+): string | undefined {
+  if (!tableName) return 'has no "tableName"';
+  if (!resource) return 'has no "resource"';
+  const lowered = (name: unknown) => String(name).toLowerCase();
+  const isTaken = former.some((other) => lowered(other.tableName) === lowered(tableName));
+  return isTaken ? `has the "tableName" of another row, "${tableName}"` : undefined;
+}
+
 /** The tables that the app configuration wants on the device, for this user. */
 function configuredTables(applicationObjects: ObjectRegistry): ReplicatedTable[] {
   const connection = remoteConnectionOf(applicationObjects);
   const { localCacheTables = [] }: AppConfigState = StoreManager.get('QEL.OVV.VantuConfig') ?? {};
-  const names = new Set<string>();
-  const isSound = ({ tableName, resource }: Partial<ReplicatedTable>, index: number) => {
-    const row = `Row ${index + 1} of "localCacheTables"`;
-    const name = String(tableName ?? '').toLowerCase();
-    const lack = !name || !resource;
-    if (!lack && !names.has(name)) return names.add(name);
-    const wrong = lack ? 'has no "tableName" or no "resource"' : `names "${tableName}" a second time`;
-    tellConfigSlip(`${row} ${wrong}.`, 'Without a network there is nothing of its layer.');
-    return false;
+  const isSound = (table: ReplicatedTable, index: number) => {
+    const slip = slipOf(table, localCacheTables.slice(0, index));
+    if (slip) tellConfigSlip(`Row ${index + 1} of "localCacheTables" ${slip}.`, 'It is passed over.');
+    return !slip;
   };
   return localCacheTables.filter(isSound).map((table: ReplicatedTable) => ({
     ...table,
