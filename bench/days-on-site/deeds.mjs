@@ -4,7 +4,7 @@ const always = () => true;
 const isIdle = (day) => !day.paper;
 const isBusy = (day) => !isIdle(day);
 const isCalm = (day) => isIdle(day) && isWell(day);
-/** Only her map shows all that she has entered, and only she has inspections, and contacts in the morning. */
+/** Only her map shows all that she has entered, and only she has contacts in the morning. */
 const isIda = (day) => isIdle(day) && day.login === 'ida';
 const hasSaved = (layer) => (day) => isIda(day) && day.find(layer).length > 0;
 /** Boxes have other handles. */
@@ -79,7 +79,7 @@ const entry = (often, name, isPossible, run) => ({ often, name, isPossible, run 
 export const ACTIONS = [
   entry(3, 'writes a note', isIdle, writeNote),
   entry(2, 'takes a photo', isIdle, onProperty('Notes', 'Photo')),
-  entry(2, 'inspects a property', isIda, onProperty('Inspections', 'Inspect')),
+  entry(2, 'inspects a property', isIdle, onProperty('Inspections', 'Inspect')),
   entry(1, 'reports a hazard', isIdle, async (day) => {
     await day.choose('Report a hazard');
     await day.open(new Form(day, day.book.begin(day.login, 'Notes')));
