@@ -880,6 +880,13 @@ test.each([
   expect(notice.textContent).toMatch(words);
 });
 
+test('a workflow that has asked nothing doesn’t speak of answers', async () => {
+  const steps = { store: service('TransactRecord') };
+  await world.start(process(steps, ['start > store', 'store > end']), { showConfirmation: 'true' });
+  const notice = await vi.waitUntil(() => document.querySelector('.toast.is-done'));
+  expect(notice.textContent).not.toContain('answers');
+});
+
 test('a step in a modal makes room for another one, and comes back', async () => {
   await world.start(
     process({ ask: form('TITLE', { SurfaceContainerType: 'Modal' }) }, ['start > ask', 'ask > end']),

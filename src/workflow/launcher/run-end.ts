@@ -19,12 +19,12 @@ const SOON = 1000;
 
 const NOT_SAFE = 'Keep the app open until they are sent: this device has no room for them.';
 
-/** What has become of the answers. A process with a message of its own has said already that they are saved. */
-function wordsFor(isWaiting: boolean, hasMessage: boolean): string {
-  if (!isWaiting) return hasMessage ? '' : 'Your answers are saved.';
+/** What has become of the answers. They are left out where none were given, or a message of the process's own tells of them. */
+function wordsFor(isWaiting: boolean, areToTell: boolean): string {
+  if (!isWaiting) return areToTell ? 'Your answers are saved.' : '';
   // With a network, the line may be slow or dead, or another window of the app may send them.
   const when = isDeviceOnline() ? 'as soon as possible' : 'when there is a connection';
-  return hasMessage ? `It will be sent ${when}.` : `Your answers are saved, and sent ${when}.`;
+  return areToTell ? `Your answers are saved, and sent ${when}.` : `It will be sent ${when}.`;
 }
 
 let endNotice = () => {};
@@ -37,6 +37,7 @@ export function endRunNotice(): void {
 /** Stores what the steps of one run have queued, runs the commands that follow, and tells the user how it ended. */
 export class RunEnd {
   private isTold = false;
+  private hasAnswers = false;
 
   constructor(
     private readonly params: Table,
@@ -56,6 +57,7 @@ export class RunEnd {
     run.draft?.close();
     // A nested workflow is kept with the first of its parents.
     getParents()[0]?.data?._QEL_RUN.draft?.storingPart(run.records);
+    this.hasAnswers = run.answers.hasAny;
     // The commands that follow may start another workflow.
     run.answers.hasAny = false;
     if (queue.length === 0) {
@@ -114,7 +116,7 @@ export class RunEnd {
       endNotice = showToast(NOT_SAFE, { header: 'Your answers are not kept yet' });
       return;
     }
-    const text = isWaiting === undefined ? '' : wordsFor(isWaiting, Boolean(finishMessage));
+    const text = isWaiting === undefined ? '' : wordsFor(isWaiting, this.hasAnswers && !finishMessage);
     endNotice = showToast(text, { header: finishMessage || 'Workflow Completed!', isDone: true });
   }
 
