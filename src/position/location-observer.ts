@@ -1,6 +1,5 @@
 import type { RequestError, ServerJSON } from '../foundation/connection/types.ts';
 import { QelEvent } from '../foundation/events/event.ts';
-import { getConnectionObject } from '../foundation/registries/connections.ts';
 import { error, warn } from '../foundation/util/log.ts';
 import { latLongToMercator } from '../geometry/earth/mercator.ts';
 import { addBuffer } from '../geometry/planar/buffers.ts';
@@ -8,6 +7,7 @@ import { Point } from '../geometry/point.ts';
 import { JSON2RecordSet } from '../records/answers/answer-reader.ts';
 import type { Record } from '../records/record.ts';
 import { RecordSet } from '../records/record-set.ts';
+import { connectionOf } from '../resources/connection-of.ts';
 import { isRealFix, type PositionFix } from './fix.ts';
 import type { LocationManager } from './location-manager.ts';
 import { snapToFeature } from './snap.ts';
@@ -142,7 +142,7 @@ export class GeoLocationObserver {
   /** The features of a resource within an area; none when they can't be had. */
   private async findFeatures(datasource: string, area: object): Promise<Record[]> {
     const params = { datasource, inclusionGeometries: String(area) };
-    const connection = getConnectionObject(this.connectionId);
+    const connection = connectionOf(datasource, this.connectionId);
     if (!connection) return [];
     const answer = await new Promise<ServerJSON | null>((resolve) =>
       connection.getJson('getquery.aspx', params, resolve, (_failure: RequestError) => resolve(null)),

@@ -3,6 +3,8 @@ import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import { tablesAreWhole } from '../../testing/whole-tables.ts';
 import { changeAndClose } from '../edits/operation-groups.ts';
 import { editQueue } from '../edits/persistence.ts';
+import { ListLoader } from '../forms/fields/list-loader.ts';
+import type { FieldProps } from '../forms/fields/types.ts';
 import { isSwitchedOnline } from '../foundation/connection/connectivity.ts';
 import { responseCache } from '../foundation/connection/response-cache.ts';
 import { resolveName } from '../foundation/names/names.ts';
@@ -13,6 +15,7 @@ import { LocalCache } from '../offline/replication/local-cache.ts';
 import { openDatabase } from '../platform/database/database.ts';
 import { Resource } from '../resources/resource.ts';
 import { getLdr } from '../styles/style-rules.ts';
+import { ShowInSurfaceCommand } from '../surfaces/commands/show-in-surface.ts';
 import { AppInstantiator } from './app-instantiator.ts';
 import { startApp } from './entry.ts';
 import { forgetLastStart, keepLastStart, mayUseLastStart, readLastStart } from './last-start.ts';
@@ -105,6 +108,23 @@ test('without a network the app starts with what the device holds, and what is s
     const { Layers } = await ask('BrowseLayers.aspx', parks, connection as typeof Connections.MX);
     expect(Layers.Layer.Schema.ElementType.AttributeType.length).toBeGreaterThan(0);
   }
+
+  // A card and a form's choices find the records that the device holds, though nobody has named its connection.
+  const property = 'Wrenford.Public.Property';
+  const parcel = { ResourceName: `${property}/Parcels`, KeyFields: 'APN', KeyValues: '15-130-09' };
+  const card = new ShowInSurfaceCommand({ ...parcel, SurfaceName: 'summary', SurfaceType: 'modal' });
+  const isShown = new Promise((resolve) => card.commandExecuted.addCallback(resolve));
+  card.exec();
+  expect(await isShown).toMatchObject({ executed: true });
+  const uses = {
+    layer: `${property}/LandUses`,
+    query: '1=1',
+    labelfieldname: 'NAME',
+    valuefieldname: 'NAME',
+  };
+  const choices = new ListLoader({ name: 'MultiSelect', takesAll: true }, uses as unknown as FieldProps);
+  choices.take(uses as unknown as FieldProps);
+  await vi.waitFor(() => expect(choices.list.entries.length).toBeGreaterThan(1));
 
   const notes = Resource.getResource(NOTES, 'MX')!;
   const note = notes.getNewRecord();

@@ -6,6 +6,7 @@ import { error, warn } from '../../foundation/util/log.ts';
 import { resolveFolderAliases } from '../../foundation/util/texts.ts';
 import { faultOf, getXmlDom } from '../../foundation/util/xml.ts';
 import { Record as DataRecord } from '../../records/record.ts';
+import { connectionOf } from '../../resources/connection-of.ts';
 import { Resource } from '../../resources/resource.ts';
 import { formNameOf } from './author-slips.ts';
 import { readContent } from './content.ts';
@@ -107,7 +108,8 @@ function readDocument(
     callback({ ...readContent(content, params), templatePath });
     return;
   }
-  loadLinkRecords(link, formConnection(connectionIdOf(params)), params.record, (links) =>
+  const connection = connectionOf(params.record?.getResourceName(), connectionIdOf(params));
+  loadLinkRecords(link, connection, params.record, (links) =>
     callback({ ...readContent(content, params, links), templatePath }),
   );
 }

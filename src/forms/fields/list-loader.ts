@@ -14,6 +14,7 @@ import { evaluate } from '../../platform/scripts/script-host.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { connectionOf } from '../../resources/connection-of.ts';
 import { Resource } from '../../resources/resource.ts';
 import { formConnection, formConnectionId } from '../definition/form-connection.ts';
 import { resolveAliases } from '../state/aliases.ts';
@@ -216,14 +217,15 @@ export class ListLoader {
   private loadByQuery(query: string): void {
     const { answer, fail } = this.ask();
     const { field, connectionId } = this;
-    const connection = formConnection(connectionId);
+    const layer = this.layerName(formConnection(connectionId));
+    const connection = connectionOf(layer, connectionId);
     if (!connection) {
       fail(`Unsuccessful query: There is no connection "${connectionId}"`, true);
       return;
     }
     const { minrecords, maxrecords, orderby, sortdir } = field;
     const params: Record<string, unknown> = {
-      dataSource: this.layerName(connection),
+      dataSource: layer,
       fields: [...new Set([this.textField, this.valueField])].filter(Boolean).join(','),
       connectionId,
       query: resolveAliases({ str: query, dataObj: this.recordValues, write: inLiteral }),

@@ -4,7 +4,8 @@ import { debug, error as logError } from '../../foundation/util/log.ts';
 import { inLiteral } from '../../foundation/util/query-text.ts';
 import { Retry } from '../../platform/line/retry.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
-import { formConnection, formConnectionId } from '../definition/form-connection.ts';
+import { connectionOf } from '../../resources/connection-of.ts';
+import { formConnectionId } from '../definition/form-connection.ts';
 import type { ListEntry } from './list-loader.ts';
 import type { FieldProps } from './types.ts';
 
@@ -51,7 +52,7 @@ export class RecordSearch {
     this.lastText = text;
     const question = ++this.lastQuestion;
     const report = (message: string) => logError(`LinkRecord ${name}: ${message}`);
-    const connection = formConnection(connectionid);
+    const connection = connectionOf(datasource, formConnectionId(connectionid));
     if (!datasource || !fields) {
       report('Query params are invalid');
       return;

@@ -8,6 +8,7 @@ import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { connectionOf } from '../../resources/connection-of.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { Menu } from './actions.ts';
 import { activityTypeMenu, readPriorities } from './activity-types.ts';
@@ -134,8 +135,8 @@ export class CommandMenuWrapper extends AbstractCommand<Parameters> {
     failureText: string,
   ): void {
     const { ConnectionId } = this.params;
-    const connection = Connections[ConnectionId!];
     const datasource = this.resolve(resourceName);
+    const connection = connectionOf(datasource, ConnectionId!);
     const fail = (failure: unknown) => {
       // An error object shows its message only when it is asked for it.
       const told = failure instanceof Error ? { ...failure, message: failure.message } : failure;

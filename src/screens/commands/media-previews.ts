@@ -16,6 +16,7 @@ import { showToast } from '../../platform/widgets/toast.ts';
 import { JSON2RecordSet } from '../../records/answers/answer-reader.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
+import { connectionOf } from '../../resources/connection-of.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { followWork } from '../../state/other-work.ts';
 import { ShowInSurfaceCommand } from '../../surfaces/commands/show-in-surface.ts';
@@ -97,7 +98,7 @@ abstract class PreviewCommand extends AbstractCommand {
       if (own === asked && isAwaited()) this.show(note);
       else this.commandExecuted._notify({ self: this, executed: false });
     };
-    Connections[this.connectionId].getJson(
+    connectionOf(resourceName, this.connectionId).getJson(
       'getquery.aspx',
       question,
       (answer) => {
