@@ -70,11 +70,9 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
     });
     whenOtherWorkBegins(leave);
     document.getElementById(this.params.locateButtonId)?.addEventListener('click', () => {
-      // A list that a keyword has brought is searched for anew; suggestions are taken, as with Enter.
-      const isSuggestionTaken = !this.text.includes(':') && this.isSuggestionTaken();
-      this.request();
-      if (isSuggestionTaken) askNewest();
-      deselectFeature();
+      // Who taps twice doesn't mean the first line of the list that the search has brought.
+      if (this.suggestedFor === null) dispatch(enableSearch());
+      this.enter();
     });
   }
 
@@ -86,19 +84,23 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
 
   // From the search bar to the search.
 
-  /** The search bar's own handler comes after this one, and puts the chosen suggestion's text into the box. */
   private takeKey(event: KeyboardEvent): void {
     const isEnter = event.key === 'Enter' || event.keyCode === 13;
     if (!isEnter || event.isComposing || document.activeElement !== this.searchBox) return;
+    this.enter();
+    this.searchBox?.blur();
+  }
+
+  /** The search bar's own handler comes after this one, and puts the chosen suggestion's text into the box. */
+  private enter(): void {
     const isSuggestionTaken = this.isSuggestionTaken();
     this.request();
     // The suggestion that is taken next stands, whichever is answered last.
     if (isSuggestionTaken) askNewest();
-    this.searchBox?.blur();
     deselectFeature();
   }
 
-  /** Whether the search bar answers Enter with a suggestion. */
+  /** Whether the search bar answers with a suggestion. */
   private isSuggestionTaken(): boolean {
     const state: SearchToolbarState | null = StoreManager.get('QEL.OVV.SearchToolbar');
     if (!state?.isSearching || !state.recordArray.length || isSearchingParcelNumbers()) return false;

@@ -69,23 +69,29 @@ test('an address that is entered before the search file has come opens its parce
   expect(shown()!.val('_QEL_ID')).toBeTruthy();
 });
 
-test('a few letters of an address, and Enter: the first suggestion opens its parcel, whatever the typed text leads to', async () => {
-  const before = (await requestsOf('locate.ashx')).length;
-  await type('12 ha');
-  await vi.waitFor(() => expect(lines().length).toBeGreaterThan(3));
-  const [first] = lines().map((line) => line.textContent!);
-  await userEvent.keyboard('{Enter}');
-  expect([box().value, lines().length, document.activeElement === box()]).toEqual([first, 0, false]);
-  await vi.waitFor(() => expect(shown()?.getResourceName()).toBe('Wrenford.Public.Property/Parcels'));
-  expect(document.querySelector('.search-news')?.textContent).toBe(`The card of ${first} is open.`);
-  expect(await requestsOf('locate.ashx')).toHaveLength(before + 1);
-  await new Promise((resolve) => setTimeout(resolve, 300));
-  const datasource = 'Wrenford.Public.Property/Parcels';
-  const keyValue = shown()!.val('_QEL_ID');
-  const parcel = await world.ask('GetByKey.aspx', { datasource, keyName: '_QEL_ID', keyValue });
-  const { SITE_ADDR, SITE_CITY } = parcel.Response.Results.Data.Row;
-  expect(first).toBe(`${SITE_ADDR}, ${SITE_CITY}`);
-});
+test.each([
+  ['Enter', () => userEvent.keyboard('{Enter}')],
+  ['the search button', () => userEvent.click(document.getElementById('search-bar-button')!)],
+])(
+  'a few letters of an address, and %s: the first suggestion opens its parcel, whatever the typed text leads to',
+  async (_name, enter) => {
+    const before = (await requestsOf('locate.ashx')).length;
+    await type('12 ha');
+    await vi.waitFor(() => expect(lines().length).toBeGreaterThan(3));
+    const [first] = lines().map((line) => line.textContent!);
+    await enter();
+    expect([box().value, lines().length, document.activeElement === box()]).toEqual([first, 0, false]);
+    await vi.waitFor(() => expect(shown()?.getResourceName()).toBe('Wrenford.Public.Property/Parcels'));
+    expect(document.querySelector('.search-news')?.textContent).toBe(`The card of ${first} is open.`);
+    expect(await requestsOf('locate.ashx')).toHaveLength(before + 1);
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    const datasource = 'Wrenford.Public.Property/Parcels';
+    const keyValue = shown()!.val('_QEL_ID');
+    const parcel = await world.ask('GetByKey.aspx', { datasource, keyName: '_QEL_ID', keyValue });
+    const { SITE_ADDR, SITE_CITY } = parcel.Response.Results.Data.Row;
+    expect(first).toBe(`${SITE_ADDR}, ${SITE_CITY}`);
+  },
+);
 
 test('a chosen line opens too; each keystroke asks once', async () => {
   await type('12 ha');
@@ -114,6 +120,8 @@ test('a parcel number and an owner lead to the property', async () => {
   await vi.waitFor(() => expect(shown()?.val('OWNER_NAME_1')).toMatch(/^Ell/));
   expect(shown()!.getResourceName()).toBe('Wrenford.Public.Property/Parcels');
   await type('nearby: ell{Enter}');
+  await vi.waitFor(() => expect(lines().length).toBeGreaterThan(1));
+  await userEvent.click(document.getElementById('search-bar-button')!);
   await vi.waitFor(() => expect(lines().length).toBeGreaterThan(1));
   const name = lines()[1].textContent;
   await userEvent.click(lines()[1].firstElementChild!);

@@ -191,22 +191,26 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
     if (!meant) tellGuess(typed, textOf(lines[0]));
   }
 
-  /** The search button does what Enter does: without a network, only the device knows the address. */
+  /** What Enter and the search button do. */
+  private takeSuggestion(): void {
+    const { lines } = this;
+    if (!lines.length || this.props.apnFilter) return;
+    const chosen = lines[this.state.active];
+    if (chosen) this.choose(chosen);
+    else this.chooseFor(this.input.current!.value);
+  }
+
   private takeClick = ({ target }: MouseEvent) => {
-    const typed = this.input.current!.value;
-    const isSearch = (target as Element).closest('#search-bar-button') !== null;
-    if (isSearch && this.lines.length && !this.props.apnFilter && !typed.includes(':')) this.chooseFor(typed);
+    if ((target as Element).closest('#search-bar-button')) this.takeSuggestion();
   };
 
-  /** Stands above the box, so that whoever listens to the box itself still finds there what was typed. */
+  /** Like the clicks, it is heard above the box: whoever listens to that itself still finds there what was typed. */
   private takeKey = (event: KeyboardEvent) => {
     const { lines } = this;
     if (event.target !== this.input.current || event.isComposing || !lines.length) return;
     const { active } = this.state;
     if (event.key === 'Enter' || event.keyCode === 13) {
-      if (this.props.apnFilter) return;
-      if (lines[active]) this.choose(lines[active]);
-      else this.chooseFor(this.input.current!.value);
+      this.takeSuggestion();
     } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
       event.preventDefault();
       const step = event.key === 'ArrowDown' ? 1 : -1;
