@@ -14,7 +14,8 @@ import { tellSlip } from '../../foundation/util/author-slip.ts';
 import { getClass } from '../../foundation/util/basics.ts';
 import { debug, error, warn } from '../../foundation/util/log.ts';
 import { isTrue, resolveFolderAliases } from '../../foundation/util/texts.ts';
-import { LONGEST_PAUSE, Retry, SHORT_PAUSE } from '../../platform/line/retry.ts';
+import { awaitPicture } from '../../platform/line/lost-pictures.ts';
+import { Retry, SHORT_PAUSE } from '../../platform/line/retry.ts';
 import { afterTap } from '../../platform/widgets/after-tap.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
@@ -96,8 +97,9 @@ export class StencilClassWidget extends IWidget {
   declare private isStoring: boolean;
   /** The service refuses the record, or doesn't have it. */
   declare private hasNoMore: boolean;
-  declare private lostPictures: Retry;
-  /** For the record, the template and the pictures. */
+  /** Each ends the wait for a picture that a weak line has cut off. */
+  declare private lostPictures: (() => void)[];
+  /** For the record and the template. */
   declare private retries: Retry[];
   /** The place of the command that was tapped before the record was there, and when. */
   declare private tapped: { surfaceId: string; time: number } | undefined;
@@ -120,8 +122,7 @@ export class StencilClassWidget extends IWidget {
     this.isStoring = false;
     this.hasNoMore = false;
     this.retries = [];
-    // One that isn't there fails like one that a weak line has cut off.
-    this.lostPictures = this.retryWith(() => this.renewPictures(), LONGEST_PAUSE);
+    this.lostPictures = [];
     this.linked = new Map();
     this.watchResource(this.findResource());
     this.start(callback);
@@ -246,16 +247,17 @@ export class StencilClassWidget extends IWidget {
     next(0);
   }
 
-  private retryWith(ask: () => void, longestPause = SHORT_PAUSE): Retry {
+  private retryWith(ask: () => void): Retry {
     const retry = new Retry(() => {
       if (!this.isDisposed) ask();
-    }, longestPause);
+    }, SHORT_PAUSE);
     this.retries.push(retry);
     return retry;
   }
 
   override dispose(): void {
     for (const retry of this.retries) retry.stop();
+    this.leavePictures();
     super.dispose();
   }
 
@@ -383,18 +385,21 @@ export class StencilClassWidget extends IWidget {
     if (clear) element.replaceChildren();
     this.drawn = [...content.childNodes];
     this.drawnMarkup = markup;
+    this.leavePictures();
     for (const picture of content.querySelectorAll('img'))
-      picture.addEventListener('error', () => this.lostPictures.failed());
+      picture.addEventListener('error', () => this.awaitLost(picture));
     element.append(content);
   }
 
   /** A browser asks for each picture once. */
-  private renewPictures(): void {
-    for (const picture of this.htmlDom?.querySelectorAll('img') ?? []) {
-      const address = picture.getAttribute('src') ?? '';
-      const isLost = picture.complete && picture.naturalWidth === 0 && !isContent(address);
-      if (isLost) picture.setAttribute('src', address);
-    }
+  private awaitLost(picture: HTMLImageElement): void {
+    const address = picture.getAttribute('src');
+    if (this.isDisposed || !address || isContent(address)) return;
+    this.lostPictures.push(awaitPicture(address, () => picture.setAttribute('src', address)));
+  }
+
+  private leavePictures(): void {
+    for (const leave of this.lostPictures.splice(0)) leave();
   }
 
   private bindAll(element: HTMLElement): void {

@@ -4,7 +4,7 @@ import { mediaKindOf } from '../../edits/media/media-names.ts';
 import { isWebAddress } from '../../foundation/connection/addresses.ts';
 import { Qel } from '../../foundation/names/names.ts';
 import { error } from '../../foundation/util/log.ts';
-import { Retry } from '../../platform/line/retry.ts';
+import { awaitPicture } from '../../platform/line/lost-pictures.ts';
 import { loadableAddress } from '../../toolkit/stored-media.ts';
 import type { FieldProps } from './types.ts';
 
@@ -38,14 +38,7 @@ export function MediaView({ field, text }: { field: FieldProps; text: string }) 
   const lost = isOther && address === undefined && kind === 'image' ? other.lost : null;
   useLayoutEffect(() => {
     if (!lost || !isWebAddress(lost)) return undefined;
-    const retry = new Retry(() => {
-      const picture = new Image();
-      picture.onload = () => setOther({ text, address: lost });
-      picture.onerror = () => retry.failed();
-      picture.src = lost;
-    });
-    retry.failed();
-    return () => retry.stop();
+    return awaitPicture(lost, () => setOther({ text, address: lost }));
   }, [lost, text]);
   // The album's locations don't tell what lies there.
   const isUnknown = text !== '' && !kind && !isOther;

@@ -2,7 +2,7 @@ import { watchNetwork } from '../shell/network.ts';
 
 /** Milliseconds until a failed request is made again. The pause doubles with each failure. */
 const FIRST_PAUSE = 2000;
-export const LONGEST_PAUSE = 60_000;
+const LONGEST_PAUSE = 60_000;
 /** The longest pause where the user looks at what is missing. */
 export const SHORT_PAUSE = 8000;
 
@@ -31,9 +31,9 @@ export class Retry {
   ) {}
 
   /** Several failures before the next try count as one. */
-  failed(): void {
+  failed(longestPause = this.longestPause): void {
     if (this.stopWaiting) return;
-    const timer = setTimeout(() => this.now(), this.pause);
+    const timer = setTimeout(() => this.now(), Math.min(this.pause, longestPause));
     const stopWatching = watchNetwork((isOnline) => {
       if (!isOnline) return;
       this.succeeded();
@@ -45,7 +45,7 @@ export class Retry {
       clearTimeout(timer);
       stopWatching();
     };
-    this.pause = Math.min(this.pause * 2, this.longestPause);
+    this.pause = Math.min(this.pause * 2, longestPause);
   }
 
   succeeded(): void {
