@@ -8,6 +8,7 @@ import { resolveName } from '../foundation/names/names.ts';
 import { dispatch, StoreManager } from '../foundation/store/store-manager.ts';
 import { workflowPanelActions } from '../panels/state/actions.ts';
 import { WorkflowPanelSurface } from '../panels/surfaces.ts';
+import { RecordSet } from '../records/record-set.ts';
 import * as details from '../state/branches/detail-panel.ts';
 import * as lists from '../state/branches/side-panel.ts';
 import { startApp } from './entry.ts';
@@ -175,11 +176,17 @@ test('a late answer moves no map under the step of a workflow that was begun sin
   step.render(document.createElement('form'), () => step.show());
   await new Promise((resolve) => setTimeout(resolve, 1500));
   expect([shown(), centre(), box().getAttribute('aria-busy')]).toEqual([undefined, before, 'false']);
+  // What comes late for something that was open before is no other work.
+  const showList = (id: string, isWaiting: boolean) =>
+    dispatch(lists.show(new RecordSet(['_QEL_ID']), 'MX', id, { isWaiting }));
+  for (const id of ['Site', 'Contact']) showList(id, true);
   box().value = '147 Hazel Street';
   document.getElementById('search-bar-button')!.click();
   dispatch(workflowPanelActions.addTitle('step', 'A part that comes late'));
+  showList('Site', false);
   await vi.waitFor(() => expect(shown()).toBeTruthy(), 10_000);
   step.remove();
+  dispatch(lists.closeAll());
 });
 
 test.each([

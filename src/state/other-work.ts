@@ -11,8 +11,13 @@ function shownStep(panels: unknown = StoreManager.get('QEL.GC.WorkflowPanel.work
  * has asked for before is still on its way: it must neither cover the one nor move the other away.
  */
 export function whenOtherWorkBegins(callback: () => void): void {
+  let awaited: unknown;
   StoreManager.subscribe('QEL.OVV.SidePanel.panels', (panels) => {
-    if (Object.values(panels ?? {}).at(-1)?.options?.isWaiting) callback();
+    const { options, recordSet } = Object.values(panels ?? {}).at(-1) ?? {};
+    // The answer to another list changes the panels too.
+    if (!options?.isWaiting || recordSet === awaited) return;
+    awaited = recordSet;
+    callback();
   });
   StoreManager.subscribe('QEL.OVV.DrawingBar.isShown', (isShown) => {
     if (isShown) callback();
