@@ -87,9 +87,12 @@ function tellFold(title: Element): void {
 
 function addToggles({ htmlDom }: { htmlDom?: Element | null }): void {
   if (!htmlDom) return;
-  for (const title of htmlDom.querySelectorAll<HTMLElement>(CARD_TOGGLES)) openToKeyboard(title);
-  for (const title of htmlDom.querySelectorAll(CARD_TOGGLES)) tellFold(title);
-  onTap(htmlDom.querySelectorAll(CARD_TOGGLES), (title) => {
+  const titles = htmlDom.querySelectorAll<HTMLElement>(CARD_TOGGLES);
+  for (const title of titles) {
+    openToKeyboard(title);
+    tellFold(title);
+  }
+  onTap(titles, (title) => {
     const card = cardOf(title);
     const isFolded = card?.classList.toggle(COLLAPSED);
     tellFold(title);
