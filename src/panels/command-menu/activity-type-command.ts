@@ -61,6 +61,11 @@ export class CommandMenuWrapper extends AbstractCommand<Parameters> {
     return this.menuCommand.getDTC();
   }
 
+  override exec(...given: any[]): void {
+    this.menuCommand.followUser();
+    super.exec(...given);
+  }
+
   override _execute(_rows?: unknown, recordSets?: RecordSet | RecordSet[]): void {
     const recordSet = Array.isArray(recordSets) ? recordSets[0] : recordSets;
     if (recordSet) this.openFor(recordSet);

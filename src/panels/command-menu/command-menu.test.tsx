@@ -8,7 +8,7 @@ import { asynchronousActions } from '../../foundation/store/store.ts';
 import { StoreManager } from '../../foundation/store/store-manager.ts';
 import { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
-import { detailPanelReducer, show } from '../../state/branches/detail-panel.ts';
+import { close, detailPanelReducer, show } from '../../state/branches/detail-panel.ts';
 import { SurfaceContainerFactory } from '../../surfaces/container-factory.ts';
 import { CommandMenuPanelContainer, FullScreenPanelContainer } from '../containers.tsx';
 import '../names.ts';
@@ -224,19 +224,28 @@ test.each([
     [],
   ],
 ])('a menu that comes late %s', (_what, doMeanwhile, shown) => {
-  let answer = (_found: object) => {};
+  let answer: ((found: object) => void) | undefined;
   const getJson = (_page: string, _question: object, take: typeof answer) => {
     answer = take;
   };
   Connections.MX = { getJson } as any;
-  const Command = resolveName('Qel.Cookbook.CommandMenuCommand' as string);
   const question = { ResourceName: 'Wrenford/Sites', KeyFields: 'ID', KeyValues: '1', ConnectionId: 'MX' };
-  const command = new Command({ ...question, FieldName: 'AP_PARAMS' });
-  command.getRTC().load = () => command.rtcLoaded._notify();
-  command.exec();
-  doMeanwhile();
-  answer({ Response: { Results: { Data: { Row: { ID: 1, AP_PARAMS: JSON.stringify(MENU) } } } } });
-  expect(entries()).toEqual(shown);
+  // The second one asks for a plan too.
+  for (const name of ['CommandMenuCommand', 'CommandMenuWrapper']) {
+    const Command = resolveName(`Qel.Cookbook.${name}`);
+    const command = new Command({ ...question, FieldName: 'AP_PARAMS', generateATJSON: 'false' });
+    const { menuCommand = command } = command;
+    menuCommand.getRTC().load = () => menuCommand.rtcLoaded._notify();
+    command.exec();
+    doMeanwhile();
+    while (answer) {
+      const take = answer;
+      answer = undefined;
+      take({ Response: { Results: { Data: { Row: { ID: 1, AP_PARAMS: JSON.stringify(MENU) } } } } });
+    }
+    expect(entries()).toEqual(shown);
+    for (const action of [{ type: 'CLOSE_COMMAND_MENU' }, close()]) StoreManager.getStore().dispatch(action);
+  }
 });
 
 test('a menu that is opened beside the step of a workflow lies over that step, and below the next workflow', async () => {

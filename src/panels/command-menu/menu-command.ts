@@ -69,8 +69,13 @@ export class CommandMenuCommand extends AbstractCommand<MenuCommandParameters> {
     return ['*'];
   }
 
-  override exec(...given: any[]): void {
+  /** Whoever begins other work from now on, or leaves the card, gets no menu. */
+  followUser(): void {
     this.isAwaited = followWork();
+  }
+
+  override exec(...given: any[]): void {
+    this.followUser();
     super.exec(...given);
   }
 
