@@ -30,7 +30,7 @@ export class Retry {
     private readonly longestPause = LONGEST_PAUSE,
   ) {}
 
-  /** Several failures before the next try count as one. */
+  /** Several failures before the next try count as one. Some are worth shorter pauses than the others. */
   failed(longestPause = this.longestPause): void {
     if (this.stopWaiting) return;
     const timer = setTimeout(() => this.now(), Math.min(this.pause, longestPause));
