@@ -253,6 +253,22 @@ test.each<[string, RequestParameters]>([
   expect(typeof answer === 'string' || answer.Files?.File || answer.Response.Results).toBeTruthy();
 });
 
+test('a record beyond the part of its layer that the device holds comes from the data service', async () => {
+  const datasource = 'Wrenford.Public.Base/Streets';
+  const [street] = listOf((await ask(remote, 'GetQuery.aspx', { datasource })).Response.Results.Data.Row);
+  const [metadata] = listOf((await ask(remote, 'BrowseLayers.aspx', { layers: datasource })).Layers.Layer);
+  const part = { ...metadata, part: "_QEL_ID = 'none'" };
+  await makeDeviceTable(openDatabase('county'), 'streets', part, datasource);
+  const question = { datasource, keyName: '_QEL_ID', keyValue: street._QEL_ID };
+  const { Response } = await ask(local, 'GetByKey.aspx', { ...question });
+  expect(Response.Results.Data.Row._QEL_ID).toBe(street._QEL_ID);
+  // Nobody has said that there is none.
+  const alone = new Promise((resolve, reject) =>
+    local.alone.getJson('GetByKey.aspx', question, resolve, reject),
+  );
+  await expect(alone).rejects.toBeTruthy();
+});
+
 test.each<[string, RequestParameters, string]>([
   ['', {}, 'A service name is required for .getJson() call'],
   ['GetByGeometry.aspx', {}, 'LocalConnection - Unsupported query: getbygeometry.aspx'],

@@ -257,6 +257,8 @@ export class LocalConnection implements IConnection, OwningConnection {
       if (!request.keyName) throw new LocalError("Missing required parameter 'keyName'.");
       // Without a key there is no record, and not the whole table.
       request.keyValue ??= '';
+      // Who follows a link by its keys takes what there is.
+      request.isExpected = request.keyValue !== '';
     } else if (page === 'browselayers' && !request.layers) {
       throw new LocalError("Missing required parameter 'layers'.");
     }
@@ -308,7 +310,7 @@ export class LocalConnection implements IConnection, OwningConnection {
    */
   private askService(
     operation: SharedOperation,
-    { keyValue, ...params }: RequestParameters,
+    { keyValue, isExpected: _, ...params }: RequestParameters,
     giveUp: (failure: unknown) => void,
     success?: SuccessCallback,
     error?: ErrorCallback,

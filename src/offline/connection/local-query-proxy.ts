@@ -244,7 +244,11 @@ export class LCQueryProxy implements IQueryProxy {
         else resolve(output!);
       }),
     );
-    const schema = (answer as ServerJSON).Response?.Results?.Schema?.ElementType;
+    const results = (answer as ServerJSON).Response?.Results;
+    if (request.isExpected && metadata.part && results && !results.Data?.Row) {
+      throw new NotOnDevice('The device holds a part of the layer, without that record.');
+    }
+    const schema = results?.Schema?.ElementType;
     if (schema) schema.AttributeType = describedBy(attributesOf(metadata), fields);
     return answer;
   }
