@@ -1,6 +1,6 @@
 import { createCommand, type RunnableCommand } from '../../commands/base/create-command.ts';
 import { faultsOfNames } from '../../edits/layer-fields.ts';
-import { isContent } from '../../edits/media/media-names.ts';
+import { isWebAddress } from '../../foundation/connection/addresses.ts';
 import {
   errorMessage,
   isOwnRefusal,
@@ -393,9 +393,9 @@ export class StencilClassWidget extends IWidget {
 
   /** A browser asks for each picture once. */
   private awaitLost(picture: HTMLImageElement): void {
-    const address = picture.getAttribute('src');
-    if (this.isDisposed || !address || isContent(address)) return;
-    this.lostPictures.push(awaitPicture(address, () => picture.setAttribute('src', address)));
+    const { src } = picture;
+    if (this.isDisposed || !isWebAddress(src)) return;
+    this.lostPictures.push(awaitPicture(src, () => picture.setAttribute('src', src)));
   }
 
   private leavePictures(): void {

@@ -44,3 +44,12 @@ test.each<[string, (init: RequestInit) => Promise<Response>, number]>([
   await vi.advanceTimersByTimeAsync(120_000);
   expect(loads - before).toBe(inMinute);
 });
+
+test('a hundred pictures that fail together put one question to their server', async () => {
+  const fetch = vi.fn(async () => new Response(null, { status: 404 }));
+  vi.stubGlobal('fetch', fetch);
+  const ends = Array.from({ length: 100 }, (_, i) => awaitPicture(`https://service.test/${i}.png`, () => {}));
+  await vi.advanceTimersByTimeAsync(3000);
+  expect([loads, fetch.mock.calls.length]).toEqual([100, 1]);
+  for (const end of ends) end();
+});

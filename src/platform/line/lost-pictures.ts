@@ -1,19 +1,29 @@
-import { silenceLimit } from './limits.ts';
 import { Retry, SHORT_PAUSE } from './retry.ts';
 
 /** Who waits for a picture, by its address: the same one may stand on every card of a list. */
 const awaited = new Map<string, LostPicture>();
 
-/** Whether its server has answered, so that a picture that has failed isn't there. What shows it can't tell. */
-async function isAnswered(address: string): Promise<boolean> {
-  const signal = AbortSignal.timeout(silenceLimit('asked'));
+/** Which servers answer: one question tells that for all pictures that have failed in the same seconds. */
+const servers = new Map<string, Promise<boolean>>();
+const SAME_SECONDS = 2000;
+
+/** A picture that has failed isn't there if its server answers. What shows it can't tell. */
+function isAnswering(address: string): Promise<boolean> {
+  const server = address.split('/', 3).join('/');
+  const known = servers.get(server);
+  if (known) return known;
+  const signal = AbortSignal.timeout(SHORT_PAUSE);
   const ask = (mode: RequestMode) => fetch(address, { method: 'HEAD', mode, signal });
-  // Whoever lets nobody read his answer is there all the same.
-  const answer = await ask('cors')
+  // Whoever lets nobody read his answer is there all the same. One that is out of order says nothing about the picture.
+  const answer = ask('cors')
     .catch(() => ask('no-cors'))
-    .catch(() => null);
-  // A server that is out of order, or a gateway in its place, says nothing about the picture.
-  return answer !== null && answer.status < 500;
+    .then(
+      ({ status }) => status < 500,
+      () => false,
+    );
+  servers.set(server, answer);
+  answer.then(() => setTimeout(() => servers.delete(server), SAME_SECONDS));
+  return answer;
 }
 
 class LostPicture {
@@ -34,7 +44,7 @@ class LostPicture {
       }
     };
     picture.onerror = async () => {
-      const isMissing = await isAnswered(this.address);
+      const isMissing = await isAnswering(this.address);
       if (this.waiting.size > 0) this.retry.failed(isMissing ? undefined : SHORT_PAUSE);
     };
     picture.src = this.address;
@@ -49,8 +59,8 @@ class LostPicture {
 }
 
 /**
- * Loads a picture that has failed until it comes, and calls back then. One that a weak line has cut off is asked for every few seconds,
- * one that isn't there less and less often. Gives the way to end that.
+ * Loads a picture of the web that has failed until it comes, and calls back then. One that a weak line has cut off is asked for every few
+ * seconds, one that isn't there less and less often. Gives the way to end that.
  */
 export function awaitPicture(address: string, show: () => void): () => void {
   const picture = awaited.get(address) ?? new LostPicture(address);
