@@ -1,8 +1,18 @@
 import { StoreManager } from '../foundation/store/store-manager.ts';
 
+const readLists = StoreManager.reader('QEL.OVV.SidePanel.panels');
+const readSteps = StoreManager.reader('QEL.GC.WorkflowPanel.workflowPanels');
+
+/** The records of the newest list, while they are awaited. The answer to another list changes the panels too. */
+function awaitedRecords(): unknown {
+  const { options, recordSet } = Object.values(readLists() ?? {}).at(-1) ?? {};
+  return options?.isWaiting && recordSet;
+}
+
 /** Tells the step of a workflow that is on show from others. Its parts may come late. */
-function shownStep(panels: unknown = StoreManager.get('QEL.GC.WorkflowPanel.workflowPanels')): unknown {
-  const shown = Array.isArray(panels) ? panels.findLast(({ isHidden }) => !isHidden) : undefined;
+function shownStep(): unknown {
+  const steps = readSteps();
+  const shown = Array.isArray(steps) ? steps.findLast(({ isHidden }) => !isHidden) : undefined;
   return shown?.panelKey ?? shown?.id;
 }
 
@@ -11,23 +21,11 @@ function shownStep(panels: unknown = StoreManager.get('QEL.GC.WorkflowPanel.work
  * has asked for before is still on its way: it must neither cover the one nor move the other away.
  */
 export function whenOtherWorkBegins(callback: () => void): void {
-  let awaited: unknown;
-  StoreManager.subscribe('QEL.OVV.SidePanel.panels', (panels) => {
-    const { options, recordSet } = Object.values(panels ?? {}).at(-1) ?? {};
-    // The answer to another list changes the panels too.
-    if (!options?.isWaiting || recordSet === awaited) return;
-    awaited = recordSet;
-    callback();
-  });
-  StoreManager.subscribe('QEL.OVV.DrawingBar.isShown', (isShown) => {
-    if (isShown) callback();
-  });
-  let step = shownStep();
-  StoreManager.subscribe('QEL.GC.WorkflowPanel.workflowPanels', (panels) => {
-    const former = step;
-    step = shownStep(panels);
-    if (step && step !== former) callback();
-  });
+  for (const find of [awaitedRecords, StoreManager.reader('QEL.OVV.DrawingBar.isShown'), shownStep]) {
+    StoreManager.subscribe<unknown>(find, (found) => {
+      if (found) callback();
+    });
+  }
 }
 
 let begun = 0;
