@@ -11,21 +11,20 @@ async function findTarget([name, selector]) {
     !name || (element.getAttribute('aria-label') || element.textContent).trim().replace(/\s+/g, ' ') === name;
   const isShown = (element) =>
     !element.disabled && element.checkVisibility({ visibilityProperty: true, opacityProperty: true });
-  const boxOf = (element) => element.getBoundingClientRect();
+  const middleOf = (element) => {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    return [left + width / 2, top + height / 2];
+  };
   for (const element of [...document.querySelectorAll(selector)].filter(isNamed).filter(isShown).reverse()) {
-    const before = boxOf(element);
-    if (
-      !element.contains(
-        document.elementFromPoint(before.left + before.width / 2, before.top + before.height / 2),
-      )
-    )
-      element.scrollIntoView({ block: 'center' });
+    // Of several, each would else scroll the one before it out of sight again.
+    if (!element.contains(document.elementFromPoint(...middleOf(element))))
+      element.scrollIntoView({ block: 'center', behavior: 'instant' });
+    const before = middleOf(element);
     await new Promise((resolve) => setTimeout(resolve, 60));
-    const { left, top, width, height } = boxOf(element);
-    const [x, y] = [left + width / 2, top + height / 2];
+    const [x, y] = middleOf(element);
     const touched = document.elementFromPoint(x, y);
     const isReached = element.contains(touched) || (touched && element.control === touched);
-    if (isReached && before.left === left && before.top === top) return { x, y };
+    if (isReached && before[0] === x && before[1] === y) return { x, y };
   }
   return null;
 }
