@@ -362,6 +362,54 @@ test('a form that comes back, also after the app has ended, knows what it had fi
   await expect.poll(async () => (await field('BODY')).value).toBe('');
 });
 
+test('what was typed for one record stays with it, also after the app has ended; the next one takes it only where neither had a value', async () => {
+  const layer = 'Wrenford.ida/Inspections';
+  const found = { StoreSource: 'found', StoreDestination: 'found' };
+  const find = service('QueryWrapper', {
+    Service: 'GetQuery',
+    ResourceName: layer,
+    Query: { Script: `"MET like '" + record.val('TITLE') + "%'"` },
+    StoreRecord: { StoreDestination: 'found' },
+  });
+  const people = `<Group Name="PEOPLE" Type="Group"><ChildField Name="NAME" Type="TextBox"/></Group>`;
+  const texts = ['MET', 'REMARKS', 'METER'].map((name) => `<Field Name="${name}" Type="TextBox"/>`).join('');
+  const ask = form('', { InputValidatorPath: `<Data>${texts}${people}</Data>`, StoreRecord: found });
+  const store = service('TransactRecord', { operation: 'Update', StoreRecord: found });
+  const way = ['start > which', 'which > find', 'find > ask', 'ask > store', 'store > end'];
+  await world.start(process({ which: form('TITLE'), find, ask, store }, way));
+  const choose = async (name: string) => {
+    await enter('TITLE', name);
+    await press('Next');
+    await field('MET');
+  };
+  const shown = () =>
+    [...document.querySelectorAll<HTMLInputElement>('form [type=text]')].map(({ value }) => value);
+
+  await choose('Ines');
+  await press('Back');
+  await choose('Joost');
+  expect(shown()).toEqual(['Joost Ellerbeck', '', '', 'Joost Ellerbeck']);
+  await enter('MET', 'Jo');
+  await enter('REMARKS', 'Damp');
+  await enter('METER', '7');
+  await press('Back');
+  await choose('Ines');
+  expect(shown()).toEqual(['Ines Elldottir', 'Damp', '7', 'Ines Elldottir']);
+  await enter('REMARKS', '');
+  await enter('METER', '8');
+  await endApp();
+  await resumeWorkflow((await findDrafts())[0]);
+  await field('MET');
+  expect(shown()).toEqual(['Ines Elldottir', '', '8', 'Ines Elldottir']);
+  await press('Back');
+  await choose('Joost');
+  expect(shown()).toEqual(['Jo', 'Damp', '7', 'Joost Ellerbeck']);
+  await press('Finish');
+  await vi.waitFor(async () =>
+    expect(await storedRows('MET', 'REMARKS', 'METER', 'PEOPLE')).toEqual(['Jo Damp 7 ']),
+  );
+});
+
 test('only what was entered is kept, for its user alone, and until it is closed', async () => {
   await world.start(twoSteps);
   await field('TITLE');

@@ -7,21 +7,18 @@ import { type KeptTexts, type WrittenValue, writeDown } from '../../state/drafts
 import type { ProcessElement } from '../process/process-file.ts';
 import { getCurrentState, getParents, WORKFLOW_PATH } from '../state/current-state.ts';
 import type { WorkflowRun } from '../state/run.ts';
+import { keepEntries } from '../state/step-entries.ts';
 import { isStep, stepIdOf, type WorkflowData, type WorkflowState } from '../state/types.ts';
 
-/** One run of a process, as the device keeps it. */
-export interface KeptRun {
+/** What is kept of entries in steps that have not ended. Earlier versions kept only the first ones. */
+export const ENTRY_PARTS = ['typed', 'offers', 'cameWith', 'of'] as const;
+
+/** One run of a process, as the device keeps it. The parts of its entries stand by the ids of the steps. */
+export interface KeptRun extends Partial<Record<(typeof ENTRY_PARTS)[number], WrittenValue>> {
   process: ProcessElement;
   /** The parameters of its start, and its label. */
   origin: WrittenValue;
   answers: { hasAny: boolean; title?: string };
-  /** What was typed into forms that have not ended, by the ids of their steps. */
-  typed: WrittenValue;
-  /** What stood in the fields before. Earlier versions didn't keep it. */
-  cameWith?: WrittenValue;
-  of?: WrittenValue;
-  /** What chosen records had offered to the fields of those forms. Earlier versions didn't keep it. */
-  offers?: WrittenValue;
   /** The step and the field for which a picture was being taken. */
   awaiting?: [stepId: string, field: string];
   /** The last step that asked the user something, and those before and behind it. */
@@ -81,17 +78,15 @@ function writeRun(state: WorkflowState, texts: KeptTexts, hasNested: boolean): K
   const { subprocessBinding: _, ...params } = origin.params;
   const entered = isHere ? data.currentCommand?.answersSoFar?.() : undefined;
   const stepId = stepIdOf(state);
-  const entries = { ...Object.fromEntries(drafts), ...(entered?.typed && { [stepId]: entered }) };
-  const write = (member: 'typed' | 'cameWith' | 'of' | 'offers') =>
-    writeDown(Object.fromEntries(Object.entries(entries).map(([id, each]) => [id, each[member]])), texts);
+  const entries = new Map(drafts);
+  if (entered?.typed) keepEntries(entries, stepId, entered);
+  const write = (part: (typeof ENTRY_PARTS)[number]) =>
+    writeDown(Object.fromEntries(Array.from(entries, ([id, each]) => [id, each[part]])), texts);
   return {
     process: origin.process,
     origin: writeDown({ params, label: origin.label }, texts),
     answers: { hasAny: answers.hasAny, title: answers.title },
-    typed: write('typed'),
-    cameWith: write('cameWith'),
-    of: write('of'),
-    offers: write('offers'),
+    ...Object.fromEntries(ENTRY_PARTS.map((part) => [part, write(part)])),
     ...(entered?.awaiting && { awaiting: [stepId, entered.awaiting] }),
     current: writeStep(current, texts, entered?.recordSet),
     undo: steps.slice(0, -1).map((step) => writeStep(step, texts)),

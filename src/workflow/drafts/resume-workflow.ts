@@ -13,7 +13,7 @@ import type { Table } from '../process/process-file.ts';
 import { makeTask } from '../state/make-task.ts';
 import { stepIdOf, type WorkflowData, type WorkflowState } from '../state/types.ts';
 import { OnFinish } from '../steps/ends.ts';
-import { type KeptRun, type KeptWorkflow, keepWorkflow } from './keep-workflow.ts';
+import { ENTRY_PARTS, type KeptRun, type KeptWorkflow, keepWorkflow } from './keep-workflow.ts';
 
 /** Makes the run of a process once more, with all that its steps have handed over. */
 function stateOf(kept: KeptRun, textOf: TextOf): WorkflowState {
@@ -21,16 +21,11 @@ function stateOf(kept: KeptRun, textOf: TextOf): WorkflowState {
   const start = new StartWrapper(params, Qel.CommandContext, label);
   const { process, run } = start.makeRun(params, kept.process);
   Object.assign(run.answers, kept.answers);
-  const offers = kept.offers && readBack(kept.offers, textOf);
-  const cameWith = kept.cameWith && readBack(kept.cameWith, textOf);
-  const of = kept.of && readBack(kept.of, textOf);
-  for (const [stepId, typed] of Object.entries<Table>(readBack(kept.typed, textOf)))
-    run.drafts.set(stepId, {
-      typed,
-      cameWith: cameWith?.[stepId],
-      of: of?.[stepId],
-      offers: offers?.[stepId],
-    });
+  for (const part of ENTRY_PARTS) {
+    const byStep: Table = kept[part] ? readBack(kept[part], textOf) : {};
+    for (const [stepId, value] of Object.entries(byStep))
+      run.drafts.set(stepId, { ...run.drafts.get(stepId), [part]: value });
+  }
   const picture = kept.awaiting && takePendingPicture();
   if (kept.awaiting && picture) {
     const [stepId, field] = kept.awaiting;

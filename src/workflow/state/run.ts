@@ -2,7 +2,7 @@ import type { Record as DataRecord } from '../../records/record.ts';
 import type { Draft } from '../../state/drafts/drafts.ts';
 import type { SharedAnswers } from '../../state/open-entries.ts';
 import type { ProcessElement, Table } from '../process/process-file.ts';
-import type { StepEntries } from './types.ts';
+import type { StepDrafts } from './step-entries.ts';
 
 /** What a run is made from. With it, it can be made once more when the app has ended in the middle of it. */
 interface RunOrigin {
@@ -19,8 +19,7 @@ export interface WorkflowRun {
   records: readonly DataRecord[];
   /** What would be lost when the workflow were closed now. */
   answers: SharedAnswers;
-  /** What stood in a step that the user left by going back, by its id. */
-  drafts: Map<string, StepEntries>;
+  drafts: StepDrafts;
   origin: RunOrigin;
   /** Keeps the workflow on the device, with those that are nested in it. */
   draft?: Draft;

@@ -199,6 +199,20 @@ test('a place that is kept as a text is on the map when the user comes to it aga
   expect(next.disabled).toBe(false);
 });
 
+const tap = async (name: string) => {
+  const button = await vi.waitUntil(() =>
+    [...document.querySelectorAll<HTMLButtonElement>('button:enabled')].find(
+      (each) => each.textContent?.trim() === name && each.checkVisibility(),
+    ),
+  );
+  button.click();
+};
+
+async function showPlace(): Promise<void> {
+  const map = await vi.waitUntil(() => document.querySelector('.small-map-pin')?.closest('.small-map'));
+  await userEvent.click(map!, { position: { x: 60, y: 60 } });
+}
+
 test('a place is still there when the user has gone back past the map and changed what comes before it', async () => {
   const steps = {
     ask: form('TITLE'),
@@ -207,18 +221,9 @@ test('a place is still there when the user has gone back past the map and change
   };
   const way = ['start > ask', 'ask > where', 'where > more', 'more > end'];
   await world.start(process(steps, way), {}, recordsOf({ GEOMETRY: new Point(-97.5, 35.5) }));
-  const tap = async (name: string) => {
-    const button = await vi.waitUntil(() =>
-      [...document.querySelectorAll<HTMLButtonElement>('button:enabled')].find(
-        (each) => each.textContent?.trim() === name && each.checkVisibility(),
-      ),
-    );
-    button.click();
-  };
   await field('TITLE');
   await tap('Next');
-  const map = await vi.waitUntil(() => document.querySelector('.small-map-pin')?.closest('.small-map'));
-  await userEvent.click(map!, { position: { x: 60, y: 60 } });
+  await showPlace();
   const place = () => String(getCurrentState()!.recordSet!.getByIndex(0)!.val('GEOMETRY'));
   await tap('Back');
   await userEvent.fill(await field('TITLE'), 'Other');
@@ -227,4 +232,35 @@ test('a place is still there when the user has gone back past the map and change
   await field('BODY');
   expect(place()).toMatch(/^POINT/);
   expect(place()).not.toBe('POINT(-97.5 35.5)');
+});
+
+test('the place that was shown for one record is not given to the next', async () => {
+  const found = { StoreSource: 'found', StoreDestination: 'found' };
+  const Query = { Script: `"_QEL_ID = '" + record.val('TITLE') + "'"` };
+  const query = {
+    Service: 'GetQuery',
+    ResourceName: NOTES,
+    Query,
+    StoreRecord: { StoreDestination: 'found' },
+  };
+  const steps = {
+    which: form('TITLE'),
+    find: service('QueryWrapper', query),
+    where: { params: { ClassName: 'ModalMap', GeoType: 'POINT', StoreRecord: found } },
+    more: form('BODY'),
+  };
+  const way = ['start > which', 'which > find', 'find > where', 'where > more', 'more > end'];
+  await world.start(process(steps, way));
+  const place = () => String(getCurrentState()!.found.getByIndex(0).val('GEOMETRY'));
+  await userEvent.fill(await field('TITLE'), '0_1');
+  await tap('Next');
+  await showPlace();
+  await tap('Back');
+  await userEvent.fill(await field('TITLE'), '0_2');
+  await tap('Next');
+  await vi.waitUntil(() => document.querySelector('.small-map-pin'));
+  const own = place();
+  await tap('Next');
+  await field('BODY');
+  expect(place()).toBe(own);
 });

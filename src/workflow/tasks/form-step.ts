@@ -7,12 +7,13 @@ import { withEnteredParts } from '../../forms/validation/incomplete-value.ts';
 import { ApplicationObjectNames } from '../../foundation/registries/application-objects.ts';
 import { clone } from '../../foundation/util/copies.ts';
 import { fieldReplace } from '../../foundation/util/texts.ts';
-import { isSameContent, valuesAsRead } from '../../records/as-read.ts';
+import { isSameContent } from '../../records/as-read.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import type { Table } from '../process/process-file.ts';
 import { getCurrentState } from '../state/current-state.ts';
+import { endEntries, entriesFor, keepEntries, ownerOf } from '../state/step-entries.ts';
 import { isTest } from '../state/test-store.ts';
 import type { StepEntries, TaskMemento } from '../state/types.ts';
 import { firstOrNew } from './first-record.ts';
@@ -87,10 +88,11 @@ export abstract class FormStep extends Base {
     this.record = recordSet && firstOrNew(recordSet);
     const { record, surface } = this;
     const { entered, cameWith, offers } = getCurrentState()?.memento ?? {};
-    const draft = this.drafts?.get(this.stepId);
+    const draft =
+      record && entriesFor(this.drafts, this.stepId, record, (name) => this.valueIn(record, name));
     this.offers = draft?.offers ?? offers;
     this.cameWith = { ...cameWith };
-    this.typedBefore = { ...entered, ...this.stillGood(draft, record) };
+    this.typedBefore = { ...entered, ...draft?.typed };
     if (record) {
       this.noteOrigin(record, this.typedBefore);
       fill(record, this.typedBefore);
@@ -110,14 +112,6 @@ export abstract class FormStep extends Base {
       this.form = form;
       form.render();
     });
-  }
-
-  /** What was typed into the form of a stored record is for that one. Another one takes it only where neither has a value. */
-  private stillGood({ typed = {}, cameWith, of }: StepEntries = {}, record: DataRecord | undefined): Values {
-    if (!cameWith || !record || !of || of === String(record.getKey())) return typed;
-    const isFree = (name: string) =>
-      isSameContent(cameWith[name], null) && isSameContent(record.val(name), null);
-    return Object.fromEntries(Object.entries(typed).filter(([name]) => isFree(name)));
   }
 
   end(callback: () => void, errCallback?: () => void): void {
@@ -146,7 +140,7 @@ export abstract class FormStep extends Base {
         this.offers = form.offers;
         this.result = new RecordSet(answered.getCompositeKeyField());
         this.result.setRecord(answered, true);
-        this.drafts?.delete(this.stepId);
+        endEntries(this.drafts, this.stepId, record);
         this.handOver(this.result);
         const picture = pictureOf(this.surface);
         this.close();
@@ -169,30 +163,26 @@ export abstract class FormStep extends Base {
     const values = withEnteredParts(
       getFieldValues({ storePath: form.params.storePath, formId: form.formId }),
     );
-    const entered = this.enteredIn(values, record);
-    const origins = Object.keys(entered).map((name) => [name, record.val(name) ?? null]);
     const awaiting = fieldThatWaits(this.surface);
     // Its picture comes into the section as it is now.
     const group = splitFullName(awaiting ?? '')?.group;
-    return {
-      typed: {
-        ...this.typedBefore,
-        ...entered,
-        ...(group && { [group]: values[group] }),
-      },
-      // A new record is made anew each time, with the same answers.
-      ...(valuesAsRead(record) && {
-        cameWith: { ...Object.fromEntries(origins), ...this.cameWith },
-        of: String(record.getKey()),
-      }),
-      offers: form.offers,
-      awaiting,
+    const typed = {
+      ...this.typedBefore,
+      ...this.enteredIn(values, record),
+      ...(group && { [group]: values[group] }),
     };
+    this.noteOrigin(record, typed);
+    return { typed, cameWith: { ...this.cameWith }, of: ownerOf(record), offers: form.offers, awaiting };
   }
 
   protected noteOrigin(record: DataRecord, entered: Values): void {
     for (const name of Object.keys(entered))
-      if (!Object.hasOwn(this.cameWith, name)) this.cameWith[name] = record.val(name) ?? null;
+      if (!Object.hasOwn(this.cameWith, name)) this.cameWith[name] = this.valueIn(record, name) ?? null;
+  }
+
+  /** What the record has for a field of the form. */
+  protected valueIn(record: DataRecord, name: string): unknown {
+    return record.val(name);
   }
 
   private enteredIn(values: Values, record: DataRecord): Values {
@@ -205,7 +195,7 @@ export abstract class FormStep extends Base {
   private keepDraft(): void {
     this.form?.leaveField();
     const entries = this.answersSoFar();
-    if (entries) this.drafts?.set(this.stepId, entries);
+    if (entries) keepEntries(this.drafts, this.stepId, entries);
   }
 
   dispose(callback: () => void): void {

@@ -6,12 +6,14 @@ import { geoJsonGeomToWKT, geometryToGeoJSON } from '../../geometry/texts/geojso
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import type { Geometry } from '../../geometry/types.ts';
 import { type ModalMapBinding, ModalMap as SmallMap } from '../../map/small-map/modal-map.ts';
+import type { Record as DataRecord } from '../../records/record.ts';
 import { RecordSet } from '../../records/record-set.ts';
 import { Resource } from '../../resources/resource.ts';
 import type { CommandContext } from '../../state/application-context.ts';
 import { keepRunningWorkflow } from '../drafts/keep-workflow.ts';
 import type { Table } from '../process/process-file.ts';
 import { getCurrentState } from '../state/current-state.ts';
+import { endEntries, entriesFor, keepEntries, ownerOf } from '../state/step-entries.ts';
 import { Debug, isRecording } from '../state/trace.ts';
 import type { StepEntries, TaskMemento } from '../state/types.ts';
 import { firstOrNew } from './first-record.ts';
@@ -59,6 +61,8 @@ export class ModalMap extends Base {
   private leaveSurroundings = () => {};
   /** The place that the user has shown, on any visit, by the name of its field. */
   private placed: Table | undefined;
+  /** What the record came with there. */
+  private cameWith: Table = {};
 
   constructor(params?: Table | null, context?: CommandContext | null, label?: string) {
     super(clone(params ?? {}), context, label);
@@ -67,8 +71,12 @@ export class ModalMap extends Base {
   override _execute(recordSet: RecordSet = new RecordSet(['_QEL_ID'])): void {
     if (recordSet.getCount() === 0) recordSet.setRecord(firstOrNew(recordSet), true);
     this.recordSet = recordSet;
-    this.placed = this.drafts?.get(this.stepId)?.typed ?? getCurrentState()?.memento?.entered;
-    for (const [name, place] of Object.entries(this.placed ?? {})) recordSet.getByIndex(0)?.val(name, place);
+    const record = recordSet.getByIndex(0)!;
+    const { entered, cameWith } = getCurrentState()?.memento ?? {};
+    const draft = entriesFor(this.drafts, this.stepId, record);
+    this.placed = draft?.typed ?? entered;
+    this.cameWith = { ...cameWith, ...draft?.cameWith };
+    for (const [name, place] of Object.entries(this.placed ?? {})) this.place(record, name, place);
     const type = this.geometryType(recordSet);
     const params = { SurfaceContainerType: 'fullScreenPanel', ...this._params };
     this.createSurface(params, recordSet, undefined, this.context, this.label, () => {
@@ -132,25 +140,34 @@ export class ModalMap extends Base {
   private take(geometry: Geometry, recordSet: RecordSet, textField: string | undefined): void {
     const place = textField ? JSON.stringify(geometryToGeoJSON(geometry).geometry) : geometry;
     const field = textField ?? 'GEOMETRY';
-    recordSet.getByIndex(0)?.val(field, place);
+    this.place(recordSet.getByIndex(0)!, field, place);
     this.placed = { [field]: place };
   }
 
+  private place(record: DataRecord, name: string, place: unknown): void {
+    if (!Object.hasOwn(this.cameWith, name)) this.cameWith[name] = record.val(name) ?? null;
+    record.val(name, place);
+  }
+
   answersSoFar(): StepEntries {
-    return { recordSet: this.recordSet, typed: this.placed };
+    const { recordSet, placed: typed, cameWith } = this;
+    const record = recordSet?.getByIndex(0);
+    return { recordSet, typed, cameWith, of: record && ownerOf(record) };
   }
 
   end(ok: () => void): void {
     if (isRecording()) Debug.StatorInputToJSON(this.recordSet);
     this.handOver(this.recordSet);
     this.close();
-    this.drafts?.delete(this.stepId);
+    const record = this.recordSet?.getByIndex(0);
+    if (record) endEntries(this.drafts, this.stepId, record);
     ok();
   }
 
   dispose(ok: () => void): void {
     // It is there when the user comes to the map again.
-    if (this.placed) this.drafts?.set(this.stepId, { typed: this.placed });
+    const { recordSet: _, ...entries } = this.answersSoFar();
+    if (this.placed) keepEntries(this.drafts, this.stepId, entries);
     this.close();
     ok();
   }
@@ -163,7 +180,7 @@ export class ModalMap extends Base {
   }
 
   override _saveState(memento: TaskMemento): TaskMemento {
-    return { ...memento, recordSet: this.recordSet, entered: this.placed };
+    return { ...memento, recordSet: this.recordSet, entered: this.placed, cameWith: this.cameWith };
   }
 
   override _restoreState({ recordSet }: TaskMemento): void {

@@ -29,6 +29,10 @@ export class TakePhoto extends FormStep {
   }
 
   /** The form's field of that name stands for the one that the parameter names. */
+  protected override valueIn(record: DataRecord, name: string): unknown {
+    return record.val(name === 'PHOTO' ? this._params.PhotoField : name);
+  }
+
   protected override write(record: DataRecord, values: Table): void {
     const { PHOTO, ...others } = values;
     if (this.own === undefined) record.remove('PHOTO');
