@@ -11,10 +11,11 @@ import { Retry, SHORT_PAUSE } from '../platform/line/retry.ts';
 import { formNameOf, tellOfForeignFields } from './definition/author-slips.ts';
 import { formConnection } from './definition/form-connection.ts';
 import { getDefinition } from './definition/get-definition.ts';
-import type { DefinitionParameters, FormDefinitionResult } from './definition/types.ts';
+import type { DefinitionParameters, FormDefinitionResult, WidgetProps } from './definition/types.ts';
 import { FormView } from './form-view.tsx';
-import { OpenForm } from './open-form.ts';
+import { fieldsOf, OpenForm } from './open-form.ts';
 import { getFieldValues, getSubstore } from './state/field-values.ts';
+import { sectionsOf } from './state/reducer.ts';
 import type { FieldValues } from './state/types.ts';
 import type { ValidationMessages } from './validation/types.ts';
 
@@ -36,8 +37,8 @@ export interface FormParameters extends DefinitionParameters {
   applicationObjects?: ObjectRegistry | null;
   /** The `offers` of an earlier form, where the user comes back to it. */
   offers?: FieldValues;
-  /** The fields that he has answered there. What a list offers may have changed since. */
-  answered?: readonly string[];
+  /** What the record came with in the fields that were answered there. What their lists offer may have changed since. */
+  cameWith?: FieldValues;
 }
 
 /** What a form tells when it has been validated, before its caller hears the result. */
@@ -137,9 +138,7 @@ export class InputValidator {
       formNameOf(params),
       params.offers,
     );
-    for (const field of definition.fieldPropertyArray.flat())
-      if (params.answered?.includes(field.key.replace(/\[\]$/, '')))
-        for (const each of [field, ...(field.childfield ?? [])]) each.isanswered = true;
+    noteAnswered(fieldsOf(definition), params.cameWith ?? {});
     tellOfForeignFields(definition, params);
     render(
       <FormView
@@ -242,6 +241,17 @@ export class InputValidator {
     render(null, this.params.surface);
     this.commandExecuted.clear();
     this.form?.close();
+  }
+}
+
+/** Tells the fields that were answered before which of their values are the record's own. */
+function noteAnswered(fields: readonly WidgetProps[], cameWith: Readonly<FieldValues>): void {
+  for (const field of fields) {
+    const name = field.key.replace(/\[\]$/, '');
+    if (!Object.hasOwn(cameWith, name)) continue;
+    field.ownvalues = [cameWith[name]];
+    const sections = sectionsOf(cameWith[name]);
+    for (const child of field.childfield ?? []) child.ownvalues = sections.map((each) => each[child.name]);
   }
 }
 

@@ -15,10 +15,10 @@ export interface ListenerEntry {
   fields: ListenedField[];
 }
 
-/** A field as the definition describes it: what the reader has worked out, and every other member in lower case. */
 /** Asks for the records that belong into a group. Calls back without any when there is no answer. */
 export type LoadSections = (callback: (sections?: FieldValues[]) => void) => void;
 
+/** A field as the definition describes it: what the reader has worked out, and every other member in lower case. */
 export interface WidgetProps {
   /** Under which the form holds the value. A group's ends in "[]", and its children's begin with that. */
   key: string;
@@ -33,6 +33,8 @@ export interface WidgetProps {
   listeners?: ListenerEntry[];
   /** The fields of each section of a group. */
   childfield?: WidgetProps[];
+  /** Of a field that was answered on an earlier visit: what the record came with, in a group that of all sections. */
+  ownvalues?: readonly unknown[];
   /** Of a group whose sections did not come. */
   loadSections?: LoadSections;
   [member: string]: any;

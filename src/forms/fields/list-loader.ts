@@ -19,6 +19,7 @@ import { Resource } from '../../resources/resource.ts';
 import { formConnection, formConnectionId } from '../definition/form-connection.ts';
 import { resolveAliases } from '../state/aliases.ts';
 import type { FieldProps } from './types.ts';
+import { valueText } from './value-text.ts';
 
 /** One choice: what is read, and what is stored. */
 export interface ListEntry {
@@ -108,7 +109,8 @@ export class ListLoader {
   private lastQuestion = 0;
   private answered = 0;
   private hasBegun = false;
-  private hasChanged = false;
+  /** Good without being in the list, once that may have changed under what was chosen. */
+  private ownValues: readonly string[] | undefined;
   private isClosed = false;
   /** Also after a refusal: a layer that the device doesn't keep is there again with the network. */
   private readonly retry = new Retry(() => this.load());
@@ -149,8 +151,8 @@ export class ListLoader {
     const isOther = (next: string | undefined, known: string | undefined) => Boolean(next) && next !== known;
     const isReloaded = isOther(query, this.query) || (this.kind.takesAll && isOther(layer, this.layer));
     if (this.hasBegun && (this.storeSource || !isReloaded)) return;
-    // An answer of an earlier visit was chosen from the list of then.
-    this.hasChanged = this.hasBegun || this.field.isanswered === true;
+    // An answer of an earlier visit was chosen from the list of then. What the record came with needs no list.
+    this.ownValues = this.hasBegun ? [] : this.field.ownvalues?.map(valueText);
     this.hasBegun = true;
     this.query = query || this.query;
     if (this.kind.takesAll) this.layer = layer || this.layer;
@@ -288,7 +290,8 @@ export class ListLoader {
     const entries = field.none === 'true' ? [NONE] : [];
     const isUnique = dropsDuplicates(field);
     const taken = new Set<string>();
-    const values = new Set(entries.map(({ value }) => value));
+    const own = this.ownValues?.flatMap((value) => [value, ...value.split(',')]) ?? [];
+    const values = new Set([...own, ...entries.map(({ value }) => value)]);
     for (const item of items) {
       const text = String(read(item, textField) ?? '');
       const value = String(read(item, valueField) ?? '');
@@ -301,7 +304,7 @@ export class ListLoader {
     return {
       entries,
       ...(entries.length === 0 && { status: 'NO DATA RETURNED' }),
-      ...(this.hasChanged && isAll && { newValues: values }),
+      ...(this.ownValues && isAll && { newValues: values }),
     };
   }
 }

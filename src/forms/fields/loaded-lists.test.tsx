@@ -117,6 +117,20 @@ test('a choice that the new list no longer has is missing, and one that came wit
   expect([shown(), submit().values.USE]).toEqual(['Barn', '9']);
 });
 
+test.each([
+  ['has it', (question: Question) => question.answer([{ CODE: '9', NAME: 'Barn' }]), '9'],
+  ['does not come', (question: Question) => question.fail('No network'), '9'],
+  ['is another one', (question: Question) => question.answer(CODES), ''],
+])('what was chosen on an earlier visit of the form, where the list %s by now', (_what, reply, left) => {
+  const sections = [{ USE: 'own' }, { USE: '9' }];
+  const { submit } = showForm(
+    `${list('LayerPopulatedDropDown', 'Query="1=1"')}<Group Name="HOUSES" Type="Group">${list('MultiSelect', 'Query="1=1"').replace('Field', 'ChildField')}</Group>`,
+    { record: recordOf({ USE: '9', HOUSES: sections }), cameWith: { USE: null, HOUSES: '[{"USE":"own"}]' } },
+  );
+  for (const question of questions) reply(question);
+  expect(submit().values).toEqual({ USE: left, HOUSES: [{ USE: 'own' }, { USE: left }] });
+});
+
 test('several are chosen out of a searched list by touch and by keys, and stored when the field is left', async () => {
   const { find, submit, surface } = showForm(
     `${list('MultiSelect', `Query="1=1" Multi="true" CloseOnSelect="false"`)}<Field Name="NEXT" Type="TextBox"/>`,

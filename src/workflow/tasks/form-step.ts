@@ -106,7 +106,7 @@ export abstract class FormStep extends Base {
         surface,
         record,
         offers: this.offers,
-        answered: Object.keys(this.typedBefore),
+        cameWith: this.cameWith,
         ...others,
       });
       this.form = form;
