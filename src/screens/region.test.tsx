@@ -3,8 +3,8 @@ import { render } from 'preact';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page as browser } from 'vitest/browser';
 import { StoreManager } from '../foundation/store/store-manager.ts';
-import { WorkflowPanelContainer } from '../panels/containers.tsx';
-import { WorkflowPanelSurface } from '../panels/surfaces.ts';
+import { FullScreenPanelContainer, WorkflowPanelContainer } from '../panels/containers.tsx';
+import { FullScreenPanelSurface, WorkflowPanelSurface } from '../panels/surfaces.ts';
 import { RecordSet } from '../records/record-set.ts';
 import { setupQelStore } from '../start/store-tree.ts';
 import * as details from '../state/branches/detail-panel.ts';
@@ -18,8 +18,11 @@ vi.spyOn(console, 'error').mockImplementation(() => {});
 const page = document.body.appendChild(document.createElement('main'));
 const toggleLegend = () => StoreManager.getStore().dispatch(legend.toggle());
 
-function openStep(answers: object): WorkflowPanelSurface {
-  const panel = new WorkflowPanelSurface({ answers: answers as any, buttons: [] });
+function openStep(
+  answers: object,
+  Panel: typeof WorkflowPanelSurface | typeof FullScreenPanelSurface = WorkflowPanelSurface,
+) {
+  const panel = new Panel({ answers: answers as any, buttons: [] });
   panel.render(document.createElement('p'), () => panel.show());
   return panel;
 }
@@ -40,12 +43,13 @@ test.each([
   ['beside a tablet’s', 1024, 768],
   ['before a narrow tablet’s', 768, 1024],
   ['before a phone’s', 390, 844],
-])('what is opened stands %s step until another workflow covers it', async (_where, width, height) => {
+])('what is opened stands %s step until a map or other work covers it', async (_where, width, height) => {
   await browser.viewport(width, height);
   setupQelStore();
   render(
     <div class="off-canvas-wrap">
       <WorkflowPanelContainer />
+      <FullScreenPanelContainer />
       <div class="inner-wrap">
         <div class="wrapper-panel id-wrapper-body">
           <LegendPanel />
@@ -61,10 +65,16 @@ test.each([
   const second = openStep(visit);
   first.remove();
   await expect.poll(isLegendInReach).toBe(true);
+  const withMap = openStep(visit, FullScreenPanelSurface);
+  second.remove();
+  await expect.poll(isLegendInReach).toBe(false);
+  const third = openStep(visit);
+  withMap.remove();
+  await expect.poll(isLegendInReach).toBe(true);
   const other = openStep({ hasAny: false });
   await expect.poll(isLegendInReach).toBe(false);
   other.remove();
-  second.remove();
+  third.remove();
   await expect.poll(isLegendInReach).toBe(true);
   document.dispatchEvent(new Event('backbutton'));
   expect(page.querySelector('.width-80')).toBeNull();
