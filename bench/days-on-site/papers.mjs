@@ -250,6 +250,8 @@ export class Form {
     await person.until(
       async () => String([...(await this.fields()).keys()]) !== String([...fields.keys()]) || hasMap,
     );
+    // What was entered on the way is on the disk a second later.
+    if (day.paper) await person.pause(1200);
   }
 
   async back() {
