@@ -249,9 +249,9 @@ function noteAnswered(fields: readonly WidgetProps[], cameWith: Readonly<FieldVa
   for (const field of fields) {
     const name = field.key.replace(/\[\]$/, '');
     if (!Object.hasOwn(cameWith, name)) continue;
-    field.ownvalues = [cameWith[name]];
+    field.ownValues = [cameWith[name]];
     const sections = sectionsOf(cameWith[name]);
-    for (const child of field.childfield ?? []) child.ownvalues = sections.map((each) => each[child.name]);
+    for (const child of field.childfield ?? []) child.ownValues = sections.map((each) => each[child.name]);
   }
 }
 

@@ -34,7 +34,7 @@ export interface WidgetProps {
   /** The fields of each section of a group. */
   childfield?: WidgetProps[];
   /** Of a field that was answered on an earlier visit: what the record came with, in a group that of all sections. */
-  ownvalues?: readonly unknown[];
+  ownValues?: readonly unknown[];
   /** Of a group whose sections did not come. */
   loadSections?: LoadSections;
   [member: string]: any;

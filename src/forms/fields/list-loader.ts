@@ -152,7 +152,7 @@ export class ListLoader {
     const isReloaded = isOther(query, this.query) || (this.kind.takesAll && isOther(layer, this.layer));
     if (this.hasBegun && (this.storeSource || !isReloaded)) return;
     // An answer of an earlier visit was chosen from the list of then. What the record came with needs no list.
-    this.ownValues = this.hasBegun ? [] : this.field.ownvalues?.map(valueText);
+    this.ownValues = this.hasBegun ? [] : this.field.ownValues?.map(valueText);
     this.hasBegun = true;
     this.query = query || this.query;
     if (this.kind.takesAll) this.layer = layer || this.layer;
