@@ -22,7 +22,7 @@ export interface StepEntries {
   typed?: Table;
   /** What stood in these fields before. */
   cameWith?: Table;
-  /** The key of the stored record that they are of. */
+  /** The stored record that they are of, as `ownerOf` names it; the empty text for a new one. */
   of?: string;
   /** What chosen records have offered to the form's fields. */
   offers?: Table;
