@@ -247,6 +247,8 @@ export class Form {
     const isStored = pressed !== 'Next' || hasMap;
     if (isStored) day.book.save(record, { ...record.values, ...entries.get(record) });
     if (isStored && record !== this.remark) day.paper = null;
+    // Whoever goes back past it and changes what comes before makes another one.
+    else if (isStored) this.remark = day.book.begin(day.login, 'Notes');
     await person.until(
       async () => String([...(await this.fields()).keys()]) !== String([...fields.keys()]) || hasMap,
     );
