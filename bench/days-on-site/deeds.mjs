@@ -147,8 +147,12 @@ export const ACTIONS = [
     await day.person.hears('Done again');
     day.book.redo();
   }),
-  entry(1, 'looks at sites and layers', isIdle, async (day) => {
+  entry(1, 'looks at lists and layers', isIdle, async (day) => {
     await day.choose('My sites');
+    await day.choose('My inspections');
+    await day.choose('My notes');
+    const note = day.book.saved(day.login, 'Notes').at(-1);
+    if (note) await day.person.until(() => day.person.sees(note.values.TITLE, '.id-summary-name'));
     await day.choose('Layers');
   }),
   entry(5, 'goes on with what the app offers', hasLeft, (day) => day.takeUp()),
