@@ -123,12 +123,14 @@ test.each([
   ['is another one', (question: Question) => question.answer(CODES), ''],
 ])('what was chosen on an earlier visit of the form, where the list %s by now', (_what, reply, left) => {
   const sections = [{ USE: 'own' }, { USE: '9' }];
-  const { submit } = showForm(
+  const { form, submit } = showForm(
     `${list('LayerPopulatedDropDown', 'Query="1=1"')}<Group Name="HOUSES" Type="Group">${list('MultiSelect', 'Query="1=1"').replace('Field', 'ChildField')}</Group>`,
     { record: recordOf({ USE: '9', HOUSES: sections }), cameWith: { USE: null, HOUSES: '[{"USE":"own"}]' } },
   );
   for (const question of questions) reply(question);
   expect(submit().values).toEqual({ USE: left, HOUSES: [{ USE: 'own' }, { USE: left }] });
+  // A list that has not come is asked for again.
+  form.dispose();
 });
 
 test('several are chosen out of a searched list by touch and by keys, and stored when the field is left', async () => {
