@@ -1,4 +1,4 @@
-import { changedFields, isSameContent } from '../../records/as-read.ts';
+import { asItWas, changedFields, isSameContent } from '../../records/as-read.ts';
 import { recordName } from '../../records/key-fields.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { StepEntries } from './types.ts';
@@ -6,9 +6,20 @@ import type { StepEntries } from './types.ts';
 /** What was entered in steps that the user has left without ending them, by the ids of the steps. */
 export type StepDrafts = Map<string, StepEntries>;
 
+/** All that a record came with, in one text. */
+function contentOf(record: DataRecord): string {
+  const former = asItWas(record);
+  const values = former.getNames().map((name) => [name, former.val(name)]);
+  return values.filter(([, value]) => !isSameContent(value, null)).join();
+}
+
 /** Names a stored record. A new one has no name: it is made anew each time, for the same answers. */
-export const ownerOf = (record: DataRecord): string =>
-  changedFields(record) ? recordName(record.getResourceName(), String(record.getKey())) : '';
+export function ownerOf(record: DataRecord): string {
+  if (!changedFields(record)) return '';
+  const key = String(record.getKey() ?? '');
+  // Rows that come without a key are only numbered: the first of every answer is "1".
+  return recordName(record.getResourceName(), /\D/.test(key) ? key : contentOf(record));
+}
 
 const idAside = (stepId: string, owner: string) => `${stepId} of ${owner}`;
 
