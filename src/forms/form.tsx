@@ -216,14 +216,15 @@ export class InputValidator {
     }
     this.leaveField();
     form.touchAll();
-    form.validate((allValid, messages, values) => {
+    form.validateToEnd((allValid, messages, values) => {
       if (this.isDisposed) return;
       this.commandExecuted._notify({ record: params.record, params });
       if (allValid) {
         callback?.(values, messages);
         return;
       }
-      form.view?.showRefusal(Object.keys(messages.errors ?? {}).length);
+      // A choice that is lost need not be an error.
+      form.view?.showRefusal(Object.keys(messages.errors ?? {}).length || 1);
       errCallback?.(values, messages);
     });
   }

@@ -36,6 +36,10 @@ export interface FieldOperations {
    * stored; an event or nothing keeps what the field has.
    */
   onBlur(valueOrEvent?: unknown): void;
+  /** The list that is on its way may not have what is chosen: whoever wants to go on waits for it. Gives what ends that. */
+  awaitList(): () => void;
+  /** A new list has come without what was chosen. */
+  onLoss(): void;
 }
 
 function valueOfControl(control: any): unknown {
@@ -78,6 +82,10 @@ export class OpenForm {
   private runs = 0;
   private markedRun = 0;
   private readonly operations = new Map<string, FieldOperations>();
+  /** Lists that are on their way, and may not have what is chosen. */
+  private readonly awaited = new Set<Promise<void>>();
+  /** So many choices have gone with a new list. */
+  private losses = 0;
 
   constructor(
     place: FormPlace,
@@ -147,6 +155,20 @@ export class OpenForm {
         if (this.view) this.view.whenAtRest(leave);
         else leave();
       },
+      awaitList: () => {
+        let end = () => {};
+        const list = new Promise<void>((resolve) => {
+          end = resolve;
+        });
+        this.awaited.add(list);
+        return () => {
+          this.awaited.delete(list);
+          end();
+        };
+      },
+      onLoss: () => {
+        this.losses++;
+      },
     };
   }
 
@@ -171,6 +193,19 @@ export class OpenForm {
   /** From now on each field shows what is wrong with it. */
   touchAll(): void {
     dispatch(touchForm(this.place.formId));
+  }
+
+  /**
+   * Validates the form for somebody who wants to go on, once all lists are there that may not have what is chosen. Whoever loses a
+   * choice by that is to see it first.
+   */
+  validateToEnd(end: FormRunEnd, losses = this.losses): void {
+    if (this.awaited.size === 0) {
+      this.validate((allValid, ...rest) => end(allValid && losses === this.losses, ...rest));
+      return;
+    }
+    this.validate();
+    Promise.all(this.awaited).then(() => this.validateToEnd(end, losses));
   }
 
   /**

@@ -159,6 +159,11 @@ export class ListLoader {
     this.load();
   }
 
+  /** Whether another list is on its way, which may not have what is chosen. What the workflow holds is there at once, or never. */
+  get isAwaited(): boolean {
+    return this.ownValues !== undefined && !this.storeSource && this.answered < this.lastQuestion;
+  }
+
   load(): void {
     this.retry.stop();
     if (this.query) this.loadByQuery(this.query);
@@ -200,6 +205,7 @@ export class ListLoader {
         if (this.isClosed) return;
         this.report(message);
         if (question !== this.lastQuestion) return;
+        this.answered = question;
         this.show({ entries: [], status: 'ERROR IN LOADING OPTIONS' });
         if (mayComeLater) this.retry.failed();
       },

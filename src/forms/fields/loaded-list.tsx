@@ -20,16 +20,23 @@ export function useLoadedList(field: FieldProps, kind: ListKind): ListLoader {
  * Lets go of what was chosen, once the user has changed what the list depends on and the new one is there without it. It comes back
  * with a list that has it: whoever types leads the field through many.
  */
-export function useListedChoice(field: FieldProps, { list }: ListLoader, chosen: readonly string[]): void {
+export function useListedChoice(
+  field: FieldProps,
+  { list, isAwaited }: ListLoader,
+  chosen: readonly string[],
+): void {
   const dropped = useRef<readonly string[]>([]);
+  const isOpen = isAwaited && chosen.length > 0 && !field.hidden;
+  useLayoutEffect(() => (isOpen ? field.awaitList() : undefined), [isOpen]);
   if (chosen.length > 0) dropped.current = [];
   useLayoutEffect(() => {
     const { newValues } = list;
-    if (!newValues) return;
+    if (!newValues || isAwaited) return;
     const former = chosen.length > 0 ? chosen : dropped.current;
     const left = former.filter((value) => newValues.has(value));
     if (left.length === chosen.length) return;
     dropped.current = former;
+    if (left.length < chosen.length) field.onLoss();
     choose(field, left.join());
   }, [list]);
 }

@@ -117,21 +117,51 @@ test('a choice that the new list no longer has is missing, and one that came wit
   expect([shown(), submit().values.USE]).toEqual(['Barn', '9']);
 });
 
-test.each([
-  ['has it', (question: Question) => question.answer([{ CODE: '9', NAME: 'Barn' }]), '9'],
-  ['does not come', (question: Question) => question.fail('No network'), '9'],
-  ['is another one', (question: Question) => question.answer(CODES), ''],
-])('what was chosen on an earlier visit of the form, where the list %s by now', (_what, reply, left) => {
-  const sections = [{ USE: 'own' }, { USE: '9' }];
-  const { form, submit } = showForm(
-    `${list('LayerPopulatedDropDown', 'Query="1=1"')}<Group Name="HOUSES" Type="Group">${list('MultiSelect', 'Query="1=1"').replace('Field', 'ChildField')}</Group>`,
-    { record: recordOf({ USE: '9', HOUSES: sections }), cameWith: { USE: null, HOUSES: '[{"USE":"own"}]' } },
-  );
-  for (const question of questions) reply(question);
-  expect(submit().values).toEqual({ USE: left, HOUSES: [{ USE: 'own' }, { USE: left }] });
-  // A list that has not come is asked for again.
-  form.dispose();
-});
+/** What becomes of the choice "9" with each list that may come after it. */
+const LATER_LISTS: [string, (question: Question) => void, left: string][] = [
+  ['has it', (question) => question.answer([{ CODE: '9', NAME: 'Barn' }]), '9'],
+  ['does not come', (question) => question.fail('No network'), '9'],
+  ['is another one', (question) => question.answer(CODES), ''],
+];
+
+test.each(LATER_LISTS)(
+  'what was chosen on an earlier visit of the form, where the list %s by now',
+  (_what, reply, left) => {
+    const sections = [{ USE: 'own' }, { USE: '9' }];
+    const { form, submit } = showForm(
+      `${list('LayerPopulatedDropDown', 'Query="1=1"')}<Group Name="HOUSES" Type="Group">${list('MultiSelect', 'Query="1=1"').replace('Field', 'ChildField')}</Group>`,
+      {
+        record: recordOf({ USE: '9', HOUSES: sections }),
+        cameWith: { USE: null, HOUSES: '[{"USE":"own"}]' },
+      },
+    );
+    for (const question of questions) reply(question);
+    expect(submit().values).toEqual({ USE: left, HOUSES: [{ USE: 'own' }, { USE: left }] });
+    // A list that has not come is asked for again.
+    form.dispose();
+  },
+);
+
+test.each(LATER_LISTS)(
+  'whoever goes on with a choice before the new list is there waits for it: it %s',
+  async (_what, reply, left) => {
+    const { form } = showForm(list('LayerPopulatedDropDown', 'Query="1=1"'), {
+      record: recordOf({ USE: '9' }),
+      cameWith: { USE: null },
+    });
+    const goOn = vi.fn();
+    const stay = vi.fn();
+    form.validate(goOn, stay);
+    await new Promise((resolve) => setTimeout(resolve));
+    expect([goOn, stay].flatMap(({ mock }) => mock.calls)).toEqual([]);
+    reply(questions[0]);
+    await vi.waitFor(() => expect(left ? goOn : stay).toHaveBeenCalledWith({ USE: left }, {}));
+    // Whoever has seen that the choice is gone may go on without one.
+    form.validate(goOn);
+    expect(goOn).toHaveBeenLastCalledWith({ USE: left }, {});
+    form.dispose();
+  },
+);
 
 test('several are chosen out of a searched list by touch and by keys, and stored when the field is left', async () => {
   const { find, submit, surface } = showForm(
@@ -174,7 +204,7 @@ test('a list comes from what the running workflow holds', () => {
   StoreManager.init({
     QEL: combineReducers({ RF: formsReducer, MX: () => ({ Workflow: { data } }) } as any),
   });
-  const { surface } = showForm(
+  const { submit, surface } = showForm(
     ['codes', 'plain.list', 'plain.gone']
       .flatMap((source, index) =>
         ['LayerPopulatedDropDown', 'MultiSelect'].map(
@@ -183,6 +213,7 @@ test('a list comes from what the running workflow holds', () => {
         ),
       )
       .join(''),
+    { record: recordOf({ LayerPopulatedDropDown1: '3' }), cameWith: { LayerPopulatedDropDown1: null } },
   );
   const offers = [...surface.querySelectorAll('select, [role="combobox"]')].map((control) => {
     (control as HTMLElement).focus();
@@ -192,11 +223,13 @@ test('a list comes from what the running workflow holds', () => {
   expect(offers).toEqual([
     ['Shop', 'Barn'],
     ['Shop', 'Barn'],
-    ['LOADING OPTIONS'],
+    ['3', 'LOADING OPTIONS'],
     ['Shop', 'Barn'],
     ['ERROR IN LOADING OPTIONS'],
     ['ERROR IN LOADING OPTIONS'],
   ]);
+  // Nobody waits for one that can't come.
+  expect(submit().values.LayerPopulatedDropDown1).toBe('3');
 });
 
 test('a list of thousands is whole, and draws only what can be seen', () => {
