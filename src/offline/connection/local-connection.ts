@@ -79,7 +79,6 @@ export class LocalConnection implements IConnection, OwningConnection {
 
   userId = null;
   group = null;
-  sessionId: string | null = null;
   account: string | null = null;
   login: string | null = null;
   readonly _loadArray: (() => void)[] = [];
@@ -105,8 +104,6 @@ export class LocalConnection implements IConnection, OwningConnection {
     this.remote = remote;
     this.account = remote.account;
     this.login = remote.login;
-    // New records have names also before the device has an edit version.
-    this.sessionId = remote.sessionId;
     this.fieldReplaceHash = { ACCOUNT_NAME: remote.account, LOGIN_NAME: remote.login };
     this.backEnd = new BackEnd(this, { name, version, description, dbSize });
     this.client = new TransactionClientLocal(remote, { ...params, name });
@@ -114,6 +111,11 @@ export class LocalConnection implements IConnection, OwningConnection {
   }
 
   // The edit version of the device.
+
+  /** New records are named after it. Until the device has an edit version, they are those of the data service's own connection. */
+  get sessionId(): string | null {
+    return this.hasVersion ? this.client.getUserDeviceId() : this.remote.sessionId;
+  }
 
   /** Goes on with the device's edit version, or begins one, which takes the data service. */
   private openVersion(): void {
@@ -144,7 +146,6 @@ export class LocalConnection implements IConnection, OwningConnection {
 
   private becomeReady(): void {
     this.hasVersion = true;
-    this.sessionId = this.client.getUserDeviceId();
     this.missingVersion.stop();
     this.answerWaiting();
   }

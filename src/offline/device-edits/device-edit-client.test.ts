@@ -3,6 +3,7 @@ import { makeDeviceTable, NOTES_METADATA } from '../../../testing/device-tables.
 import { EditService } from '../../../testing/edit-service.ts';
 import '../../edits/names.ts';
 import { markRecords, noteReturn, noteStoredParts } from '../../edits/drafts/draft-marks.ts';
+import { TransactionNames } from '../../edits/edit-versions.ts';
 import { closeOperationGroup } from '../../edits/operation-groups.ts';
 import { editQueue } from '../../edits/persistence.ts';
 import { whenEditsAreKept } from '../../edits/queue/waiting-edits.ts';
@@ -12,9 +13,11 @@ import { Resources } from '../../foundation/registries/resources.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
 import { readWkt } from '../../geometry/texts/wkt.ts';
 import { openDatabase } from '../../platform/database/database.ts';
+import { protectedStorage } from '../../platform/shell/protected-storage.ts';
 import { Record } from '../../records/record.ts';
 import { GetByKeyRowAction, IRowAction } from '../../records/row-actions.ts';
 import { Resource } from '../../resources/resource.ts';
+import { LocalConnection } from '../connection/local-connection.ts';
 import { TransactionClientLocal } from './device-edit-client.ts';
 
 const DATABASE = 'device edits';
@@ -197,15 +200,60 @@ test('a record knows where it lies', async () => {
   ]);
 });
 
-test('without a version or a number nothing is written', async () => {
+test('without a number nothing is written', async () => {
   client.beginTransaction();
   client.insert(note(null, { TITLE: 'Gate' }), NOTES);
   expect((await commit())[0]).toBe('failed');
-  client.setVersionId(null);
-  client.beginTransaction();
-  client.insert(note(1, { TITLE: 'Gate' }), NOTES);
-  expect(String(await commit())).toMatch(/^failed,Nothing can be saved on this device yet/);
   expect(await titles()).toEqual([]);
+});
+
+/** The notes as whoever edits them has them, and the way to store some. */
+function openNotes() {
+  const edits = new EditedRecords({
+    resourceName: NOTES,
+    connectionId: 'LOCAL',
+    connectionObj: Connections.LOCAL,
+    keyFields: ['_QEL_ID'],
+    getMetadata: () => NOTES_METADATA,
+  });
+  const save = (...records: Record[]) =>
+    new Promise((heard) => {
+      OperationManager.beginOperationGroup('save');
+      for (const record of records) edits.addRecord(record);
+      closeOperationGroup((failure) => heard(failure ? String(failure) : 'saved'));
+    });
+  return { edits, save };
+}
+
+test('before the device has an edit version, the data service gets its records, which keep their names', async () => {
+  localStorage.clear();
+  await protectedStorage.clear();
+  const service = new EditService();
+  service.trouble = (_page, { name }) => (name === TransactionNames.DEVICE ? 'refused' : undefined);
+  const { connection } = await service.connect();
+  Connections.MX = connection;
+  const device = new LocalConnection({ name: DATABASE }, connection);
+  Connections.LOCAL = device;
+  const { edits, save } = openNotes();
+  const [gate, wall] = [edits.getNewRecord(), edits.getNewRecord()];
+  gate.val('TITLE', 'Gate');
+  expect(await save(gate)).toBe('saved');
+  expect(gate.val('_QEL_ID')).toMatch(`${connection.sessionId}_`);
+  expect(service.written).toEqual([`Insert ${gate.val('_QEL_ID')}`]);
+
+  await expect.poll(() => document.querySelector('dialog')?.textContent).toContain('active Version');
+  document.querySelector('dialog')!.remove();
+  service.trouble = () => undefined;
+  window.dispatchEvent(new Event('online'));
+  await expect.poll(() => device.isReady()).toBe(true);
+  gate.val('TITLE', 'Fence');
+  wall.val('TITLE', 'Wall');
+  expect(await save(gate, wall)).toBe('saved');
+  expect(service.written.slice(1)).toEqual([`Update ${gate.val('_QEL_ID')}`]);
+  expect(await database.read('SELECT _QEL_ID, TITLE FROM notes')).toEqual([
+    { _QEL_ID: wall.val('_QEL_ID'), TITLE: 'Wall' },
+  ]);
+  expect(edits.getNewRecord().val('_SESSIONID')).toBe(device.getTransactionClient().getUserDeviceId());
 });
 
 /** A data service that takes edits. */
@@ -246,19 +294,7 @@ test('a picture stands in the row as the data service has it', async () => {
 });
 
 test('a saved record is an edit of the device, and one that was half written is no success', async () => {
-  const edits = new EditedRecords({
-    resourceName: NOTES,
-    connectionId: 'LOCAL',
-    connectionObj: Connections.LOCAL,
-    keyFields: ['_QEL_ID'],
-    getMetadata: () => NOTES_METADATA,
-  });
-  const save = (...records: Record[]) =>
-    new Promise((heard) => {
-      OperationManager.beginOperationGroup('save');
-      for (const record of records) edits.addRecord(record);
-      closeOperationGroup((failure) => heard(failure ? String(failure) : 'saved'));
-    });
+  const { edits, save } = openNotes();
   const record = edits.getNewRecord();
   record.val('TITLE', 'Gate');
   client.setVersionId(null);

@@ -75,6 +75,8 @@ export class TransactionClientLocal implements EditClient {
   private versionId: string | null = null;
   private userDeviceId: string | null = null;
   private sequence: number | undefined;
+  /** The numbers that follow belong to this page alone. */
+  private hasOwnNumbers = false;
   private versionSequence = 1;
   private open: Action[] | null = null;
   /** Changes made while a commit runs, for which nobody has opened a transaction. They follow that commit. */
@@ -143,10 +145,12 @@ export class TransactionClientLocal implements EditClient {
     return this.sequence;
   }
 
-  /** Until the device has an edit version, its new records are named as those of the data service's own connection. */
+  /** Until the device has numbers of its own, its new records are named as those of the data service's own connection. */
   getNextSequenceId(): number | undefined {
+    const remote = this.hasOwnNumbers ? null : this.connection.getTransactionClient?.();
+    if (remote) return remote.getNextSequenceId();
     const { sequence } = this;
-    if (sequence === undefined) return this.connection.getTransactionClient?.()?.getNextSequenceId();
+    if (sequence === undefined) return undefined;
     this.setSequenceId(sequence + 1);
     if (needsNumbers(sequence)) this.reserveNumbers();
     return sequence;
@@ -165,6 +169,7 @@ export class TransactionClientLocal implements EditClient {
     const next = this.getSequenceId() ?? 1;
     // Meanwhile the page may have given many. Where they were used up without a network, it begins anew.
     this.setSequenceId(next < NUMBER_LIMIT ? Math.max(first, next) : first);
+    this.hasOwnNumbers = true;
   }
 
   /** The highest number that a record of the session has in the tables; 0 where they don't tell. */
@@ -441,10 +446,10 @@ export class TransactionClientLocal implements EditClient {
       [record.val('_SESSIONID'), record.val('_RECSEQ')].some((mark) => mark == null || mark === '')
     )
       return 'The new record has no number.';
-    const hasVersion = this.versionId && this.getSequenceId() !== undefined;
-    const tableName = hasVersion && (await this.tableOf(resource));
+    const tableName = await this.tableOf(resource);
     if (!tableName) return this.leftToService.send(action);
-    if (record.val(IRowAction.QEL_ROW_ACTION_FIELD)?.length > 0)
+    const hasVersion = this.versionId && this.getSequenceId() !== undefined;
+    if (!hasVersion || record.val(IRowAction.QEL_ROW_ACTION_FIELD)?.length > 0)
       return this.leave(action, tableName, EARLIER_FIRST);
     if (
       this.leftToService.waits(action) ||
