@@ -6,8 +6,9 @@ import { withDrawingsLayer } from '../commands/drawing/drawings-layer.ts';
 import { EditShapeCommand } from '../commands/drawing/edit-shape.ts';
 import { resumeShape } from '../commands/drawing/resume-shape.ts';
 import { DefaultCommands } from '../commands/toolbar/default-commands.ts';
-import { sendEdits } from '../edits/queue/waiting-edits.ts';
+import { listUnacceptedEdits, retryUnacceptedEdit, sendEdits } from '../edits/queue/waiting-edits.ts';
 import { resolveName } from '../foundation/names/names.ts';
+import { Connections } from '../foundation/registries/connections.ts';
 import { OperationManager } from '../foundation/undo/operation-manager.ts';
 import { Point } from '../geometry/point.ts';
 import type { Polygon } from '../geometry/polygon.ts';
@@ -205,6 +206,40 @@ test('a new shape that is refused before its layer has drawn stays in sight', as
   expect(isMarked()).toBe(true);
   press('Discard');
   await expect.poll(isMarked).toBe(false);
+});
+
+test('a shape that no store has taken is stored when it is saved again, and what was sent from the list needs no bar', async () => {
+  const known = (await drawings()).getCount();
+  const client = Connections.LOCAL.getTransactionClient!()!;
+  vi.spyOn(client, 'commit').mockImplementationOnce((done) => {
+    client.clearTransaction();
+    done({ answer: '', outcomes: ['No room'] });
+  });
+  await begin('area');
+  await expect.poll(() => bar()?.textContent).toContain('Tap the first corner');
+  for (const [x, y] of [
+    [250, 400],
+    [320, 400],
+    [320, 480],
+  ])
+    tell('onmouseclick', x, y);
+  await expect.poll(() => bar()?.textContent).toContain('Tap the next corner');
+  press('Finish');
+  await expect.poll(() => bar()?.textContent).toContain('still here');
+  expect(bar()!.textContent).not.toContain('Later');
+  await world.control({
+    refuse: { resource: DRAWINGS, action: 'Replicate', message: 'No such parcel', times: 9 },
+  });
+  press('Save again');
+  expect(bar()).toBeNull();
+  await expectRefusal();
+  await world.control({ mend: true });
+  const [{ id }] = listUnacceptedEdits();
+  await retryUnacceptedEdit(id);
+  await expect.poll(bar).toBeNull();
+  await expect.poll(async () => (await drawings()).getCount()).toBe(known + 1);
+  OperationManager.undo();
+  await expect.poll(async () => (await drawings()).getCount()).toBe(known);
 });
 
 test.each([

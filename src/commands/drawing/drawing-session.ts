@@ -7,7 +7,7 @@ import { awaitDisplay, type MapLayer } from '../../drawing/tools/map-waiting.ts'
 import { SketchSymbolizer } from '../../drawing/tools/sketch-symbolizer.ts';
 import type { UndoableCommand } from '../../drawing/tools/undoable-command.ts';
 import { changeAndClose } from '../../edits/operation-groups.ts';
-import { countEdits, isRefused, watchSending } from '../../edits/queue/waiting-edits.ts';
+import { countEdits, isRefused, watchDiscards, watchSending } from '../../edits/queue/waiting-edits.ts';
 import { registryOf } from '../../foundation/registries/application-objects.ts';
 import { dispatch, StoreManager } from '../../foundation/store/store-manager.ts';
 import { OperationManager } from '../../foundation/undo/operation-manager.ts';
@@ -23,6 +23,7 @@ import { removeHiliteFeature } from '../../map/selection/highlight.ts';
 import { confirmNatively } from '../../platform/shell/dialogs.ts';
 import { whenTurned } from '../../platform/shell/turned.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
+import { asItWas } from '../../records/as-read.ts';
 import type { Record as DataRecord } from '../../records/record.ts';
 import type { ResourceReference } from '../../resources/resource-reference.ts';
 import * as detailPanel from '../../state/branches/detail-panel.ts';
@@ -98,6 +99,16 @@ export interface Target {
   mapLayer: MapLayer | null;
 }
 
+/** A shape that the data service has refused, or that no store has taken. */
+interface RefusedShape {
+  record: DataRecord;
+  symbolizers: Symbolizer[];
+  /** Where it belongs. */
+  layer?: ResourceReference | null;
+  /** It is among the edits that are not saved, from where it can be sent or discarded too. */
+  isListed: boolean;
+}
+
 /** The work on one map: shows the bar that goes with the tool, and stores what it has drawn. */
 class DrawingSession {
   private readonly tools: DrawingTools;
@@ -112,8 +123,10 @@ class DrawingSession {
   private isUpdating = false;
   /** When the bar got its last text. */
   private updated = 0;
-  /** A shape that the data service has refused stands on the selection set. */
-  private showsRefused = false;
+  /** A shape that was not stored stands on the selection set. */
+  private refused: RefusedShape | null = null;
+  /** Shapes that are nowhere else, while something else has the selection set. */
+  private readonly left: RefusedShape[] = [];
   /** Grows with each tool that is asked for or begins. */
   private asked = 0;
   /** Shapes that are kept on the device, and that the data service may still refuse. */
@@ -142,10 +155,9 @@ class DrawingSession {
       if (record) this.unsent.set(record, set.getEditSymbolizers() ?? []);
       this.tellIfTooFar(set.getEditLayer());
     });
-    EditCommand.storeFailed.addCallback(({ record, symbolizers }) => {
-      this.showRefused(record, symbolizers);
-    });
+    EditCommand.storeFailed.addCallback((failed) => this.showRefused(failed));
     watchSending(() => this.findRefused());
+    watchDiscards(() => this.findRefused());
     whenTurned(() => this.followTurn());
     selectionSet.collectionChanged.addCallback(() => this.updateSoon());
     selectionSet.geometryChanged.addCallback(() => this.updateSoon());
@@ -255,7 +267,9 @@ class DrawingSession {
   private clearScreen(): void {
     this.asked += 1;
     if (!CommandController.getActiveCommand('drawing')) this.tools.selectionSet.clear();
-    this.showsRefused = false;
+    // It comes back behind the tool.
+    if (this.refused && !this.refused.isListed) this.left.push(this.refused);
+    this.refused = null;
     dispatch(detailPanel.close());
     removeHiliteFeature();
     registryOf(this.tools.selectionSet.parentMap)?.getObjectByName('DisambiguationDialog')?.hideDisplay();
@@ -291,6 +305,7 @@ class DrawingSession {
     this.active = null;
     dispatch(hideDrawingBar());
     this.draft?.close();
+    this.showLeft();
   }
 
   /** The bar may cover what can be reached only on the map: of a stored shape all corners, of a path the one to go on from. */
@@ -412,23 +427,27 @@ class DrawingSession {
   // Storing
 
   private keep(tool: DrawCommand, record: DataRecord): void {
-    const { layer } = tool;
     const { selectionSet } = this.tools;
     const drawn = selectionSet.getSymbolizers(record.getKey()) ?? [];
     const symbolizers = drawn.filter((symbolizer) => !(symbolizer instanceof SketchSymbolizer));
-    const display = awaitDisplay(this.mapLayer);
     tool.settle();
+    this.store(record, symbolizers, tool.layer);
+    this.tellIfTooFar(tool.layer);
+  }
+
+  /** What was drawn stays in sight until its layer shows it. */
+  private store(record: DataRecord, symbolizers: Symbolizer[], layer?: ResourceReference | null): void {
+    const display = awaitDisplay(this.mapLayer);
     changeAndClose(
       [record],
-      () => layer?.addRecord(record, symbolizers),
+      () => layer?.updateRecord(record, asItWas(record), symbolizers),
       (failure) => {
         if (!layer) return;
         if (failure === undefined) this.unsent.set(record, symbolizers);
-        else this.showRefused(record, symbolizers);
+        else this.showRefused({ record, symbolizers, layer });
       },
     );
     display(() => this.clearDrawn(record));
-    this.tellIfTooFar(layer);
   }
 
   /** What was drawn large may vanish from the map as soon as its layer shows it, or rather doesn't. */
@@ -440,7 +459,7 @@ class DrawingSession {
   /** Takes a drawing off that its layer shows by now, unless another tool works there. */
   private clearDrawn(record: DataRecord): void {
     // On a slow line its layer may tell so late that the shape has been refused by then.
-    if (this.showsRefused) return;
+    if (this.refused) return;
     const { selectionSet } = this.tools;
     const drawn = selectionSet.getRecord(record.getKey());
     if (drawn && !selectionSet.getEditRecord()) selectionSet.removeRecord(record.getKey());
@@ -450,51 +469,62 @@ class DrawingSession {
 
   /** What was stored on the device goes out later, and is refused later. */
   private findRefused(): void {
-    if (this.active || this.showsRefused) return;
-    for (const [record, symbolizers] of this.unsent) {
-      if (!isRefused(record)) continue;
-      this.showRefused(record, symbolizers);
-      return;
+    if (this.active) return;
+    if (this.refused?.isListed && !isRefused(this.refused.record)) {
+      // It was sent or discarded from there. Sent, it may be refused once more.
+      this.unsent.set(this.refused.record, this.refused.symbolizers);
+      this.endRefused();
     }
-    if (countEdits().waiting === 0) this.unsent.clear();
+    if (this.refused) return;
+    const unsent = [...this.unsent].map(([record, symbolizers]) => ({ record, symbolizers }));
+    const shape = this.left.shift() ?? unsent.find(({ record }) => isRefused(record));
+    if (shape) this.showRefused(shape);
+    else if (countEdits().waiting === 0) this.unsent.clear();
   }
 
-  /** The data service has not taken a shape: it stays in sight until the user says what is to become of it. */
-  private showRefused(record: DataRecord, symbolizers: Symbolizer[]): void {
-    // The list of edits that are not saved has it too.
-    if (this.active) return;
+  /** A shape is not stored: it stays in sight until the user says what is to become of it. */
+  private showRefused({ record, symbolizers, layer }: Omit<RefusedShape, 'isListed'>): void {
+    const isListed = isRefused(record);
+    const shape = { record, symbolizers, layer, isListed };
+    if (this.active || this.refused) {
+      if (!isListed) this.left.push(shape);
+      return;
+    }
     this.unsent.delete(record);
     const { selectionSet } = this.tools;
     selectionSet.clear();
     selectionSet.addRecord(record, refusedLooks(record, symbolizers));
-    this.showsRefused = true;
-    const end = () => {
-      this.showsRefused = false;
-      selectionSet.clear();
-      dispatch(hideDrawingBar());
-    };
+    this.refused = shape;
     const sendAgain = async () => {
-      end();
-      if (await sendRefused(record)) this.unsent.set(record, symbolizers);
-      else this.showRefused(record, symbolizers);
+      this.endRefused();
+      if (!isListed) this.store(record, symbolizers, layer);
+      else if (await sendRefused(record)) this.unsent.set(record, symbolizers);
+      else this.showRefused(shape);
     };
     const discard = () => {
-      end();
+      this.endRefused();
       discardRefused(record);
     };
-    dispatch(
-      showDrawingBar({
-        title: 'Not saved',
-        hint: 'The shape is not saved. It is still here.',
-        measure: '',
-        buttons: [
-          // The map keeps it in sight, and gives its search back.
-          { label: 'Later', icon: 'clock-o', onPress: end },
-          { label: 'Discard', icon: 'trash', onPress: discard },
-          { label: 'Save again', icon: 'upload', isMain: true, onPress: sendAgain },
-        ],
-      }),
-    );
+    const buttons: DrawingBarButton[] = [
+      { label: 'Discard', icon: 'trash', onPress: discard },
+      { label: 'Save again', icon: 'upload', isMain: true, onPress: sendAgain },
+    ];
+    // The map keeps it in sight, and gives its search back.
+    if (isListed) buttons.unshift({ label: 'Later', icon: 'clock-o', onPress: () => this.endRefused() });
+    const hint = 'The shape is not saved. It is still here.';
+    dispatch(showDrawingBar({ title: 'Not saved', hint, measure: '', buttons }));
+  }
+
+  private endRefused(): void {
+    this.refused = null;
+    this.tools.selectionSet.clear();
+    dispatch(hideDrawingBar());
+    this.showLeft();
+  }
+
+  /** Whatever has just ended has yet to take its own shape away. */
+  private showLeft(): void {
+    if (this.left.length > 0) setTimeout(() => this.findRefused());
   }
 
   /** Nobody keeps a measurement, but it stays in sight until it has been read. */

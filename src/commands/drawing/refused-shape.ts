@@ -1,4 +1,6 @@
 import { BasicSymbolizer } from '../../drawing/symbolizers/basic-symbolizer.ts';
+import { noteUnchanged } from '../../edits/drafts/draft-marks.ts';
+import { editQueue } from '../../edits/persistence.ts';
 import {
   discardUnacceptedEdit,
   isRefused,
@@ -34,5 +36,10 @@ export async function sendRefused(record: DataRecord): Promise<boolean> {
 
 /** For good: the map shows the record again as the data service has it. */
 export function discardRefused(record: DataRecord): void {
-  for (const id of unacceptedEditsOf(record)) discardUnacceptedEdit(id);
+  const ids = unacceptedEditsOf(record);
+  for (const id of ids) discardUnacceptedEdit(id);
+  if (ids.length > 0) return;
+  // No store has it, but its layer shows it, and a draft may be left.
+  noteUnchanged(record);
+  editQueue.discarded._notify([]);
 }

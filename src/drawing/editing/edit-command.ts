@@ -60,6 +60,7 @@ interface EndRequest {
 interface FailedEdit {
   failure: unknown;
   record: Record;
+  layer: ResourceReference | null;
   symbolizers: Symbolizer[];
 }
 
@@ -317,7 +318,7 @@ class EditTool extends UndoableCommand<EditMemento> {
       }
       this.needGroup();
     }
-    const layer = this.selectionSet?.getEditLayer();
+    const layer = this.selectionSet?.getEditLayer() ?? null;
     const change = () => {
       if (record) {
         edit.display = awaitDisplay(edit.mapLayer);
@@ -342,7 +343,7 @@ class EditTool extends UndoableCommand<EditMemento> {
       // Meanwhile another edit may have begun.
       if (this.edit === edit) this.clearEdit(false, callback, wasActive);
       else callback?.(wasActive);
-      if (isFailed && record) this.storeFailed._notify({ failure, record, symbolizers });
+      if (isFailed && record) this.storeFailed._notify({ failure, record, layer, symbolizers });
     });
   }
 
