@@ -1,4 +1,5 @@
 import type { ActionEntry } from '../../edits/edit-versions.ts';
+import { resolveName } from '../../foundation/names/names.ts';
 import { openDatabase } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { recordName } from '../../records/key-fields.ts';
@@ -32,7 +33,10 @@ export class EditOrder {
 
   /** Whether the data service has yet to get a change out of the table. */
   async isUnsent(tableName: string, record: Record): Promise<boolean> {
-    return this.hasRow(tableName, record, await this.findNumber(LAST_EXCHANGED, [tableName]));
+    const noted = await this.findNumber(LAST_EXCHANGED, [tableName]);
+    // A full device may have had no room to write it down.
+    const { lastRowId = 0 } = resolveName('Qel.Core.LocalCache')?.getTableStatus(tableName)?.table ?? {};
+    return this.hasRow(tableName, record, Math.max(noted, lastRowId));
   }
 
   /** Whether the table has ever had the record. */

@@ -1,3 +1,4 @@
+import { isFull } from '../../platform/database/damage.ts';
 import type { Database, Row, SqlValue, Transaction } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { attributesOf, type LayerMetadata } from '../../resources/metadata.ts';
@@ -42,6 +43,9 @@ export const NOT_REFUSED = `${ROW_NUMBER} NOT IN (SELECT rowNumber FROM ${REFUSE
  * table in memory doesn't know of it yet: its rows would count as written here.
  */
 export const LAST_EXCHANGED = `(SELECT lastRowId FROM ${BOOKMARKS} WHERE tableName = ?)`;
+
+/** The same, also where the device had no room to write down how far that is. */
+const exchangedOf = ({ lastRowId = 0 }: ReplicatedTable) => `max(${lastRowId}, ${LAST_EXCHANGED})`;
 
 /** The names of the table's columns, without that of the row number, and how each is declared. */
 export function columnsOf(metadata: LayerMetadata | null | undefined): { name: string; type: string }[] {
@@ -352,25 +356,37 @@ export class DeviceTables {
     );
   }
 
+  /** Writes down what the table's last push had no room for. Until then, the next start sends those rows again. */
+  async noteExchanged(table: ReplicatedTable): Promise<void> {
+    const [{ noted }] = await this.database.read(`SELECT ${LAST_EXCHANGED} AS noted`, [table.tableName]);
+    if (noted === null || noted >= (table.lastRowId ?? 0)) return;
+    await this.database
+      .transaction((transaction) => writeBookmarks(transaction, table))
+      .catch((failure) => {
+        if (!isFull(failure)) throw failure;
+      });
+  }
+
   async countRows({ tableName }: ReplicatedTable): Promise<number> {
     const [row] = await this.database.read(`SELECT count(*) AS total FROM ${quoted(tableName)}`);
     return row.total;
   }
 
   /** How many rows wait to be sent, and the number of the last one. */
-  async countOutbox({
-    tableName,
-  }: ReplicatedTable): Promise<{ total: number; records: number; last: number }> {
+  async countOutbox(table: ReplicatedTable): Promise<{ total: number; records: number; last: number }> {
+    const { tableName } = table;
     const [{ total, records, last }] = await this.database.read(
       `SELECT count(*) AS total, count(DISTINCT _QEL_ID) AS records, max(${ROW_NUMBER}) AS last FROM ${quoted(tableName)}
-       WHERE ${ROW_NUMBER} > ${LAST_EXCHANGED}`,
+       WHERE ${ROW_NUMBER} > ${exchangedOf(table)}`,
       [tableName],
     );
     return { total, records, last: last ?? 0 };
   }
 
   /** The newest records that wait to be sent, with the beginnings of their values; `isNew` where the service has none yet. */
-  listWaiting({ tableName, metadata }: ReplicatedTable): Promise<Row[]> {
+  listWaiting(table: ReplicatedTable): Promise<Row[]> {
+    const { tableName, metadata } = table;
+    const exchanged = exchangedOf(table);
     const name = quoted(tableName);
     const columns = columnsOf(metadata).map((column) => {
       const field = quoted(column.name);
@@ -378,8 +394,8 @@ export class DeviceTables {
     });
     return this.database.read(
       `SELECT ${columns.join()}, NOT EXISTS (SELECT 1 FROM ${name} AS former
-         WHERE former._QEL_ID = waiting._QEL_ID AND former.${ROW_NUMBER} <= ${LAST_EXCHANGED}) AS isNew
-       FROM ${name} AS waiting WHERE ${ROW_NUMBER} > ${LAST_EXCHANGED} AND _RETIREDBY IS NULL
+         WHERE former._QEL_ID = waiting._QEL_ID AND former.${ROW_NUMBER} <= ${exchanged}) AS isNew
+       FROM ${name} AS waiting WHERE ${ROW_NUMBER} > ${exchanged} AND _RETIREDBY IS NULL
        ORDER BY ${ROW_NUMBER} DESC LIMIT 50`,
       [tableName, tableName],
     );

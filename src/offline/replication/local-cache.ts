@@ -398,6 +398,7 @@ export class LocalCacheEngine {
         if (this.outbox) this.outbox.trouble = words;
       },
       hurry: ({ tableName }) => this.hurried.add(tableName),
+      makeRoom: () => within(DOUBT_LIMIT, copies.giveWay().catch(logError)),
       beforeRowsGo: () => within(DOUBT_LIMIT, copies.follow().catch(logError)),
       loading: (table, progress) => this.loading._notify({ ...progress, table }),
     };

@@ -42,6 +42,8 @@ interface PushTarget {
   tellTrouble(words: string | null): void;
   /** Asks for the table's next run soon. */
   hurry(table: ReplicatedTable): void;
+  /** Gives the tables what the device can do without. */
+  makeRoom(): Promise<unknown>;
 }
 
 interface Refusal {
@@ -75,12 +77,8 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
   let open = 0;
   let trouble: string | null = null;
   try {
-    const first = await nextPortion();
-    // They have gone out before, when the device had no room to note it.
-    if (first.length === 0)
-      await tables.database.transaction((transaction) => writeBookmarks(transaction, table));
     // Rows that are written meanwhile, and refused ones, stand above the last one.
-    for (let rows = first; rows.length > 0; rows = await nextPortion()) {
+    for (let rows = await nextPortion(); rows.length > 0; rows = await nextPortion()) {
       const sent = await sendPortion(table, rows, target);
       room = Math.min(room * 4, MAX_CHARACTERS);
       answer = sent.answer;
@@ -214,18 +212,26 @@ async function settle(
   const next: ReplicatedTable = { ...table, lastRowId: rows.at(-1)!._SEQ_ID };
   const isOpen = (row: Row) => open.some((refusal) => refusal.row === row);
   let hasReplaced = false;
-  const noted = target.tables.database.transaction((transaction) => {
-    const settled = rows.filter((row) => !isOpen(row));
-    for (const { row } of open) raiseRows(transaction, table.tableName, '_SEQ_ID = ?', [row._SEQ_ID]);
-    for (const { row, words } of final) target.refusedRows.add(transaction, table, row, words);
-    const added = final.map(({ row }) => row);
-    hasReplaced = target.refusedRows.replace(transaction, table, settled, added);
-    writeBookmarks(transaction, next);
-  });
-  await noted.catch((failure) => {
-    // What has arrived keeps nothing behind it from going out.
-    if (refused.length > 0 || !isFull(failure)) throw failure;
-  });
+  const note = () =>
+    target.tables.database.transaction((transaction) => {
+      const settled = rows.filter((row) => !isOpen(row));
+      for (const { row } of open) raiseRows(transaction, table.tableName, '_SEQ_ID = ?', [row._SEQ_ID]);
+      for (const { row, words } of final) target.refusedRows.add(transaction, table, row, words);
+      const added = final.map(({ row }) => row);
+      hasReplaced = target.refusedRows.replace(transaction, table, settled, added);
+      writeBookmarks(transaction, next);
+    });
+  const noteInRoom = async (failure: Error) => {
+    if (!isFull(failure)) throw failure;
+    await target.makeRoom();
+    return note();
+  };
+  await note()
+    .catch(noteInRoom)
+    .catch((failure) => {
+      // What has arrived keeps nothing behind it from going out. The bookmark can't pass a refused row that finds no other place.
+      if (refused.length > 0 || hasReplaced || !isFull(failure)) throw failure;
+    });
   table.lastRowId = next.lastRowId;
   if (hasReplaced) await target.refusedRows.load();
   if (refused.length === 0) return 0;

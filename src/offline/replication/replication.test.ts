@@ -1214,6 +1214,26 @@ describe('a change', () => {
     expect(await titlesThere()).toMatchObject({ '7000_1': 'No' });
   });
 
+  test('that a full device can’t tick off goes out once, and holds up none behind it', async () => {
+    await openDatabase(databaseName).transaction((transaction) =>
+      transaction.execute(
+        "CREATE TRIGGER full BEFORE UPDATE ON LastSyncIdTable BEGIN SELECT RAISE(ABORT, 'disk is full'); END",
+      ),
+    );
+    for (const number of [1, 2]) {
+      await write('Insert', newNote(number, 'New'));
+      await syncAgain();
+      expect(countEdits().waiting).toBe(0);
+    }
+    await read('DROP TRIGGER full');
+    await syncAgain();
+    endApp();
+    await startApp();
+    await sync(notes());
+    const sent = (await world.state()).transactions.map(({ xml }: any) => xml.match(/(?<=_RECSEQ=")\d+/g));
+    expect(sent).toEqual([['1'], ['2']]);
+  });
+
   test('that was refused arrives with the next one of its record', async () => {
     await write('Update', { _QEL_ID: '0_2', TITLE: 'Refused' });
     await world.control({ refuse: { resource: 'Notes', times: 3 } });

@@ -44,6 +44,7 @@ export interface Replication {
   log(level: 'Info' | 'Debug' | 'Error', text: string): void;
   tellTrouble(words: string | null): void;
   hurry(table: ReplicatedTable): void;
+  makeRoom(): Promise<unknown>;
   /** Has to be waited for before rows are deleted that were written here: one that is missing counts as lost by the device. */
   beforeRowsGo(): Promise<unknown>;
   /** Hears how far a first load is. */
@@ -277,6 +278,7 @@ export class TableRun {
 
   private async send(whole: Whole): Promise<void> {
     const { table, shared } = this;
+    await shared.tables.noteExchanged(table);
     if ((await shared.tables.countOutbox(table)).total === 0) {
       shared.log('Debug', `${table.tableName}: No records to push`);
       return;
