@@ -139,12 +139,14 @@ test('a change of a record that was deleted meanwhile is kept, and would bring i
   client.insert(note(1, { TITLE: 'Gate' }), NOTES);
   client.remove(note(1), NOTES);
   client.update(note(1, { _STATUS: 'Deleted' }), NOTES);
-  client.update(note(1, { TITLE: 'Fence' }), NOTES);
+  client.update(note(1, { TITLE: 'Fence', GEOMETRY: readWkt('POINT(10 50)') }), NOTES);
   expect(await commit()).toMatchObject({ 2: 3, 3: [null, null, null, expect.stringContaining('deleted')] });
   expect(await titles()).toEqual([]);
   const [{ id, xml, words }, ...others] = editQueue.setAside();
   expect([words, others]).toEqual([expect.stringContaining('brings it back'), []]);
   expect(xml).toMatch(/<Update .*TITLE="Fence"/);
+  // The service has no place for it.
+  expect(xml).not.toContain('SIDX');
   editQueue.discard(id);
 });
 

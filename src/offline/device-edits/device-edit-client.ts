@@ -4,7 +4,6 @@ import { type ActionEntry, askVersionService, type TransactionEvent } from '../.
 import { DELETED } from '../../edits/queue/deleted-records.ts';
 import { highestQueuedNumber } from '../../edits/queue/waiting-edits.ts';
 import { NUMBER_LIMIT, needsNumbers, reserveNumbers } from '../../edits/records/record-numbers.ts';
-import { requestOf } from '../../edits/request-draft.ts';
 import { errorMessage, type IConnection } from '../../foundation/connection/types.ts';
 import { IndexedCallbacks } from '../../foundation/events/indexed-callbacks.ts';
 import { resolveName } from '../../foundation/names/names.ts';
@@ -33,7 +32,7 @@ import { keepForDeleted } from '../replication/unsent-changes.ts';
 import { forgetMarks, readMarks } from '../tables/draft-marks.ts';
 import { NoSuchRecord, type RecordValues, RefusedChange, TeTransaction } from '../tables/versioned-rows.ts';
 import { EditOrder } from './edit-order.ts';
-import { LeftToService } from './left-to-service.ts';
+import { LeftToService, ownRequestOf } from './left-to-service.ts';
 import { copyMedia } from './media-in-rows.ts';
 
 export interface DeviceClientParameters {
@@ -476,10 +475,7 @@ export class TransactionClientLocal implements EditClient {
     if (!(await this.order.isKnown(tableName, record))) return this.leftToService.send(action);
     // Whoever deletes what is deleted has what he wants.
     if (action.action === 'Delete' || values._STATUS === 'Deleted') return null;
-    // Only tables on the device know it.
-    record.val('SIDX', null, false);
-    const change = { action: 'Update' as const, record, resourceName: resource };
-    await keepForDeleted(requestOf([change], this.connection), this.connection);
+    await keepForDeleted(ownRequestOf({ ...action, action: 'Update' }, this.connection), this.connection);
     return DELETED;
   }
 

@@ -3,7 +3,7 @@ import { editQueue } from '../../edits/persistence.ts';
 import { EditWaits } from '../../edits/queue/edit-waits.ts';
 import { unsentRecords } from '../../edits/queue/waiting-edits.ts';
 import { type RecordChange, requestOf } from '../../edits/request-draft.ts';
-import { errorMessage } from '../../foundation/connection/types.ts';
+import { errorMessage, type IConnection } from '../../foundation/connection/types.ts';
 import { Connections } from '../../foundation/registries/connections.ts';
 import type { Record } from '../../records/record.ts';
 
@@ -17,6 +17,16 @@ export interface Change {
 export function idOf(record: Record): string {
   const [session, sequence] = [record.val('_SESSIONID'), record.val('_RECSEQ')];
   return String(session != null && sequence != null ? `${session}_${sequence}` : record.val('_QEL_ID'));
+}
+
+/** The change as the data service gets it from its own connection. */
+export function ownRequestOf({ action, record, resource }: Change, connection: IConnection) {
+  // Only tables on the device know it. They may have failed after the record had got it.
+  record.val('SIDX', null, false);
+  return requestOf(
+    [{ action: action as RecordChange['action'], record, resourceName: resource }],
+    connection,
+  );
 }
 
 /**
@@ -35,14 +45,11 @@ export class LeftToService {
   }
 
   /** Gives why the service didn't take the change. One that waits for the network is kept, and counts as written. */
-  send({ action, record, resource }: Change): Promise<RowOutcome> {
+  send(change: Change): Promise<RowOutcome> {
     const connectionId = this.connectionId();
-    // Only tables on the device know it. They may have failed after the record had got it.
-    record.val('SIDX', null, false);
-    const change = { action: action as RecordChange['action'], record, resourceName: resource };
     return new Promise((heard) => {
       editQueue.add(
-        { connectionId, ...requestOf([change], Connections[connectionId]) },
+        { connectionId, ...ownRequestOf(change, Connections[connectionId]) },
         (_answer, attempted, written, refusals) => heard(written < attempted ? String(refusals) : null),
         (failure) => heard(failure instanceof EditWaits ? null : errorMessage(failure)),
       );
