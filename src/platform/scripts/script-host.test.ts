@@ -422,7 +422,7 @@ describe('modules', () => {
     const { exports } = loadModule(
       `var held = [];
        exports.read = function (record) { return record.val('TEXT').length; };
-       exports.hold = function () { while (true) held.push('x'.repeat(99999) + held.length); };`,
+       exports.hold = function () { while (true) held.push(new Uint8Array(99999)); };`,
       'reader',
     );
     for (let i = 0; i < 3000; i++) exports.read(new Parcel({ TEXT: `${i}`.padEnd(50_000) }));
