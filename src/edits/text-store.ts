@@ -1,4 +1,4 @@
-import { answerOf, openStores, whenWritten } from '../platform/database/indexed-db.ts';
+import { answerOf, deleteEmptied, openStores, whenWritten } from '../platform/database/indexed-db.ts';
 
 /** Texts by their ids: edits and drafts, and the contents of photos and recordings as data addresses. */
 export interface TextStore {
@@ -11,11 +11,20 @@ export interface TextStore {
 /** The name that it has always had: unsent edits lie there. */
 const PICTURES = 'pictures';
 
+/** All of this page, by their names. */
+const stores = new Map<string, BrowserStore<any>>();
+
 /** In the browser's database, which has room for more than the text storage. */
 export class BrowserStore<Content> {
   private database: Promise<IDBDatabase> | undefined;
 
-  constructor(private readonly name = 'waiting-edits') {}
+  /** `isMark` tells of a content that it only says that something has been here. */
+  constructor(
+    private readonly name = 'waiting-edits',
+    private readonly isMark: (content: Content) => boolean = () => false,
+  ) {
+    stores.set(name, this);
+  }
 
   private open(): Promise<IDBDatabase> {
     const forget = () => {
@@ -67,6 +76,23 @@ export class BrowserStore<Content> {
     const [ids, contents] = await Promise.all([answerOf(store.getAllKeys()), answerOf(store.getAll())]);
     return new Map(ids.map((id, index) => [String(id), contents[index]]));
   }
+
+  async clearFiles(): Promise<void> {
+    const marks = await deleteEmptied(this.name, this.isMark);
+    if (!marks?.size) return;
+    const store = await this.store('readwrite');
+    const areWritten = whenWritten(store.transaction);
+    for (const [id, mark] of marks) store.put(mark, id);
+    await areWritten;
+  }
 }
 
 export class BrowserTextStore extends BrowserStore<string> implements TextStore {}
+
+/**
+ * Emptying a store leaves its texts in the browser's files. Takes them out, wherever nothing but marks is left of anybody's. The page is
+ * to end then.
+ */
+export async function clearEmptiedFiles(): Promise<void> {
+  await Promise.all([...stores.values()].map((store) => store.clearFiles()));
+}

@@ -1,6 +1,7 @@
 import '../../platform/look/pulse.css';
 import './full-logout.css';
 import { belongsToEdits, countEdits, discardEdits, sendEdits } from '../../edits/queue/waiting-edits.ts';
+import { clearEmptiedFiles } from '../../edits/text-store.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import { appRegistry } from '../../foundation/registries/application-objects.ts';
@@ -259,6 +260,7 @@ export class RWKLogout {
       clearStorage(storage);
       await within(CHECK_PATIENCE, discardAllDrafts()).catch(logError);
       await forgetUser();
+      await within(CHECK_PATIENCE, clearEmptiedFiles()).catch(logError);
       // What covers the screen stays until the page goes.
       progress = null;
       restart();

@@ -19,6 +19,9 @@ function readCopy(text: unknown): StoredEdit | Mark | null {
   return null;
 }
 
+/** Whether a text only says that an edit is done with. */
+export const isGoneMark = (text: string): boolean => /^\{"goneAt":\d+\}$/.test(text);
+
 /** Milliseconds after which local storage has surely written to the disk that an edit is gone. */
 const DAY = 86_400_000;
 

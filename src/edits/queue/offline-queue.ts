@@ -28,7 +28,7 @@ import { type RowOutcome, tellCallbacks } from '../edit-client.ts';
 import { insertsAsUpdates, recordsOf, requestRoot, requestWith, shareRecords } from '../request-rows.ts';
 import { BrowserTextStore, type TextStore } from '../text-store.ts';
 import { bringingBack, DELETED, MAY_COME_BACK } from './deleted-records.ts';
-import { EditCopies } from './edit-copies.ts';
+import { EditCopies, isGoneMark } from './edit-copies.ts';
 import {
   changeIn,
   EditJournal,
@@ -169,7 +169,7 @@ export class OfflineQueue {
     connections = Connections,
     storage = pageStorage(),
     pictures = new BrowserTextStore(),
-    copies = new EditCopies(new BrowserTextStore('waiting-edit-copies')),
+    copies = new EditCopies(new BrowserTextStore('waiting-edit-copies', isGoneMark)),
     claim = claimEdits,
     watchOthers = watchStorage,
     pauses = PAUSES,
