@@ -31,8 +31,9 @@ export function ownRequestOf({ action, record, resource }: Change, connection: I
 
 /**
  * Changes of the device's tables that only the data service can write: because it fills in values that it looks up, because the
- * device has no room for them or no edit version yet, or because it has yet to bring the record. They go out with the edits of its own
- * connection, and come to the device as soon as the data service has them. Until then, all further changes of these records take the same way.
+ * device has no room for them or no edit version yet, or because it has yet to bring the record. They go out with the edits of its
+ * own connection, and come to the device as soon as the data service has them. Until then, all further changes of these records take
+ * the same way.
  */
 export class LeftToService {
   constructor(private readonly connectionId: () => string) {}
