@@ -1,3 +1,4 @@
+import { error as logError } from '../foundation/util/log.ts';
 import { answerOf, deleteEmptied, openStores, whenWritten } from '../platform/database/indexed-db.ts';
 
 /** Texts by their ids: edits and drafts, and the contents of photos and recordings as data addresses. */
@@ -94,5 +95,6 @@ export class BrowserTextStore extends BrowserStore<string> implements TextStore 
  * to end then.
  */
 export async function clearEmptiedFiles(): Promise<void> {
-  await Promise.all([...stores.values()].map((store) => store.clearFiles()));
+  // One that fails doesn't end the page while another has yet to write its marks.
+  await Promise.all([...stores.values()].map((store) => store.clearFiles().catch(logError)));
 }

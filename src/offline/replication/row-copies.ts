@@ -18,8 +18,8 @@ import {
   type UnsentRecord,
 } from './unsent-changes.ts';
 
-/** Outlives the file of the tables. */
-const store = new BrowserStore<UnsentChange | null>('waiting-rows');
+/** Outlives the file of the tables. What holds nothing is a mark. */
+const store = new BrowserStore<UnsentChange | null>('waiting-rows', (change) => change === null);
 
 /** For so long the tables have all the room of a device that was full: milliseconds. */
 const ROOM_FOR_TABLES = 10 * 60_000;
