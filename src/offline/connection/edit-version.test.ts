@@ -5,14 +5,18 @@ import { LocalConnection } from './local-connection.ts';
 
 /** A data service that gives edit versions, unless it can't be reached. */
 let isOnline = true;
+/** It says nothing of a version that it is to take rows of. */
+let isHalf = false;
 const asked: string[] = [];
 const remote = {
   account: 'Acct',
   login: 'ida',
   getBaseUrl: () => 'https://service.test/',
   getJson(address: string, success: (answer: unknown) => void, error: (failure: unknown) => void) {
-    asked.push(new URL(address).searchParams.get('action')!);
-    setTimeout(() => (isOnline ? success({ Response: { versionId: '77_1' } }) : error(new Error('offline'))));
+    const action = new URL(address).searchParams.get('action')!;
+    asked.push(action);
+    const answer = isHalf && action === 'checkIn' ? {} : { Response: { versionId: '77_1' } };
+    setTimeout(() => (isOnline ? success(answer) : error(new Error('offline'))));
   },
 } as any;
 
@@ -27,6 +31,7 @@ beforeEach(async () => {
   await protectedStorage.clear();
   asked.length = 0;
   isOnline = true;
+  isHalf = false;
   localStorage.clear();
 });
 afterEach(() => {
@@ -48,8 +53,12 @@ test.each<[string, [string, string] | null, string[], string]>([
   expect(localStorage.getItem('versions_VERSIONID')).toBe(version);
 });
 
-test('without a network a new device is told so, reads all the same, and gets its version later', async () => {
-  isOnline = false;
+test.each([
+  ['without a network', false],
+  ['with half an answer', true],
+])('%s a new device is told so, reads all the same, and gets its version later', async (_case, isThere) => {
+  isOnline = isThere;
+  isHalf = isThere;
   const connection = open();
   const proceed = vi.fn();
   connection._loadArray.push(proceed);
@@ -59,6 +68,7 @@ test('without a network a new device is told so, reads all the same, and gets it
   expect(connection.isReady()).toBe(false);
   expect(proceed).toHaveBeenCalledOnce();
   isOnline = true;
+  isHalf = false;
   window.dispatchEvent(new Event('online'));
   await vi.waitFor(() => expect(connection.isReady()).toBe(true));
   expect(alerts()).toHaveLength(1);

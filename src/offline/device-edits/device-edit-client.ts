@@ -225,6 +225,11 @@ export class TransactionClientLocal implements EditClient {
           connection,
           { action: 'checkIn', versionid: this.versionId },
           (answer) => {
+            // Half an answer doesn't say that the data service takes rows of it.
+            if (answer?.Response === undefined) {
+              onError?.();
+              return;
+            }
             this.setSequenceId(1);
             onSuccess?.(answer);
           },
