@@ -4,7 +4,7 @@ import { openDatabase } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { recordName } from '../../records/key-fields.ts';
 import type { Record } from '../../records/record.ts';
-import { LAST_EXCHANGED } from '../replication/device-tables.ts';
+import { isUnsent } from '../replication/device-tables.ts';
 import { idOf } from './left-to-service.ts';
 
 /**
@@ -33,10 +33,10 @@ export class EditOrder {
 
   /** Whether the data service has yet to get a change out of the table. */
   async isUnsent(tableName: string, record: Record): Promise<boolean> {
-    const noted = await this.findNumber(LAST_EXCHANGED, [tableName]);
-    // A full device may have had no room to write it down.
-    const { lastRowId = 0 } = resolveName('Qel.Core.LocalCache')?.getTableStatus(tableName)?.table ?? {};
-    return this.hasRow(tableName, record, Math.max(noted, lastRowId));
+    const table = resolveName('Qel.Core.LocalCache')?.getTableStatus(tableName)?.table ?? {};
+    const waits = isUnsent(table, 'own');
+    const sql = `EXISTS (SELECT 1 FROM ${quoted(tableName)} AS own WHERE _QEL_ID = ? AND ${waits})`;
+    return (await this.findNumber(sql, [idOf(record), tableName])) > 0;
   }
 
   /** Whether the table has ever had the record. */

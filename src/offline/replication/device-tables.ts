@@ -44,8 +44,15 @@ export const NOT_REFUSED = `${ROW_NUMBER} NOT IN (SELECT rowNumber FROM ${REFUSE
  */
 export const LAST_EXCHANGED = `(SELECT lastRowId FROM ${BOOKMARKS} WHERE tableName = ?)`;
 
-/** The same, also where the device had no room to write down how far that is. */
-const exchangedOf = ({ lastRowId = 0 }: ReplicatedTable) => `max(${lastRowId}, ${LAST_EXCHANGED})`;
+type Exchanged = Pick<ReplicatedTable, 'lastRowId' | 'arrived'>;
+
+/** A condition for rows behind it, also where the device had no room to move it. It takes the table's name as a value. */
+const isBehindBookmark = ({ lastRowId = 0 }: Exchanged, row: string) =>
+  `${row}.${ROW_NUMBER} > max(${lastRowId}, ${LAST_EXCHANGED})`;
+
+/** The same for those that the data service has yet to get. */
+export const isUnsent = (table: Exchanged, row: string) =>
+  `${isBehindBookmark(table, row)} AND ${row}.${ROW_NUMBER} NOT IN (${table.arrived ?? ''})`;
 
 /** The names of the table's columns, without that of the row number, and how each is declared. */
 export function columnsOf(metadata: LayerMetadata | null | undefined): { name: string; type: string }[] {
@@ -375,10 +382,11 @@ export class DeviceTables {
   /** How many rows wait to be sent, and the number of the last one. */
   async countOutbox(table: ReplicatedTable): Promise<{ total: number; records: number; last: number }> {
     const { tableName } = table;
+    const unsent = `CASE WHEN ${isUnsent(table, 'waiting')} THEN _QEL_ID END`;
     const [{ total, records, last }] = await this.database.read(
-      `SELECT count(*) AS total, count(DISTINCT _QEL_ID) AS records, max(${ROW_NUMBER}) AS last FROM ${quoted(tableName)}
-       WHERE ${ROW_NUMBER} > ${exchangedOf(table)}`,
-      [tableName],
+      `SELECT count(${unsent}) AS total, count(DISTINCT ${unsent}) AS records, max(${ROW_NUMBER}) AS last
+       FROM ${quoted(tableName)} AS waiting WHERE ${isBehindBookmark(table, 'waiting')}`,
+      [tableName, tableName, tableName],
     );
     return { total, records, last: last ?? 0 };
   }
@@ -386,7 +394,6 @@ export class DeviceTables {
   /** The newest records that wait to be sent, with the beginnings of their values; `isNew` where the service has none yet. */
   listWaiting(table: ReplicatedTable): Promise<Row[]> {
     const { tableName, metadata } = table;
-    const exchanged = exchangedOf(table);
     const name = quoted(tableName);
     const columns = columnsOf(metadata).map((column) => {
       const field = quoted(column.name);
@@ -394,8 +401,8 @@ export class DeviceTables {
     });
     return this.database.read(
       `SELECT ${columns.join()}, NOT EXISTS (SELECT 1 FROM ${name} AS former
-         WHERE former._QEL_ID = waiting._QEL_ID AND former.${ROW_NUMBER} <= ${exchanged}) AS isNew
-       FROM ${name} AS waiting WHERE ${ROW_NUMBER} > ${exchanged} AND _RETIREDBY IS NULL
+         WHERE former._QEL_ID = waiting._QEL_ID AND NOT (${isUnsent(table, 'former')})) AS isNew
+       FROM ${name} AS waiting WHERE ${isUnsent(table, 'waiting')} AND _RETIREDBY IS NULL
        ORDER BY ${ROW_NUMBER} DESC LIMIT 50`,
       [tableName, tableName],
     );

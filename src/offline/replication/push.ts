@@ -67,7 +67,7 @@ const versionOf = ({ tableName }: ReplicatedTable, { _QEL_ID, _CREATEDBY, _CREAT
 export async function push(table: ReplicatedTable, target: PushTarget): Promise<void> {
   const { tables, logs } = target;
   const { total, last } = await tables.countOutbox(table);
-  if (total === 0) return;
+  if (total === 0 && !table.arrived) return;
   logs.record(table.tableName, 'PUSH_START', {
     debug: `${total} RECORDS BEING PREPARED FOR PUSH`,
     count: total,
@@ -76,16 +76,26 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
   let taken = 0;
   let open = 0;
   let trouble: string | null = null;
+  let sentTo = table.lastRowId;
+  let isHeldUp = false;
   try {
     // Rows that are written meanwhile, and refused ones, stand above the last one.
     for (let rows = await nextPortion(); rows.length > 0; rows = await nextPortion()) {
-      const sent = await sendPortion(table, rows, target);
+      sentTo = rows.at(-1)!._SEQ_ID;
+      const due = rows.filter((row) => !table.arrived?.includes(row._SEQ_ID));
+      const sent = due.length > 0 ? await sendPortion(table, due, target) : { answer, refused: [] };
       room = Math.min(room * 4, MAX_CHARACTERS);
       answer = sent.answer;
-      taken += rows.length - sent.refused.length;
+      taken += due.length - sent.refused.length;
       trouble = sent.refused.at(-1)?.words ?? trouble;
-      open += await settle(table, rows, sent.refused, target);
+      const left: number | null = isHeldUp ? null : await settle(table, rows, sent.refused, target);
+      open += left ?? 0;
+      isHeldUp = left === null;
+      if (!isHeldUp) continue;
+      const arrived = due.filter((row) => !sent.refused.some((refusal) => refusal.row === row));
+      table.arrived = [...(table.arrived ?? []), ...arrived.map(({ _SEQ_ID }) => _SEQ_ID)];
     }
+    if (!isHeldUp) table.arrived = undefined;
     // Where several are refused and none is taken, the fault may be the service's own, and may pass.
     if (open > 0 && judgeRefusal(0, taken > 0 ? 0 : open) !== 'let all wait') target.hurry(table);
   } catch (failure) {
@@ -99,8 +109,9 @@ export async function push(table: ReplicatedTable, target: PushTarget): Promise<
   logs.record(table.tableName, 'PUSH_END', { debug: `${taken} RECORDS PUSHED`, count: taken, json: answer });
 
   async function nextPortion(): Promise<Row[]> {
-    const rows = await tables.readOutbox(table, last, MAX_ROWS, room);
-    return withKnownMedia(table, rows, { ...target, database: tables.database });
+    const from = { ...table, lastRowId: sentTo };
+    const rows = await tables.readOutbox(from, last, MAX_ROWS, room);
+    return withKnownMedia(from, rows, { ...target, database: tables.database });
   }
 }
 
@@ -192,14 +203,14 @@ async function sendPortion(
 
 /**
  * Moves the bookmark behind the portion, after refused rows have got a place behind all others. Gives how many of them will be
- * tried again.
+ * tried again; null where the device has no room for that place, and the bookmark stays.
  */
 async function settle(
   table: ReplicatedTable,
   rows: Row[],
   refused: Refusal[],
   target: PushTarget,
-): Promise<number> {
+): Promise<number | null> {
   const open: Refusal[] = [];
   const final: Refusal[] = [];
   for (const refusal of refused) {
@@ -226,12 +237,16 @@ async function settle(
     await target.makeRoom();
     return note();
   };
-  await note()
+  const isNoted = await note()
     .catch(noteInRoom)
-    .catch((failure) => {
-      // What has arrived keeps nothing behind it from going out. The bookmark can't pass a refused row that finds no other place.
-      if (refused.length > 0 || hasReplaced || !isFull(failure)) throw failure;
-    });
+    .then(
+      () => true,
+      (failure) => {
+        if (!isFull(failure)) throw failure;
+        return false;
+      },
+    );
+  if (!isNoted && (refused.length > 0 || hasReplaced)) return null;
   table.lastRowId = next.lastRowId;
   if (hasReplaced) await target.refusedRows.load();
   if (refused.length === 0) return 0;

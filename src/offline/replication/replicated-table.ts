@@ -47,6 +47,8 @@ interface RunState {
    * the outbox.
    */
   lastRowId?: number;
+  /** Rows above it that the data service has all the same: a refused one before them finds no other place on a full device. */
+  arrived?: number[];
   /** The number of the first record version that the next pull asks for. */
   nextSyncId?: number;
   metadata?: TableMetadata | null;
@@ -62,6 +64,7 @@ interface RunState {
 
 const RUN_STATE: Record<keyof RunState, true> = {
   lastRowId: true,
+  arrived: true,
   nextSyncId: true,
   metadata: true,
   columns: true,

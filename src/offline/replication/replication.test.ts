@@ -1234,6 +1234,37 @@ describe('a change', () => {
     expect(sent).toEqual([['1'], ['2']]);
   });
 
+  test('that is refused on a full device holds up none behind it, and those go out once', async () => {
+    await write('Insert', newNote(1, 'No'));
+    await write('Insert', newNote(2, 'Beside it'));
+    // The next portion.
+    await write('Insert', { ...newNote(3, 'Behind it'), BODY: 'x'.repeat(5_000_000) });
+    await openDatabase(databaseName).transaction((transaction) =>
+      transaction.execute(
+        "CREATE TRIGGER full BEFORE INSERT ON Notes WHEN NEW.TITLE = 'No' BEGIN SELECT RAISE(ABORT, 'disk is full'); END",
+      ),
+    );
+    await world.control({ refuse: { recseq: '1', message: 'No such parcel', times: 9 } });
+    const sent = async () =>
+      (await world.state()).transactions.map(({ xml }: any) => xml.match(/(?<=_RECSEQ=")\d+/g).join());
+    for (let run = 0; run < 2; run++) {
+      await syncAgain();
+      expect(findTrouble()).toBe('No such parcel');
+      expect(countEdits().waiting).toBe(1);
+    }
+    expect(await sent()).toEqual(['1,2', '3', '1']);
+    await read('DROP TRIGGER full');
+    await world.control({ mend: true });
+    await syncAgain();
+    expect(await sent()).toEqual(['1,2', '3', '1', '1']);
+    expect(countEdits()).toEqual({ waiting: 0, setAside: 0 });
+    expect(await titlesThere()).toMatchObject({
+      '7000_1': 'No',
+      '7000_2': 'Beside it',
+      '7000_3': 'Behind it',
+    });
+  });
+
   test('that was refused arrives with the next one of its record', async () => {
     await write('Update', { _QEL_ID: '0_2', TITLE: 'Refused' });
     await world.control({ refuse: { resource: 'Notes', times: 3 } });

@@ -279,7 +279,7 @@ export class TableRun {
   private async send(whole: Whole): Promise<void> {
     const { table, shared } = this;
     await shared.tables.noteExchanged(table);
-    if ((await shared.tables.countOutbox(table)).total === 0) {
+    if ((await shared.tables.countOutbox(table)).total === 0 && !table.arrived) {
       shared.log('Debug', `${table.tableName}: No records to push`);
       return;
     }
