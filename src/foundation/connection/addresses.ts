@@ -40,40 +40,15 @@ export function readServiceAddress(address: string): ServiceAddress {
   };
 }
 
-interface HostParts {
-  scheme: string;
-  labels: string[];
-  /** Port and folders, as they follow the host name. */
-  rest: string;
-}
-
-/** The host's labels; undefined where they mean nothing: an IP address. */
-function hostParts(address: string): HostParts | undefined {
-  const match = /^([a-z][a-z\d+.-]*:\/\/)?([^/:?#[\]]+)(.*)$/i.exec(address);
-  if (!match) return undefined;
-  const [, scheme = '', host, rest] = match;
-  return /^[\d.]+$/.test(host) ? undefined : { scheme, labels: host.split('.'), rest };
-}
-
 export function trimSlashes(address: string): string {
   return address.replace(/\/+$/, '');
 }
 
-/**
- * The common address of the service, from the address of one of its data centres: the first label of the host is
- * dropped. IP addresses and hosts of one or two labels stay.
- */
-export function withoutFirstLabel(address: string): string {
-  const host = hostParts(address);
-  if (!host || host.labels.length < 3) return trimSlashes(address);
-  return trimSlashes(`${host.scheme}${host.labels.slice(1).join('.')}${host.rest}`);
-}
-
 /** The same address on the host with that label in front; an IP address or a single name has no such hosts. */
 export function withLabel(address: string, label: string): string {
-  const host = hostParts(address);
-  if (!host || host.labels.length < 2) return address;
-  return `${host.scheme}${label}.${host.labels.join('.')}${host.rest}`;
+  const [, scheme = '', host = '', rest] = /^([a-z][a-z\d+.-]*:\/\/)?([^/:?#[\]]+)(.*)$/i.exec(address) ?? [];
+  const hasLabels = host.includes('.') && !/^[\d.]+$/.test(host);
+  return hasLabels ? `${scheme}${label}.${host}${rest}` : address;
 }
 
 /**

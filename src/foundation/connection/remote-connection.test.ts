@@ -6,7 +6,6 @@ import { publish, Qel, resolveName } from '../names/names.ts';
 import '../../resources/names.ts';
 import { Resource } from '../../resources/resource.ts';
 import { Connections, getConnectionObject } from '../registries/connections.ts';
-import { withoutFirstLabel } from './addresses.ts';
 import { connectionValues } from './connectivity.ts';
 import type { ConnectionParameters } from './remote-connection.ts';
 import { Connection } from './remote-connection.ts';
@@ -116,6 +115,18 @@ test('a service that has moved since the last start is asked at its new address,
   expect(service.requests.map(({ url }) => url.host)).toEqual(['new.test']);
 });
 
+test('after a start without a network, only hosts below the service see the session token', async () => {
+  const address = 'https://field.data.test/';
+  service.answers['initsession.aspx'] = () => ({ Response: { ...SESSION, Domains: [address] } });
+  const open = () => new Connection(`${address}InitSession.aspx`, ['t0']);
+  await startSession(open());
+  await vi.waitFor(async () => expect(await protectedStorage.get(CONNECTION_DATA_KEY)).toContain(address));
+  const restarted = open();
+  await new Promise<void>((resolve) => restarted.initOffline('', resolve));
+  expect(restarted.getDomainUrl()).toBe('https://t0.field.data.test/');
+  expect(restarted.ownsAddress('https://t0.data.test/')).toBe(false);
+});
+
 test('a start that fails is reported, and leaves the connection waiting', async () => {
   const connection = newConnection();
   service.answers['initsession.aspx'] = () => serviceError('unknown key');
@@ -125,17 +136,6 @@ test('a start that fails is reported, and leaves the connection waiting', async 
   connectionValues.isOnline = false;
   await expect(startSession(connection)).rejects.toThrow('offline');
   expect(connection.isReady()).toBe(false);
-});
-
-test.each([
-  ['https://dc1.data.example.com/', 'https://data.example.com'],
-  ['https://dc1.eu.data.example.com:8443/', 'https://eu.data.example.com:8443'],
-  ['https://example.com/', 'https://example.com'],
-  ['http://localhost:5180/service/', 'http://localhost:5180/service'],
-  ['http://10.20.30.40:80/', 'http://10.20.30.40:80'],
-  ['http://[::1]:5180/', 'http://[::1]:5180'],
-])('the common address of %s is %s', (domain, expected) => {
-  expect(withoutFirstLabel(domain)).toBe(expected);
 });
 
 test.each([

@@ -12,7 +12,6 @@ import {
   readServiceAddress,
   trimSlashes,
   withLabel,
-  withoutFirstLabel,
 } from './addresses.ts';
 import { connectionValues, isDeviceOnline } from './connectivity.ts';
 import { encodeParameters, FORM_ENCODED, optionsOf, pageRequest, splitAddress } from './page-request.ts';
@@ -76,11 +75,9 @@ export class Connection implements IRemoteConnection {
   _loadArray: (() => void)[] = [];
   readonly sessionExpired = new QelEvent<RequestError>();
 
-  /** The address that the app is set up with. */
+  /** The address that the app is set up with, above all data centres. The sub-domain hosts are made from it. */
   private readonly ownAddress: string;
   private base = '';
-  /** The address above all data centres, from which the sub-domain hosts are made. */
-  private commonBase = '';
   private initPage: string;
   private readonly subdomains: string[];
   private nextSubdomain = 0;
@@ -102,7 +99,7 @@ export class Connection implements IRemoteConnection {
     this.initPage = service.page;
     this.ownAddress = service.base;
     this.subdomains = subdomains ?? [];
-    this.setAddresses({ base: service.base, commonBase: service.base });
+    this.setAddresses({ base: this.ownAddress });
     this.id = initParams?.ID ?? null;
     this.speedCheck = new SpeedCheck(this, initParams?.connectionCheckTimeout);
     const TransactionClient = resolveName('Qel.TransactionClient');
@@ -189,7 +186,7 @@ export class Connection implements IRemoteConnection {
       const domains = hasMoved ? [] : domainsOf(record.Domains);
       const base = domains[0] && trimSlashes(domains[0]);
       this.isSavedSession = true;
-      this.setAddresses({ base, commonBase: base && withoutFirstLabel(base), domains });
+      this.setAddresses({ base, domains });
       this.prepare(params);
       this.initPage = record._initService;
       this.ready = true;
@@ -207,7 +204,7 @@ export class Connection implements IRemoteConnection {
     params?: SessionParameters,
     error?: ErrorCallback,
   ): void {
-    this.setAddresses({ base: this.ownAddress, commonBase: this.ownAddress });
+    this.setAddresses({ base: this.ownAddress });
     this.initOnline(sessionKey, callback, params, error);
   }
 
@@ -257,18 +254,15 @@ export class Connection implements IRemoteConnection {
   /** What isn't given stays as it is. */
   private setAddresses({
     base = this.base,
-    commonBase = this.commonBase,
     domains = this.domains,
   }: {
     base?: string;
-    commonBase?: string;
     domains?: string[];
   }): void {
     this.base = base;
-    this.commonBase = commonBase;
     this.domains = domains;
-    const subdomainBases = this.subdomains.map((name) => withLabel(commonBase, name));
-    this.ownHosts = new Set([base, commonBase, ...domains, ...subdomainBases].map(hostOf));
+    const subdomainBases = this.subdomains.map((name) => withLabel(this.ownAddress, name));
+    this.ownHosts = new Set([base, this.ownAddress, ...domains, ...subdomainBases].map(hostOf));
   }
 
   getBaseUrl(resourceName?: string | null): string {
@@ -290,7 +284,7 @@ export class Connection implements IRemoteConnection {
     if (count === 0) return this.getBaseUrl(resourceName);
     const wanted = n == null || n === '' ? Number.NaN : Number(n);
     const index = Number.isInteger(wanted) && wanted >= 0 ? wanted : this.nextSubdomain++;
-    return baseAddressFor(withLabel(this.commonBase, this.subdomains[index % count]), resourceName);
+    return baseAddressFor(withLabel(this.ownAddress, this.subdomains[index % count]), resourceName);
   }
 
   /** Callers finalize what they hand to the page: image sources, addresses opened in a window. */
