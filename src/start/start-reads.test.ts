@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { TIMEOUT_MESSAGE } from '../foundation/connection/types.ts';
+import { NOT_KEPT_CODE, TIMEOUT_MESSAGE } from '../foundation/connection/types.ts';
 import { START_PATIENCE } from './reach.ts';
 import { StartReads } from './start-reads.ts';
 
@@ -55,7 +55,8 @@ test('what a start has waited for, the next one of the same user asks at once', 
   expect(begin('ida').asked()).toEqual([{ folder: 'B' }]);
 });
 
-const refusal = (message: string) => Object.assign(new Error(message), { Response: { Error: { message } } });
+const refusal = (message: string, code?: string) =>
+  Object.assign(new Error(message), { Response: { Error: { message, code } } });
 
 test.each<[string, unknown, object | undefined]>([
   ['a newer answer takes its place', 'new', { answer: 'new' }],
@@ -95,9 +96,17 @@ test('a question without an answer is asked again for 15 seconds, a refused one 
   expect(await answer).toBe(lost);
   expect(silent.unanswered).toBe(lost);
 
-  const refusing = serviceWith(
-    Object.assign(new Error('no'), { Response: { Error: { message: 'no such folder' } } }),
-  );
+  const refusing = serviceWith(refusal('no such folder'));
   await ask(new StartReads(refusing));
   expect(refusing.getJson).toHaveBeenCalledOnce();
+});
+
+test.each<[string, boolean, unknown]>([
+  ['without all its files counts for nothing while the line is gone for a moment', false, 'late'],
+  ['with all its files ends the question', true, refusal('File not found', NOT_KEPT_CODE)],
+])('the “not there” of a device %s', async (_which, hasFiles, expected) => {
+  const service = serviceWith(refusal('File not found', NOT_KEPT_CODE), 'late');
+  const answer = ask(new StartReads(service, () => hasFiles));
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await answer).toEqual(expected);
 });

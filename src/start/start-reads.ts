@@ -3,8 +3,10 @@ import {
   type ErrorCallback,
   type FileSource,
   isFileNotFound,
+  isNotKept,
   isOwnRefusal,
   isUnanswered,
+  OFFLINE_MESSAGE,
   type RequestError,
   type RequestParameters,
   type SuccessCallback,
@@ -256,10 +258,12 @@ export class StartReads implements FileSource {
       try {
         return await askInsistently(ask);
       } catch (failure) {
-        if (!isUnanswered(failure)) throw failure;
+        // A device without all its files says nothing of what the service has, which may be out of reach for a moment only.
+        const isInDoubt = isNotKept(failure) && !this.canDoWithout() && isSwitchedOnline();
+        if (!isUnanswered(failure) && !isInDoubt) throw failure;
         const isOver = performance.now() + PAUSE > end || !isDeviceOnline();
         if (isOver) {
-          this.unanswered = failure as RequestError;
+          this.unanswered = isInDoubt ? new Error(OFFLINE_MESSAGE) : (failure as RequestError);
           throw failure;
         }
         await new Promise((resolve) => setTimeout(resolve, PAUSE));

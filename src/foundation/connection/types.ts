@@ -358,10 +358,11 @@ export function isFileNotFound(error: unknown): boolean {
 /** Stands in an error that the device gives in the service's place, for what it doesn't hold. */
 export const NOT_KEPT_CODE = 'NOT_KEPT';
 
+/** Whether the device says it in the place of a service that is out of reach. */
+export const isNotKept = (error: unknown): boolean => serviceErrorOf(error)?.code === NOT_KEPT_CODE;
+
 /** Whether the data service itself has refused, and not the device in its place: then the fault lies in what was asked. */
-export function isOwnRefusal(error: unknown): boolean {
-  return isRefusal(error) && serviceErrorOf(error)?.code !== NOT_KEPT_CODE;
-}
+export const isOwnRefusal = (error: unknown): boolean => isRefusal(error) && !isNotKept(error);
 
 /** What reads configuration needs of a connection. */
 export interface FileSource {

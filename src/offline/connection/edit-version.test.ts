@@ -59,16 +59,21 @@ test.each([
 ])('%s a new device is told so, reads all the same, and gets its version later', async (_case, isThere) => {
   isOnline = isThere;
   isHalf = isThere;
+  const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(isThere);
   const connection = open();
   const proceed = vi.fn();
   connection._loadArray.push(proceed);
-  await vi.waitFor(() =>
-    expect(alerts()).toEqual([expect.stringContaining('Could not find an active Version')]),
+  await vi.waitFor(() => expect(proceed).toHaveBeenCalledOnce());
+  // One lost question says nothing.
+  expect(alerts()).toEqual([]);
+  await vi.waitFor(
+    () => expect(alerts()).toEqual([expect.stringContaining('Could not find an active Version')]),
+    5000,
   );
   expect(connection.isReady()).toBe(false);
-  expect(proceed).toHaveBeenCalledOnce();
   isOnline = true;
   isHalf = false;
+  network.mockRestore();
   window.dispatchEvent(new Event('online'));
   await vi.waitFor(() => expect(connection.isReady()).toBe(true));
   expect(alerts()).toHaveLength(1);

@@ -150,12 +150,12 @@ export class LocalConnection implements IConnection, OwningConnection {
     this.answerWaiting();
   }
 
-  private isWarned = false;
+  private failures = 0;
 
-  /** What can be read doesn't wait any longer. */
+  /** What can be read doesn't wait any longer. The user only hears of it when the next try fails too. */
   private stayWithoutVersion(message: string): void {
-    if (!this.isWarned) showAlert(message);
-    this.isWarned = true;
+    this.failures += 1;
+    if (this.failures === 2) showAlert(message);
     this.missingVersion.failed();
     this.answerWaiting();
   }
