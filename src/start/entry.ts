@@ -5,7 +5,7 @@ import '../edits/client-names.ts';
 import { switchOnline } from '../foundation/connection/connectivity.ts';
 import { Connection } from '../foundation/connection/remote-connection.ts';
 import { readSavedSession } from '../foundation/connection/saved-session.ts';
-import { OFFLINE_MESSAGE } from '../foundation/connection/types.ts';
+import { isOffline, OFFLINE_MESSAGE } from '../foundation/connection/types.ts';
 import {
   Connections,
   REMOTE_CONNECTION_ID,
@@ -24,7 +24,7 @@ import { openLinksOutside } from '../platform/shell/windows.ts';
 import { loginToken } from '../state/login-token.ts';
 import { tellLoginFailed } from './login/authentication.ts';
 import { leavesPage, startSession } from './login/session.ts';
-import { isServiceInReach, isServiceItself, isServiceMissing, START_PATIENCE } from './reach.ts';
+import { isServiceInReach, isServiceMissing, START_PATIENCE } from './reach.ts';
 import { settings, standIn } from './settings.ts';
 import { type VersionCheckResult, verifyAppVersion } from './version-check.ts';
 
@@ -50,7 +50,7 @@ export async function startApp(): Promise<void> {
     if (hasSession) await vantuSetup();
   } catch (failure) {
     logError(failure);
-    offerRestart();
+    offerRestart(isOffline(failure));
   }
 }
 
@@ -83,8 +83,7 @@ async function openSession(): Promise<boolean> {
     goesWithout.then((isDecided) => isDecided && resolve('without service'));
   });
   const online = openOnline(goesWithout, isInReach).catch(async (failure) => {
-    // A gateway may have answered for a service that is down.
-    if ((await savedSession) === null || (await isServiceItself())) throw failure;
+    if (!isOffline(failure) || (await savedSession) === null) throw failure;
     return 'without service' as const;
   });
   const way = await Promise.race([online, withoutService]);
@@ -97,40 +96,44 @@ async function openSession(): Promise<boolean> {
   return true;
 }
 
-const NO_SESSION = 'The login has brought no session.';
-
 /** A login page only opens when the service is there. */
 async function openOnline(goesWithout: Promise<boolean>, isInReach: Promise<boolean>): Promise<boolean> {
   if (isShellPresent()) {
     const { isUpToDate } = await new Promise<VersionCheckResult>(verifyAppVersion);
     if (!isUpToDate) return false;
-  } else if (!(await leavesPage())) return logInByItself(goesWithout);
+  } else if (!(await leavesPage())) return logIn(goesWithout, Promise.resolve(false));
   if (await goesWithout) return forGood();
   if (!(await isInReach) && !(await isServiceInReach(START_PATIENCE))) throw new Error(OFFLINE_MESSAGE);
-  return new Promise((resolve, reject) => {
-    startSession(
-      REMOTE_CONNECTION_ID,
-      () => resolve(true),
-      () => reject(new Error(NO_SESSION)),
-    );
-  });
+  return logIn(goesWithout);
 }
 
-/** Never ends when the start goes on without the service. */
-function logInByItself(goesWithout: Promise<boolean>): Promise<true> {
+/** Milliseconds until a login that got no answer is tried once more. */
+const LOGIN_PAUSE = 1000;
+
+const NO_SESSION = 'The login has brought no session.';
+
+/** One lost question ends no start. Fails as offline when nobody has refused the login. */
+function logIn(goesWithout: Promise<boolean>, way?: Promise<boolean>): Promise<true> {
   return new Promise((resolve, reject) => {
-    const fail = async () => {
-      if (await goesWithout) return;
-      tellLoginFailed();
-      reject(new Error(NO_SESSION));
-    };
-    startSession(
-      REMOTE_CONNECTION_ID,
-      () => resolve(true),
-      fail,
-      () => {},
-      Promise.resolve(false),
-    );
+    const ask = (giveUp: () => void) =>
+      startSession(
+        REMOTE_CONNECTION_ID,
+        {
+          answered: () => resolve(true),
+          refused(message) {
+            tellLoginFailed(message);
+            reject(new Error(NO_SESSION));
+          },
+          'no answer': giveUp,
+        },
+        way,
+      );
+    const giveUp = () => reject(new Error(OFFLINE_MESSAGE));
+    ask(async () => {
+      await new Promise((goOn) => setTimeout(goOn, LOGIN_PAUSE));
+      if (await goesWithout) giveUp();
+      else ask(giveUp);
+    });
   });
 }
 
@@ -143,11 +146,11 @@ const LOOK_INTERVAL = 3000;
  * The splash says that nothing more will come, and has the button that begins anew. While nobody can be reached, it says so, and
  * the start begins anew by itself when that is over.
  */
-async function offerRestart(): Promise<void> {
+async function offerRestart(isLost: boolean): Promise<void> {
   const splash = document.querySelector('.splash');
   splash?.classList.add('is-stopped');
   splash?.querySelector('button')?.addEventListener('click', () => location.reload());
-  if (await isServiceInReach(START_PATIENCE)) return;
+  if (!isLost && (await isServiceInReach(START_PATIENCE))) return;
   const words = splash?.querySelector('.splash-end')?.firstChild;
   if (words) {
     words.textContent = (await isServiceMissing())

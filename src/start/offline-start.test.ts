@@ -196,6 +196,14 @@ test('a service that goes away during such a start is looked for behind the open
   await vi.waitFor(() => expect(isSwitchedOnline()).toBe(true), 30_000);
 });
 
+test('a login that gets no answer leaves such a start to the device, until the service gives one', async () => {
+  await world.control({ fail: { page: 'getsik', cut: 'before', times: 99 } });
+  await start();
+  expect(isSwitchedOnline()).toBe(false);
+  await world.control({ mend: true });
+  await vi.waitFor(() => expect(isSwitchedOnline()).toBe(true), 30_000);
+});
+
 test('what the service has said before ends no start, and holds for a few at most without a newer word', async () => {
   const user = (Connections.MX as any).userId;
   const said = await readLastStart(user);

@@ -12,6 +12,12 @@ test.each<[string, (options: RequestInit) => Promise<Response>, boolean, boolean
   ['the service breaks down over it', async () => new Response(page, { status: 500 }), true, false],
   ['a gateway stands in for it', async () => new Response(page, { status: 503 }), false, false],
   ['a company’s network lets nobody in', async () => new Response(page, { status: 403 }), false, false],
+  [
+    'a proxy on the way does, in a word',
+    async () => new Response('Forbidden', { status: 403 }),
+    false,
+    false,
+  ],
   ['the service refuses with a status too', async () => new Response('{}', { status: 403 }), true, true],
   ['a wireless network wants a login', async () => new Response(page), false, false],
   [

@@ -1,6 +1,6 @@
 import { isOnline } from '../platform/shell/network.ts';
 import { isShellPresent } from '../platform/shell/runtime.ts';
-import { settings } from './settings.ts';
+import { isTrial, settings } from './settings.ts';
 
 /** Milliseconds of silence after which a start goes on with what the device holds. */
 export const SILENCE = 5000;
@@ -16,7 +16,7 @@ type Answer = 'the service' | 'somebody else' | 'no such page' | 'unclear';
 /** What a gateway says in the place of a service that is down. */
 const GATEWAY = [502, 503, 504];
 
-/** With a page, somebody on the way says this who lets nobody through, as a company's network does to a phone outside of it. */
+/** Somebody on the way says this who lets nobody through, as a company's network does to a phone outside of it. */
 const BARRIER = [401, 403, 407, 511];
 
 /** Who answers. A page is that of a gateway, or of a wireless network that wants a login. Fails when nobody does. */
@@ -29,7 +29,7 @@ async function knock(signal: AbortSignal): Promise<Answer> {
     const isAppItself = text.includes(`<title>${document.title}</title>`);
     if (isAppItself || (answer.status === 404 && !/^\s*\{/.test(text))) return 'no such page';
     const isPage = /^\s*<(!doctype html|html)/i.test(text);
-    const isBarred = isPage && (answer.ok || BARRIER.includes(answer.status));
+    const isBarred = answer.ok ? isPage : BARRIER.includes(answer.status) && !/^\s*\{/.test(text);
     if (GATEWAY.includes(answer.status) || isBarred) return 'somebody else';
     // A healthy service may break down over this question; one that is out of order breaks down over every one.
     return answer.status >= 500 ? 'unclear' : 'the service';
@@ -62,8 +62,11 @@ const isAnswer = (wanted: Answer): Promise<boolean> =>
 /** For a login that has failed: whether the data service itself was there, and in order, to refuse it. */
 export const isServiceItself = () => isAnswer('the service');
 
+/** Whether a page that came belongs to somebody on the way. A weak line makes nobody a gateway. */
+export const isGateway = () => isAnswer('somebody else');
+
 /** Whether the product was built without the address of its service, or with a wrong one. A phone's shell has none on its own host. */
 export async function isServiceMissing(): Promise<boolean> {
   const isOwnHost = new URL(settings.serviceAddress).origin === location.origin;
-  return (isShellPresent() && isOwnHost) || isAnswer('no such page');
+  return (isShellPresent() && isOwnHost && !isTrial) || isAnswer('no such page');
 }

@@ -184,6 +184,43 @@ test('an expired session asks once, logs in again and goes on; after a no or a f
   await vi.waitFor(() => expect(document.body.textContent).not.toContain('Session is refreshed.'), 10_000);
 });
 
+test.each<[string, prepare: () => Promise<void>, logIn: () => void, isThere: () => void]>([
+  ['at the start', async () => {}, startApp, () => expect(isReady()).toBe(true)],
+  [
+    'after a yes',
+    async () => {
+      await startApp();
+      await world.control({ expire: true });
+      connection().getJson('GetDirectories.aspx', { directories: 'App.Vantu' });
+      await vi.waitFor(() => expect(questions()).toHaveLength(1));
+    },
+    () => press('Yes'),
+    () => expect(document.body.textContent).toContain('Session is refreshed.'),
+  ],
+  [
+    'on the way back from a start without a line',
+    async () => {
+      await startApp();
+      switchOnline(false);
+      await new Promise<void>((resolve) => connection().initOffline('', resolve));
+    },
+    () => {
+      returnToService(appRegistry()!, vi.fn(), vi.fn());
+      document.dispatchEvent(new Event('visibilitychange'));
+    },
+    () => expect(isSwitchedOnline()).toBe(true),
+  ],
+])('a login that loses one question %s comes all the same', async (_when, prepare, logIn, isThere) => {
+  await prepare();
+  await world.control({ fail: { page: 'getsik', cut: 'before', times: 99 } });
+  logIn();
+  await vi.waitFor(async () => expect((await world.state()).fail[0].times).toBeLessThan(99));
+  // By itself, the browser asks once more at once.
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  await world.control({ mend: true });
+  await vi.waitFor(isThere, 20_000);
+});
+
 test('when somebody else logs in, the app starts again before anything is sent', async () => {
   await startApp();
   const restart = vi.spyOn(AppInstantiator, 'restart').mockReturnValue();

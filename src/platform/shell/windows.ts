@@ -38,6 +38,12 @@ export function openInAppBrowser(address: string, options: InAppBrowserOptions =
   return { show: () => browser.show(), close: () => browser.close() };
 }
 
+/** With which HTTP status the page of a window has come; 0 where the browser doesn't tell. */
+function statusOf({ performance }: Window): number {
+  const [visit] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  return visit?.responseStatus ?? 0;
+}
+
 /** In a browser a frame over the whole page. It can follow only pages of the app's own host. */
 function openFrame(address: string, options: InAppBrowserOptions): InAppBrowser {
   const frame = document.createElement('iframe');
@@ -46,12 +52,18 @@ function openFrame(address: string, options: InAppBrowserOptions): InAppBrowser 
     'position:fixed;inset:0;width:100%;height:100%;border:0;background:#fff;z-index:2147483000';
   frame.addEventListener('load', () => {
     let loaded: string | undefined;
+    let status = 0;
     try {
       loaded = frame.contentWindow?.location.href;
+      status = statusOf(frame.contentWindow!);
     } catch {
       // A page of another host does not tell its address.
     }
     if (loaded === 'about:blank') return;
+    if (status >= 500) {
+      options.onFailed?.({ address, message: `The server is out of order (${status}).` });
+      return;
+    }
     if (loaded) {
       options.onLoaded?.(loaded);
       return;

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Connections } from '../../foundation/registries/connections.ts';
 import { loginToken } from '../../state/login-token.ts';
-import { Authentication } from './authentication.ts';
+import { settings } from '../settings.ts';
+import { Authentication, type LoginEnd } from './authentication.ts';
 
 /** The in-app browser of a phone, led by the test from page to page. */
 class InAppBrowser extends EventTarget {
@@ -65,35 +66,44 @@ test('the key and the token of a login are decoded, and the token opens the next
   const second = await openLogin();
   expect(second.page.address).toMatch(/&TOKEN=t%20%26$/);
   expect(second.page.features).toContain('hidden=yes');
-  // The token is refused: the service asks for a password, and the user has to see that.
-  expect(second.page.show).not.toHaveBeenCalled();
+  // The token is refused: the service asks for a password, and the user has to see that. One such page may be a gateway's.
   second.page.arrive('https://service.test/login.aspx');
-  expect(second.page.show).toHaveBeenCalled();
+  const shown = browser!;
+  expect(shown).not.toBe(second.page);
+  shown.arrive('https://service.test/login.aspx');
+  await vi.waitFor(() => expect(shown.show).toHaveBeenCalled());
+  expect(second.page.show).not.toHaveBeenCalled();
   // The service has moved, and leads on from the return address to the same page elsewhere.
-  second.page.arrive('https://new.test/login-successful.html?&sik=k3');
+  shown.arrive('https://new.test/login-successful.html?&sik=k3');
   expect(second.done.mock.calls).toEqual([['k3']]);
 });
 
-test.each<[string, (page: InAppBrowser) => void, string | undefined]>([
-  ['without an answer', (page) => page.arrive(RETURN), RETURN],
-  ['without a key', (page) => page.arrive(`${RETURN}?&token=kept`), 'Missing session key'],
-  ['that is garbled', (page) => page.arrive(`${RETURN}?&sik=%E0%A4%A`), undefined],
-  ['that the user closes', (page) => page.close(), undefined],
+test.each<[string, (page: InAppBrowser) => void, LoginEnd, string?]>([
+  ['without an answer', (page) => page.arrive(RETURN), 'refused', RETURN],
+  ['without a key', (page) => page.arrive(`${RETURN}?&token=kept`), 'refused', 'Missing session key'],
+  ['that is garbled', (page) => page.arrive(`${RETURN}?&sik=%E0%A4%A`), 'refused'],
+  ['that the user closes', (page) => page.close(), 'refused'],
   [
     'that does not load',
     (page) => page.dispatchEvent(Object.assign(new Event('loaderror'), { message: 'no line' })),
+    'no answer',
     'load error: no line',
   ],
-])('a login %s fails once, with a word to the user', async (_how, end, message) => {
+])('a login %s fails once', async (_how, fail, end, message) => {
   const { done, failed, page } = await openLogin();
-  end(page);
-  expect([done.mock.calls.length, failed.mock.calls.length]).toEqual([0, 1]);
-  expect(alert.mock.calls.map(([text]) => text)).toEqual(message ? [message] : []);
-  expect(document.body.textContent).toContain('Login fails.Please try later.');
+  fail(page);
+  expect([done.mock.calls, failed.mock.calls]).toEqual([[], [[end, message]]]);
   expect(page.close).toHaveBeenCalled();
   if (message === 'Missing session key') {
     await vi.waitFor(async () => expect(await loginToken.read()).toBe('kept'));
   }
+});
+
+test('where nobody else hears of a failure, the user does', async () => {
+  await Authentication.mobileAuthenticate('MX', vi.fn());
+  browser!.arrive(`${settings.loginReturnAddress}?&`);
+  expect(alert.mock.calls.map(([text]) => text)).toEqual(['Missing session key']);
+  expect(document.body.textContent).toContain('Login fails.Please try later.');
 });
 
 test('a browser is led to a login page of another host and back; a link from elsewhere logs nobody in', async () => {

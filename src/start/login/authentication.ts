@@ -1,3 +1,4 @@
+import { isRefusal } from '../../foundation/connection/types.ts';
 import { Connections, remoteConnectionWithId } from '../../foundation/registries/connections.ts';
 import { error as logError } from '../../foundation/util/log.ts';
 import { getDeviceId } from '../../platform/shell/device.ts';
@@ -6,11 +7,17 @@ import { openInAppBrowser } from '../../platform/shell/windows.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { loginToken } from '../../state/login-token.ts';
 import { mayLeaveForms } from '../../state/open-entries.ts';
-import { START_PATIENCE } from '../reach.ts';
+import { isGateway, isServiceItself, START_PATIENCE } from '../reach.ts';
 import { settings } from '../settings.ts';
 
 /** Gets the key with which a session is started. */
 export type KeyCallback = (sessionKey: string) => void;
+
+/** How a login ends. Nobody has refused one that got no answer: it is worth another try. */
+export type LoginEnd = 'answered' | 'refused' | 'no answer';
+
+/** Also hears what a phone tells of the failure. */
+type FailureCallback = (end: Exclude<LoginEnd, 'answered'>, message?: string) => void;
 
 export interface LoginOptions {
   /** The login page, with "?" at its end. */
@@ -30,8 +37,16 @@ interface BrowserOptions {
 /** Milliseconds. */
 const CLOSING_DELAY = 5000;
 
-export function tellLoginFailed(): void {
+export function tellLoginFailed(message?: string): void {
+  if (message) alertNatively(message);
   showToast('Login fails.Please try later.', { header: 'Login' });
+}
+
+const tellFailure: FailureCallback = (_end, message) => tellLoginFailed(message);
+
+/** What it means that a question of the login has failed. Only the service itself can refuse, and one that is out of order hasn't. */
+export async function endOfQuestion(failure: unknown): Promise<'refused' | 'no answer'> {
+  return isRefusal(failure) && (await isServiceItself()) ? 'refused' : 'no answer';
 }
 
 /** Name and value pairs joined by "&", as they stand. */
@@ -75,14 +90,14 @@ async function readStoredToken(): Promise<string | null> {
   }
 }
 
-/** Logs the user in to the data service. Exactly one of the two callbacks comes, once. */
+/** Logs the user in to the data service. Exactly one of the two callbacks comes, once. Without the second, the user is told. */
 export class Authentication {
   /** On a phone: through the service's login page, which stays out of sight while a kept token is enough. */
   static async mobileAuthenticate(
     connectionId: string,
     authCompleteCallback: KeyCallback,
     options: LoginOptions = {},
-    onFailed: () => void = () => {},
+    onFailed = tellFailure,
   ): Promise<void> {
     if (typeof authCompleteCallback !== 'function') {
       logError('Invalid Authentication Callback');
@@ -98,28 +113,28 @@ export class Authentication {
     ];
 
     let isOver = false;
+    /** Out of sight, a gateway's page looks like one that wants a password. Only the second in a row is shown. */
+    let isAskedAgain = !token;
     let patience: ReturnType<typeof setTimeout> | undefined;
-    const fail = (message?: string) => {
+    const fail: FailureCallback = (end, message) => {
       if (isOver) return;
       isOver = true;
       clearTimeout(patience);
-      if (message) alertNatively(message);
-      tellLoginFailed();
       // Without a toolbar the user has no way out of it.
       browser.close();
-      onFailed();
+      onFailed(end, message);
     };
     const takeAnswer = (address: string) => {
       const answer = readAnswer(address);
       if (!answer) {
-        fail(address);
+        fail('refused', address);
         return;
       }
       const newToken = answer.get('token');
       if (newToken) loginToken.keep(newToken).catch(logError);
       const sessionKey = answer.get('sik');
       if (!sessionKey || !Connections[connectionId]) {
-        fail('Missing session key');
+        fail('refused', 'Missing session key');
         return;
       }
       isOver = true;
@@ -127,34 +142,51 @@ export class Authentication {
       authCompleteCallback(sessionKey);
     };
 
-    const browser = openInAppBrowser(loginUrl + query.join('&'), {
-      isHidden: Boolean(token),
-      onLoaded(address) {
-        if (isOver) return;
-        clearTimeout(patience);
-        // A service that has moved leads on from the return address.
-        const isBack = address.startsWith(dummyUrl) || /\?&(.*&)?sik=/i.test(address);
-        if (!isBack) {
-          // A page of the service's own: the token was not enough, and the user has to see what it asks.
-          browser.show();
-          return;
-        }
-        try {
-          takeAnswer(address);
-        } catch (failure) {
-          logError(failure);
-          fail();
-        }
-      },
-      onFailed(failure) {
-        if (isOver) return;
-        logError(`Login page ${loginUrl}: ${failure.message}`);
-        fail(`load error: ${failure.message}`);
-      },
-      onClosed: () => fail(),
-    });
+    const onLoaded = (address: string) => {
+      if (isOver) return;
+      // A service that has moved leads on from the return address.
+      const isBack = address.startsWith(dummyUrl) || /\?&(.*&)?sik=/i.test(address);
+      if (!isBack && !isAskedAgain) {
+        browser.close();
+        return;
+      }
+      clearTimeout(patience);
+      if (!isBack) {
+        // A page of the service's own: the token was not enough, and the user has to see what it asks.
+        isGateway().then((isForeign) => {
+          if (isForeign) fail('no answer');
+          else if (!isOver) browser.show();
+        });
+        return;
+      }
+      try {
+        takeAnswer(address);
+      } catch (failure) {
+        logError(failure);
+        fail('refused');
+      }
+    };
+    const open = () =>
+      openInAppBrowser(loginUrl + query.join('&'), {
+        isHidden: Boolean(token),
+        onLoaded,
+        onFailed(failure) {
+          if (isOver) return;
+          logError(`Login page ${loginUrl}: ${failure.message}`);
+          fail('no answer', `load error: ${failure.message}`);
+        },
+        onClosed() {
+          if (isOver || isAskedAgain) {
+            fail('refused');
+            return;
+          }
+          isAskedAgain = true;
+          browser = open();
+        },
+      });
+    let browser = open();
     // Nobody sees that a page out of sight doesn't come.
-    if (token) patience = setTimeout(() => fail(), START_PATIENCE);
+    if (token) patience = setTimeout(() => fail('no answer'), START_PATIENCE);
   }
 
   /**
@@ -164,7 +196,7 @@ export class Authentication {
   static async browserAuthenticate(
     connectionId: string,
     authCompleteCallback: KeyCallback,
-    onFailed: () => void = () => {},
+    onFailed = tellFailure,
     { loginUrl = settings.loginAddress, goTo = (address) => location.assign(address) }: BrowserOptions = {},
   ): Promise<void> {
     if (new URL(loginUrl, document.baseURI).origin === location.origin) {
@@ -185,8 +217,7 @@ export class Authentication {
     }
     // With the page goes what is entered in its forms.
     if (answer || !(await mayLeaveForms())) {
-      tellLoginFailed();
-      onFailed();
+      onFailed('refused');
       return;
     }
     const mark = crypto.randomUUID();
@@ -208,20 +239,18 @@ export class Authentication {
   static desktopAuthenticate(
     connectionId: string,
     authCompleteCallback: KeyCallback,
-    onFailed: () => void = () => {},
-    tell: () => void = tellLoginFailed,
+    onFailed = tellFailure,
   ): void {
     const connection = remoteConnectionWithId(connectionId);
     if (!connection) {
       logError('Remote connection is not ready.');
-      onFailed();
+      onFailed('refused');
       return;
     }
     const own = new Map(readPairs(location.search.slice(1)));
-    const fail = () => {
+    const fail = (failure?: unknown) => {
       logError('Server Error');
-      tell();
-      onFailed();
+      endOfQuestion(failure).then(onFailed);
     };
     connection.askAtOnce(
       `${settings.dataCentreAddress}admin/getsik.aspx`,

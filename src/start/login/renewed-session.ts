@@ -21,7 +21,8 @@ import { tellWhenSlow } from '../../platform/widgets/slow-notice.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { remoteConnectionOf } from '../../state/application-context.ts';
 import { loginToken } from '../../state/login-token.ts';
-import { isServiceInReach, isServiceItself } from '../reach.ts';
+import { isServiceInReach } from '../reach.ts';
+import { tellLoginFailed } from './authentication.ts';
 import { leavesPage, startSession } from './session.ts';
 
 const YES = 1;
@@ -65,18 +66,17 @@ export function setupRemoteConnection(
   let renewal: Renewal = 'to be asked for';
   let ended = Promise.resolve();
   let end = () => {};
-  let stopWatching = () => {};
   const begin = () => {
-    stopWatching();
+    nextTry.stop();
     renewal = 'under way';
     ended = new Promise((resolve) => {
       end = resolve;
     });
   };
-  const startAnew = () => {
+  const startAnew = (isAsked = true) => {
     if (renewal === 'under way') return;
     begin();
-    refresh();
+    refresh(isAsked);
   };
   const goOnWithout = () => {
     renewal = 'declined';
@@ -93,20 +93,20 @@ export function setupRemoteConnection(
     goOnWithout();
     showToast('To log in later, open the menu.', { header: 'Not logged in' });
   };
-  /** The user wants a session, and gets it when the network is back. */
-  const loginFailed = () => {
-    goOnWithout();
-    stopWatching = watchNetwork((isOnline) => isOnline && findLogin()?.());
-  };
-  const refresh = () => {
+  /** The user has said what he wants. Until it comes, he hears nothing of further tries. */
+  const nextTry = new Retry(async () => {
+    if (!(await isServiceInReach())) nextTry.failed();
+    else if (findLogin()) startAnew(false);
+  });
+  const refresh = (isAsked = true) => {
     if (beginAgain()) return;
     const connection = remoteConnectionOf(applicationObjects);
     const { userId } = connection;
-    const endNotice = tellWhenSlow('You are being logged in.', 'Login');
-    startSession(
-      connectionId,
-      () => {
+    const endNotice = isAsked ? tellWhenSlow('You are being logged in.', 'Login') : () => {};
+    startSession(connectionId, {
+      answered() {
         endNotice();
+        nextTry.succeeded();
         // The map, the undo list and what is open are the former user's. Nothing of it may go out in the new one's name.
         if (userId && connection.userId !== userId) {
           if (countEditsOfPage() > 0) {
@@ -124,11 +124,18 @@ export function setupRemoteConnection(
         showToast('Session is refreshed. Orvanta Mobile is ready.', { header: 'Login' });
         debug('Re-Authenticate complete');
       },
-      () => {
+      refused(message) {
         endNotice();
-        loginFailed();
+        tellLoginFailed(message);
+        goOnWithout();
       },
-    );
+      'no answer'() {
+        endNotice();
+        if (isAsked) showToast('Login fails for now. The app tries again by itself.', { header: 'Login' });
+        goOnWithout();
+        nextTry.failed();
+      },
+    });
   };
 
   const { sessionExpired } = remoteConnectionOf(applicationObjects);
@@ -167,39 +174,36 @@ export function returnToService(
   const look = async () => {
     if (isLooking || document.visibilityState !== 'visible') return;
     isLooking = true;
-    if (await isServiceInReach()) {
-      if (await leavesPage()) {
-        // The saved session may serve. If not, the user is asked, as whenever one has expired.
-        connection.useCandy = true;
-        arrive();
-        return;
-      }
-      const isRenewed = await new Promise<boolean>((resolve) => {
-        startSession(
-          connectionId,
-          () => resolve(true),
-          () => resolve(false),
-          () => {},
-        );
-      });
-      if (!isRenewed && !(await isServiceItself())) {
-        // It is still out of order.
-        isLooking = false;
-        lookLater();
-        return;
-      }
-      // From here on, only the user's edits or a new network bring up the login again.
-      stopLooking();
-      if (isRenewed && connection.userId !== userId) {
+    if (!(await isServiceInReach())) {
+      isLooking = false;
+      lookLater();
+      return;
+    }
+    if (await leavesPage()) {
+      // The saved session may serve. If not, the user is asked, as whenever one has expired.
+      connection.useCandy = true;
+      arrive();
+      return;
+    }
+    startSession(connectionId, {
+      answered() {
+        stopLooking();
         // Nothing of the former user's may go out in the new one's name.
-        if (countEditsOfPage() === 0) beginAgain();
+        if (connection.userId === userId) arrive();
+        else if (countEditsOfPage() === 0) beginAgain();
         else askBeforeLosingEdits(beginAgain, lookAgain);
-        return;
-      }
-      if (isRenewed) arrive();
-      else holdEdits(look);
-    } else lookLater();
-    isLooking = false;
+      },
+      refused() {
+        // From here on, only the user's edits or a new network bring up the login again.
+        stopLooking();
+        holdEdits(look);
+        isLooking = false;
+      },
+      'no answer'() {
+        isLooking = false;
+        nextLook.failed();
+      },
+    });
   };
   /** While nobody touches the app. */
   const nextLook = new Retry(look);

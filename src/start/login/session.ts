@@ -3,37 +3,35 @@ import { error as logError } from '../../foundation/util/log.ts';
 import { isShellPresent } from '../../platform/shell/runtime.ts';
 import { loginToken } from '../../state/login-token.ts';
 import { isTrial } from '../settings.ts';
-import { Authentication, tellLoginFailed } from './authentication.ts';
+import { Authentication, endOfQuestion, type LoginEnd } from './authentication.ts';
 
 /**
  * Logs in the way this device does, and starts a session of the connection with the key. It serves the first start and
  * every later one, after a session has expired or when the service is back in reach.
  *
- * @param tell says to the user that the login has failed
+ * @param goOn what follows on each end. The message says why it has failed, for a user who has asked for it.
  * @param way whether the login takes the page's place, where that is known
  */
 export function startSession(
   connectionId: string,
-  onReady: () => void,
-  onFailed: () => void = () => {},
-  tell: () => void = tellLoginFailed,
+  goOn: Record<LoginEnd, (message?: string) => void>,
   way = leavesPage(),
 ): void {
+  const fail = (end: LoginEnd, message?: string) => goOn[end](message);
   const start = (sessionKey: string) => {
     const connection = remoteConnectionWithId(connectionId);
-    connection.init(sessionKey, onReady, { instantActive: true }, (failure) => {
+    connection.init(sessionKey, goOn.answered, { instantActive: true }, (failure) => {
       logError(failure);
-      tell();
-      onFailed();
+      endOfQuestion(failure).then(fail);
     });
   };
   if (isShellPresent()) {
-    Authentication.mobileAuthenticate(connectionId, start, {}, onFailed);
+    Authentication.mobileAuthenticate(connectionId, start, {}, fail);
     return;
   }
   way.then((isLeaving) => {
-    if (isLeaving) Authentication.browserAuthenticate(connectionId, start, onFailed);
-    else Authentication.desktopAuthenticate(connectionId, start, onFailed, tell);
+    if (isLeaving) Authentication.browserAuthenticate(connectionId, start, fail);
+    else Authentication.desktopAuthenticate(connectionId, start, fail);
   });
 }
 
