@@ -103,12 +103,15 @@ async function openOnline(goesWithout: Promise<boolean>, isInReach: Promise<bool
     if (!isUpToDate) return false;
   } else if (!(await leavesPage())) return logIn(goesWithout, Promise.resolve(false));
   if (await goesWithout) return forGood();
-  if (!(await isInReach) && !(await isServiceInReach(START_PATIENCE))) throw new Error(OFFLINE_MESSAGE);
+  if (!(await isInReach)) {
+    await pause();
+    if (!(await isServiceInReach(START_PATIENCE))) throw new Error(OFFLINE_MESSAGE);
+  }
   return logIn(goesWithout);
 }
 
-/** Milliseconds until a login that got no answer is tried once more. */
-const LOGIN_PAUSE = 1000;
+/** A second, after which a line that was gone for a moment is back. */
+const pause = () => new Promise((resolve) => setTimeout(resolve, 1000));
 
 const NO_SESSION = 'The login has brought no session.';
 
@@ -130,7 +133,7 @@ function logIn(goesWithout: Promise<boolean>, way?: Promise<boolean>): Promise<t
       );
     const giveUp = () => reject(new Error(OFFLINE_MESSAGE));
     ask(async () => {
-      await new Promise((goOn) => setTimeout(goOn, LOGIN_PAUSE));
+      await pause();
       if (await goesWithout) giveUp();
       else ask(giveUp);
     });
