@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import { openWorld } from '../../../dev/service/test-world.ts';
 import { Retry, retryAll } from '../line/retry.ts';
 import { getDeviceId } from './device.ts';
 import { confirmNatively } from './dialogs.ts';
@@ -109,17 +110,28 @@ describe('the in-app browser in place of the shell', () => {
     expect(closed).toHaveBeenCalledOnce();
   });
 
-  test('says so when a page can not be followed', async () => {
-    const elsewhere = location.origin.replace('localhost', '127.0.0.1');
+  test.each<[string, string, () => Promise<string>]>([
+    ['can not be followed', 'another host', async () => location.origin.replace('localhost', '127.0.0.1')],
+    [
+      'comes from a gateway',
+      '503',
+      async () => {
+        const world = await openWorld();
+        await world.control({ fail: { page: 'login.aspx', status: 503 } });
+        return world.address('login.aspx');
+      },
+    ],
+  ])('says so when a page %s', async (_how, message, find) => {
+    const address = await find();
     const failure = await new Promise((resolve) => {
-      const browser = openInAppBrowser(elsewhere, {
+      const browser = openInAppBrowser(address, {
         onFailed(reason) {
           browser.close();
           resolve(reason);
         },
       });
     });
-    expect(failure).toMatchObject({ address: elsewhere, message: expect.stringContaining('another host') });
+    expect(failure).toMatchObject({ address, message: expect.stringContaining(message) });
   });
 });
 
