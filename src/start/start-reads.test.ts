@@ -8,6 +8,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.useRealTimers();
+  vi.restoreAllMocks();
 });
 
 /** A service that gives these answers in turn; an error is a failure. */
@@ -105,6 +106,7 @@ test.each<[string, boolean, unknown]>([
   ['without all its files counts for nothing while the line is gone for a moment', false, 'late'],
   ['with all its files ends the question', true, refusal('File not found', NOT_KEPT_CODE)],
 ])('the “not there” of a device %s', async (_which, hasFiles, expected) => {
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
   const service = serviceWith(refusal('File not found', NOT_KEPT_CODE), 'late');
   const answer = ask(new StartReads(service, () => hasFiles));
   await vi.advanceTimersByTimeAsync(1000);

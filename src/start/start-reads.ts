@@ -261,7 +261,9 @@ export class StartReads implements FileSource {
         // A device without all its files says nothing of what the service has, which may be out of reach for a moment only.
         const isInDoubt = isNotKept(failure) && !this.canDoWithout() && isSwitchedOnline();
         if (!isUnanswered(failure) && !isInDoubt) throw failure;
-        const isOver = performance.now() + PAUSE > end || !isDeviceOnline();
+        // Who has nothing else to go on with also waits for a network that the device has just lost.
+        const mayComeBack = this.canDoWithout() ? isDeviceOnline() : isSwitchedOnline();
+        const isOver = performance.now() + PAUSE > end || !mayComeBack;
         if (isOver) {
           this.unanswered = isInDoubt ? new Error(OFFLINE_MESSAGE) : (failure as RequestError);
           throw failure;
