@@ -134,10 +134,18 @@ function bringFiles(start: Start): Promise<boolean> {
 
 const UNREADABLE = 'The data on this device can’t be opened. If the device is full, free some space.';
 
+/** Their program comes over the line too, which may have been gone for a moment. */
+async function findDatabases(): Promise<boolean> {
+  if (await canUseDatabases()) return true;
+  if (await areDatabasesTaken()) return false;
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  return canUseDatabases();
+}
+
 /** Opens what the device keeps, which also answers for a service that is out of reach. */
 async function openDevice(start: Start): Promise<void> {
   const { applicationObjects, context } = start;
-  start.hasDatabases = await canUseDatabases();
+  start.hasDatabases = await findDatabases();
   if (start.hasDatabases) {
     setupLocalConnection(applicationObjects, context);
     start.hasFiles = await deviceCache.hasFiles();
