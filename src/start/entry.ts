@@ -134,7 +134,8 @@ function logIn(goesWithout: Promise<boolean>, way?: Promise<boolean>): Promise<t
     const giveUp = () => reject(new Error(OFFLINE_MESSAGE));
     ask(async () => {
       await pause();
-      if (await goesWithout) giveUp();
+      // A login page in this page's place would lead back here, and on to itself again.
+      if ((await goesWithout) || (await leavesPage())) giveUp();
       else ask(giveUp);
     });
   });
@@ -145,6 +146,12 @@ const forGood = () => new Promise<never>(() => {});
 /** Milliseconds between two looks for a data service that nobody can log in without. */
 const LOOK_INTERVAL = 3000;
 
+/** Milliseconds between two starts that begin by themselves where the service can be reached, and brings no session all the same. */
+const RESTART_INTERVAL = 60_000;
+
+/** Where the session storage keeps when the last one of them began. */
+const LAST_RESTART = 'lastRestart';
+
 /**
  * The splash says that nothing more will come, and has the button that begins anew. While nobody can be reached, it says so, and
  * the start begins anew by itself when that is over.
@@ -153,14 +160,21 @@ async function offerRestart(isLost: boolean): Promise<void> {
   const splash = document.querySelector('.splash');
   splash?.classList.add('is-stopped');
   splash?.querySelector('button')?.addEventListener('click', () => location.reload());
-  if (!isLost && (await isServiceInReach(START_PATIENCE))) return;
+  const wasInReach = isServiceInReach(START_PATIENCE);
+  if (!isLost && (await wasInReach)) return;
   const words = splash?.querySelector('.splash-end')?.firstChild;
   if (words) {
     words.textContent = (await isServiceMissing())
       ? `There is no data service at ${settings.serviceAddress}`
       : 'There is no connection. The app starts as soon as it is back.';
   }
+  const isTooEarly = () => Date.now() - Number(sessionStorage.getItem(LAST_RESTART)) < RESTART_INTERVAL;
   do await new Promise((resolve) => setTimeout(resolve, LOOK_INTERVAL));
-  while (document.hidden || !(await isServiceInReach(START_PATIENCE)));
+  while (
+    document.hidden ||
+    (isTooEarly() && (await wasInReach)) ||
+    !(await isServiceInReach(START_PATIENCE))
+  );
+  sessionStorage.setItem(LAST_RESTART, String(Date.now()));
   location.reload();
 }
