@@ -221,6 +221,14 @@ test.each<[string, prepare: () => Promise<void>, logIn: () => void, isThere: () 
   await vi.waitFor(isThere, 20_000);
 });
 
+test('a session key that is spent, since the answer to it got lost, gives way to a new one', async () => {
+  vi.spyOn(Authentication, 'desktopAuthenticate').mockImplementationOnce((_connection, start) =>
+    start('spent'),
+  );
+  await startApp();
+  expect(isReady()).toBe(true);
+});
+
 test('when somebody else logs in, the app starts again before anything is sent', async () => {
   await startApp();
   const restart = vi.spyOn(AppInstantiator, 'restart').mockReturnValue();

@@ -18,21 +18,25 @@ export function startSession(
   way = leavesPage(),
 ): void {
   const fail = (end: LoginEnd, message?: string) => goOn[end](message);
+  let mayBeSpent = true;
   const start = (sessionKey: string) => {
     const connection = remoteConnectionWithId(connectionId);
-    connection.init(sessionKey, goOn.answered, { instantActive: true }, (failure) => {
+    connection.init(sessionKey, goOn.answered, { instantActive: true }, async (failure) => {
       logError(failure);
-      endOfQuestion(failure).then(fail);
+      const end = await endOfQuestion(failure);
+      // A key serves once. When the answer to it gets lost, the browser asks again by itself, and the service refuses it.
+      const needsNewKey = end === 'refused' && mayBeSpent && !(await way);
+      mayBeSpent = false;
+      if (needsNewKey) logIn();
+      else fail(end);
     });
   };
-  if (isShellPresent()) {
-    Authentication.mobileAuthenticate(connectionId, start, {}, fail);
-    return;
-  }
-  way.then((isLeaving) => {
-    if (isLeaving) Authentication.browserAuthenticate(connectionId, start, fail);
+  const logIn = async () => {
+    if (isShellPresent()) Authentication.mobileAuthenticate(connectionId, start, {}, fail);
+    else if (await way) Authentication.browserAuthenticate(connectionId, start, fail);
     else Authentication.desktopAuthenticate(connectionId, start, fail);
-  });
+  };
+  logIn();
 }
 
 /**
