@@ -68,8 +68,8 @@ test('the key and the token of a login are decoded, and the token opens the next
   expect(second.page.features).toContain('hidden=yes');
   // The token is refused: the service asks for a password, and the user has to see that. One such page may be a gateway's.
   second.page.arrive('https://service.test/login.aspx');
+  await vi.waitFor(() => expect(browser).not.toBe(second.page));
   const shown = browser!;
-  expect(shown).not.toBe(second.page);
   shown.arrive('https://service.test/login.aspx');
   await vi.waitFor(() => expect(shown.show).toHaveBeenCalled());
   expect(second.page.show).not.toHaveBeenCalled();

@@ -37,6 +37,9 @@ interface BrowserOptions {
 /** Milliseconds. */
 const CLOSING_DELAY = 5000;
 
+/** Milliseconds that a phone has for closing one page before it opens the next. */
+const REOPENING_PAUSE = 500;
+
 export function tellLoginFailed(message?: string): void {
   if (message) alertNatively(message);
   showToast('Login fails.Please try later.', { header: 'Login' });
@@ -181,7 +184,9 @@ export class Authentication {
             return;
           }
           isAskedAgain = true;
-          browser = open();
+          setTimeout(() => {
+            if (!isOver) browser = open();
+          }, REOPENING_PAUSE);
         },
       });
     let browser = open();

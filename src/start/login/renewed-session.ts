@@ -81,14 +81,14 @@ export function setupRemoteConnection(
   const goOnWithout = () => {
     renewal = 'declined';
     end();
-    const saved = storingBegun.addCallback(({ ended: stored }) => {
-      storingBegun.removeCallback(saved);
-      if (renewal === 'declined') renewal = 'to be asked for';
-      // The device's tables take it without asking the service.
-      stored.addCallback(() => renewal === 'to be asked for' && sendEdits());
-    });
     holdEdits(startAnew);
   };
+  storingBegun.addCallback(({ ended: stored }) => {
+    if (renewal !== 'declined') return;
+    renewal = 'to be asked for';
+    // The device's tables take it without asking the service.
+    stored.addCallback(() => renewal === 'to be asked for' && sendEdits());
+  });
   const sayNo = () => {
     goOnWithout();
     showToast('To log in later, open the menu.', { header: 'Not logged in' });
