@@ -168,13 +168,10 @@ async function offerRestart(isLost: boolean): Promise<void> {
       ? `There is no data service at ${settings.serviceAddress}`
       : 'There is no connection. The app starts as soon as it is back.';
   }
-  const isTooEarly = () => Date.now() - Number(sessionStorage.getItem(LAST_RESTART)) < RESTART_INTERVAL;
+  const isTooEarly = async () =>
+    Date.now() - Number(sessionStorage.getItem(LAST_RESTART)) < RESTART_INTERVAL && (await wasInReach);
   do await new Promise((resolve) => setTimeout(resolve, LOOK_INTERVAL));
-  while (
-    document.hidden ||
-    (isTooEarly() && (await wasInReach)) ||
-    !(await isServiceInReach(START_PATIENCE))
-  );
+  while (document.hidden || (await isTooEarly()) || !(await isServiceInReach(START_PATIENCE)));
   sessionStorage.setItem(LAST_RESTART, String(Date.now()));
   location.reload();
 }

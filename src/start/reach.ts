@@ -25,11 +25,12 @@ async function knock(signal: AbortSignal): Promise<Answer> {
   const answer = await fetch(address, { cache: 'no-store', signal }).catch(() => null);
   if (answer) {
     const text = await answer.text();
+    const isObject = /^\s*\{/.test(text);
     // Some hosts give the app's own page in the place of one that they don't have.
     const isAppItself = text.includes(`<title>${document.title}</title>`);
-    if (isAppItself || (answer.status === 404 && !/^\s*\{/.test(text))) return 'no such page';
+    if (isAppItself || (answer.status === 404 && !isObject)) return 'no such page';
     const isPage = /^\s*<(!doctype html|html)/i.test(text);
-    const isBarred = answer.ok ? isPage : BARRIER.includes(answer.status) && !/^\s*\{/.test(text);
+    const isBarred = answer.ok ? isPage : BARRIER.includes(answer.status) && !isObject;
     if (GATEWAY.includes(answer.status) || isBarred) return 'somebody else';
     // A healthy service may break down over this question; one that is out of order breaks down over every one.
     return answer.status >= 500 ? 'unclear' : 'the service';
