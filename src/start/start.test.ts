@@ -167,6 +167,8 @@ test('an expired session asks once, logs in again and goes on; after a no or a f
   await vi.waitFor(() => expect(document.body.textContent).toContain('To log in later, open the menu.'));
   await isAskedAgain();
   await world.control({ fail: { page: 'getsik' } });
+  // An earlier test has left such a notice.
+  await vi.waitFor(() => expect(document.body.textContent).not.toContain('Login fails'), 10_000);
   press('Yes');
   await vi.waitFor(() => expect(document.body.textContent).toContain('Login fails'));
   await isAskedAgain();
