@@ -1,5 +1,4 @@
-import { error as logError } from '../foundation/util/log.ts';
-import { answerOf, deleteEmptied, openStores, whenWritten } from '../platform/database/indexed-db.ts';
+import { answerOf, openStores, whenWritten } from '../platform/database/indexed-db.ts';
 
 /** Texts by their ids: edits and drafts, and the contents of photos and recordings as data addresses. */
 export interface TextStore {
@@ -13,7 +12,7 @@ export interface TextStore {
 const PICTURES = 'pictures';
 
 /** All of this page, by their names. */
-const stores = new Map<string, BrowserStore<any>>();
+export const stores = new Map<string, BrowserStore<any>>();
 
 /** In the browser's database, which has room for more than the text storage. */
 export class BrowserStore<Content> {
@@ -21,8 +20,8 @@ export class BrowserStore<Content> {
 
   /** `isMark` tells of a content that it only says that something has been here. */
   constructor(
-    private readonly name = 'waiting-edits',
-    private readonly isMark: (content: Content) => boolean = () => false,
+    readonly name = 'waiting-edits',
+    readonly isMark: (content: Content) => boolean = () => false,
   ) {
     stores.set(name, this);
   }
@@ -77,24 +76,6 @@ export class BrowserStore<Content> {
     const [ids, contents] = await Promise.all([answerOf(store.getAllKeys()), answerOf(store.getAll())]);
     return new Map(ids.map((id, index) => [String(id), contents[index]]));
   }
-
-  async clearFiles(): Promise<void> {
-    const marks = await deleteEmptied(this.name, this.isMark);
-    if (!marks?.size) return;
-    const store = await this.store('readwrite');
-    const areWritten = whenWritten(store.transaction);
-    for (const [id, mark] of marks) store.put(mark, id);
-    await areWritten;
-  }
 }
 
 export class BrowserTextStore extends BrowserStore<string> implements TextStore {}
-
-/**
- * Emptying a store leaves its texts in the browser's files. Takes them out, wherever nothing but marks is left of anybody's. The page is
- * to end then.
- */
-export async function clearEmptiedFiles(): Promise<void> {
-  // One that fails doesn't end the page while another has yet to write its marks.
-  await Promise.all([...stores.values()].map((store) => store.clearFiles().catch(logError)));
-}

@@ -1,7 +1,7 @@
 import '../../platform/look/pulse.css';
 import './full-logout.css';
+import { clearEmptiedFiles } from '../../edits/emptied-files.ts';
 import { belongsToEdits, countEdits, discardEdits, sendEdits } from '../../edits/queue/waiting-edits.ts';
-import { clearEmptiedFiles } from '../../edits/text-store.ts';
 import { errorMessage } from '../../foundation/connection/types.ts';
 import { resolveName } from '../../foundation/names/names.ts';
 import { appRegistry } from '../../foundation/registries/application-objects.ts';

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { BrowserStore, clearEmptiedFiles } from '../../edits/text-store.ts';
+import { clearEmptiedFiles } from '../../edits/emptied-files.ts';
+import { BrowserStore } from '../../edits/text-store.ts';
 import { openDatabase } from '../../platform/database/database.ts';
 import { BOOKMARKS } from './device-tables.ts';
 import { RowCopies } from './row-copies.ts';
