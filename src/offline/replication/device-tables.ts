@@ -1,4 +1,4 @@
-import { isFull } from '../../platform/database/damage.ts';
+import { orLater } from '../../platform/database/damage.ts';
 import type { Database, Row, SqlValue, Transaction } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { attributesOf, type LayerMetadata } from '../../resources/metadata.ts';
@@ -369,9 +369,7 @@ export class DeviceTables {
     if (noted === null || noted >= (table.lastRowId ?? 0)) return;
     await this.database
       .transaction((transaction) => writeBookmarks(transaction, table))
-      .catch((failure) => {
-        if (!isFull(failure)) throw failure;
-      });
+      .catch(orLater(undefined));
   }
 
   async countRows({ tableName }: ReplicatedTable): Promise<number> {

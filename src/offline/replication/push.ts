@@ -12,7 +12,7 @@ import {
 } from '../../foundation/connection/types.ts';
 import { getConnectionId } from '../../foundation/util/basics.ts';
 import { setField } from '../../foundation/util/xml.ts';
-import { isFull } from '../../platform/database/damage.ts';
+import { orLater } from '../../platform/database/damage.ts';
 import type { Row } from '../../platform/database/database.ts';
 import { quoted } from '../../platform/database/quoted.ts';
 import { attributesOf } from '../../resources/metadata.ts';
@@ -224,28 +224,21 @@ async function settle(
   const isOpen = (row: Row) => open.some((refusal) => refusal.row === row);
   let hasReplaced = false;
   const note = () =>
-    target.tables.database.transaction((transaction) => {
-      const settled = rows.filter((row) => !isOpen(row));
-      for (const { row } of open) raiseRows(transaction, table.tableName, '_SEQ_ID = ?', [row._SEQ_ID]);
-      for (const { row, words } of final) target.refusedRows.add(transaction, table, row, words);
-      const added = final.map(({ row }) => row);
-      hasReplaced = target.refusedRows.replace(transaction, table, settled, added);
-      writeBookmarks(transaction, next);
-    });
-  const noteInRoom = async (failure: Error) => {
-    if (!isFull(failure)) throw failure;
+    target.tables.database
+      .transaction((transaction) => {
+        const settled = rows.filter((row) => !isOpen(row));
+        for (const { row } of open) raiseRows(transaction, table.tableName, '_SEQ_ID = ?', [row._SEQ_ID]);
+        for (const { row, words } of final) target.refusedRows.add(transaction, table, row, words);
+        const added = final.map(({ row }) => row);
+        hasReplaced = target.refusedRows.replace(transaction, table, settled, added);
+        writeBookmarks(transaction, next);
+      })
+      .then(() => true, orLater(false));
+  let isNoted = await note();
+  if (!isNoted) {
     await target.makeRoom();
-    return note();
-  };
-  const isNoted = await note()
-    .catch(noteInRoom)
-    .then(
-      () => true,
-      (failure) => {
-        if (!isFull(failure)) throw failure;
-        return false;
-      },
-    );
+    isNoted = await note();
+  }
   if (!isNoted && (refused.length > 0 || hasReplaced)) return null;
   table.lastRowId = next.lastRowId;
   if (hasReplaced) await target.refusedRows.load();

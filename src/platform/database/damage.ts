@@ -13,6 +13,14 @@ export const isDamage = (failure: unknown): boolean =>
 /** Whether something wasn't written because there is no room. */
 export const isFull = (failure: Error): boolean => /\b(storage|disk)\b.* full\b/i.test(failure.message);
 
+/** For what can wait until there is room. All other failures pass. */
+export const orLater =
+  <Later>(later: Later) =>
+  (failure: Error): Later => {
+    if (!isFull(failure)) throw failure;
+    return later;
+  };
+
 /** For what a damaged file can't give any more. All other failures pass, and say nothing about what is in it. */
 export const orNothing =
   <Nothing>(nothing: Nothing) =>
