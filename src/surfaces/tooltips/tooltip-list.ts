@@ -3,9 +3,8 @@ import {
   type ObjectRegistry,
 } from '../../foundation/registries/application-objects.ts';
 import type { QelMap } from '../../map/object/types.ts';
-import type { Hit } from '../../map/selection/hits.ts';
+import { type Hit, keyOf } from '../../map/selection/hits.ts';
 import type { SmartSelector } from '../../map/selection/smart-selector.ts';
-import { KEY_DELIMITER } from '../../records/key-fields.ts';
 import { addLines, isListed, nameOthers, tooltipLines } from './entries.ts';
 import { fillBox, hideBox, makeEntry, makeMapBox, placeAbove, showBox } from './map-box.ts';
 import { PlacedList } from './placed-list.ts';
@@ -111,10 +110,8 @@ export class TooltipList extends PlacedList {
     icon.addEventListener('click', (event) => {
       event.preventDefault();
       event.stopPropagation();
-      const { record, resourceReference } = entry;
-      const keyFields = resourceReference.getResource()?.keyFields ?? [];
-      const key = keyFields.map((name) => record[name]).join(KEY_DELIMITER);
-      this.registry.getObjectByName(ApplicationObjectNames.TOOLTIP_PICKER)?.load(resourceReference, key);
+      const picker = this.registry.getObjectByName(ApplicationObjectNames.TOOLTIP_PICKER);
+      picker?.load(entry.resourceReference, keyOf(entry));
       // The selector must not take this click for one on the map.
       this.state.clickable = false;
       setTimeout(() => {
