@@ -20,7 +20,7 @@ function readCopy(text: unknown): StoredEdit | Mark | null {
 }
 
 /** Whether a text only says that an edit is done with. */
-export const isGoneMark = (text: string): boolean => /^\{"goneAt":\d+\}$/.test(text);
+export const isGoneMark = (text: string): boolean => 'goneAt' in (readCopy(text) ?? {});
 
 /** Milliseconds after which local storage has surely written to the disk that an edit is gone. */
 const DAY = 86_400_000;
