@@ -17,8 +17,8 @@ export function useLoadedList(field: FieldProps, kind: ListKind): ListLoader {
 }
 
 /**
- * Lets go of what was chosen, once the user has changed what the list depends on and the new one is there without it. It comes back
- * with a list that has it: whoever types leads the field through many.
+ * Lets go of what was chosen from an earlier list, once the new one is there without it. It comes back with a list that has it: whoever
+ * types leads the field through many. Who wants to go on before the new list is there waits for it.
  */
 export function useListedChoice(
   field: FieldProps,
