@@ -69,10 +69,10 @@ const dropsDuplicates = ({ removeduplicatelabels: text }: FieldProps) =>
 /** As many records as a set takes. A list may have more, and is read in parts. */
 const SET_SIZE = 2000;
 
-/** Whether the answer holds all that was asked for. */
-function isWhole({ Response }: ServerJSON, count: number, most = Number.POSITIVE_INFINITY): boolean {
+/** Whether the answer holds all that there is. A limit of 0 or -1 is none. */
+function isWhole({ Response }: ServerJSON, count: number, most = 0): boolean {
   const { recordNext, totalRecords = 0 } = Response.Results ?? {};
-  return recordNext == null && Number(totalRecords) <= count && count < most;
+  return recordNext == null && Number(totalRecords) <= count && (most <= 0 || count < most);
 }
 
 function recordsOf(answer: ServerJSON): DataRecord[] {

@@ -163,6 +163,18 @@ test.each(LATER_LISTS)(
   },
 );
 
+test.each([
+  ['may have been cut off', '4', '9'],
+  ['has no limit', '-1', ''],
+])('a choice that a list lacks which %s', (_what, most, left) => {
+  const { submit } = showForm(list('MultiSelect', `Query="1=1" MaxRecords="${most}"`), {
+    record: recordOf({ USE: '9' }),
+    cameWith: { USE: null },
+  });
+  questions[0].answer(CODES);
+  expect(submit().values.USE).toBe(left);
+});
+
 test('several are chosen out of a searched list by touch and by keys, and stored when the field is left', async () => {
   const { find, submit, surface } = showForm(
     `${list('MultiSelect', `Query="1=1" Multi="true" CloseOnSelect="false"`)}<Field Name="NEXT" Type="TextBox"/>`,
