@@ -88,7 +88,6 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
     const isEnter = event.key === 'Enter' || event.keyCode === 13;
     if (!isEnter || event.isComposing || document.activeElement !== this.searchBox) return;
     this.enter();
-    this.searchBox?.blur();
   }
 
   /** The search bar's own handler comes after this one, and puts the chosen suggestion's text into the box. */
@@ -98,6 +97,8 @@ export class VantuLocateUI extends NamedEvents<SearchBoxEvents> {
     // The suggestion that is taken next stands, whichever is answered last.
     if (isSuggestionTaken) askNewest();
     deselectFeature();
+    // The phone's keyboard goes, so that there is room for what is found.
+    this.searchBox?.blur();
   }
 
   /** Whether the search bar answers with a suggestion. */

@@ -1,5 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { openWorld, type TestWorld } from '../../dev/service/test-world.ts';
 import { type HeldRequests, holdRequests } from '../../testing/held-requests.ts';
 import { keepDataOnService } from '../../testing/service-alone.ts';
@@ -220,6 +220,18 @@ test('a touch into the box takes the former text along; a name that nobody has l
   await vi.waitFor(() =>
     expect(document.getElementById('locateList')!.textContent).toBe('No address begins like this.'),
   );
+});
+
+test('on a phone on its side, where the bar is wider while somebody types, what stands beside the box takes a touch', async () => {
+  dispatch(details.close());
+  await page.viewport(844, 390);
+  await type('12 ha');
+  await userEvent.click(document.querySelector('.search-field .fa-times')!);
+  expect(box().value).toBe('');
+  await type('147 Hazel Street');
+  await userEvent.click(document.getElementById('search-bar-button')!);
+  await vi.waitFor(() => expect(shown()).toBeTruthy());
+  await page.viewport(390, 844);
 });
 
 test('suggestions go with the text that they were made for', async () => {

@@ -34,7 +34,10 @@ interface SearchToolbarProps extends SearchToolbarState {
   setFilter(choice: Partial<SearchToolbarState>): void;
 }
 
-/** Keeps the focus, and with it the phone's keyboard, where it is. */
+/**
+ * Keeps the focus, and with it the phone's keyboard, where it is. With it the filter goes, and on a phone on its side the bar gets
+ * narrower: what was touched would move away from under the finger.
+ */
 const keepFocus = (event: Event) => event.preventDefault();
 
 interface LineProps {
@@ -52,7 +55,6 @@ const Line = memo(({ entry, id, isActive, choose }: LineProps) => (
     role="option"
     tabIndex={-1}
     aria-selected={isActive}
-    // With the focus the filter would come or go, and the line would move away from under the finger.
     onMouseDown={keepFocus}
     onClick={() => choose(entry)}
   >
@@ -263,9 +265,15 @@ class SearchToolbar extends Component<SearchToolbarProps, { active: number }> {
               onClick={this.touchField}
             />
             <i class="fa fa-caret-down" aria-hidden="true" />
-            <i class="fa fa-times" aria-hidden="true" onClick={this.clear} />
+            <i class="fa fa-times" aria-hidden="true" onMouseDown={keepFocus} onClick={this.clear} />
           </label>
-          <button type="button" id="search-bar-button" class="icon-button" aria-label="Search">
+          <button
+            type="button"
+            id="search-bar-button"
+            class="icon-button"
+            aria-label="Search"
+            onMouseDown={keepFocus}
+          >
             <i class="fa fa-search" aria-hidden="true" />
           </button>
         </div>
