@@ -126,7 +126,8 @@ export class Day {
     const { person } = this;
     await person.until(async () => {
       if (await person.find(name, selector)) return true;
-      await person.tapIfThere(['Close', 'Close the menu']);
+      // "Later" puts aside a shape that was refused.
+      await person.tapIfThere(['Close', 'Close the menu', 'Later']);
       await person.answerNotices();
       return false;
     });
