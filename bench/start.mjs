@@ -119,7 +119,8 @@ function chainOf({ requests, ready }) {
   const chain = [];
   let end = ready;
   for (;;) {
-    const before = requests.filter((request) => request.end <= end && request.end > 0);
+    // One that took no time was waited for by nobody.
+    const before = requests.filter((request) => request.end <= end && request.start < end && request.end > 0);
     if (before.length === 0) return chain;
     const last = before.reduce((one, other) => (other.end > one.end ? other : one));
     chain.unshift(last);
