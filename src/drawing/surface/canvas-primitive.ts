@@ -134,9 +134,11 @@ export abstract class CanvasPrimitive {
   protected stroke(): void {
     const { context } = this.canvas;
     const dash = context.getLineDash().reduce((sum, length) => sum + length, 0);
-    const size = { width: this._map.getWidth(), height: this._map.getHeight() };
-    if (dash && hasCountlessDashes(this.pixels(), 0, this._loc.length, UNMOVED, size, dash))
-      context.setLineDash([]);
+    if (dash) {
+      const size = { width: this._map.getWidth(), height: this._map.getHeight() };
+      if (hasCountlessDashes(this.pixels(), 0, this._loc.length, UNMOVED, size, dash))
+        context.setLineDash([]);
+    }
     if (!isEndless(this._loc.length)) {
       context.stroke();
       return;
