@@ -66,6 +66,13 @@ export const isServiceItself = () => isAnswer('the service');
 /** Whether a page that came belongs to somebody on the way. A weak line makes nobody a gateway. */
 export const isGateway = () => isAnswer('somebody else');
 
+/** Whether a page says that its server has a fault: a phone doesn't tell with which status it has come. */
+export const isOutOfOrder = (address: string) =>
+  fetch(address, { cache: 'no-store', signal: AbortSignal.timeout(SILENCE) }).then(
+    ({ status }) => status >= 500,
+    () => false,
+  );
+
 /** Whether the product was built without the address of its service, or with a wrong one. A phone's shell has none on its own host. */
 export async function isServiceMissing(): Promise<boolean> {
   const isOwnHost = new URL(settings.serviceAddress).origin === location.origin;

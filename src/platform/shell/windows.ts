@@ -2,7 +2,8 @@ import { findPlugin } from './runtime.ts';
 
 /** A page of another site that the app opened inside itself, without address bar and toolbar. */
 export interface InAppBrowser {
-  show(): void;
+  /** False where another page has taken its place: nothing more will be heard of it. */
+  show(): boolean;
   close(): void;
 }
 
@@ -23,6 +24,12 @@ function refuseScript(address: string): void {
   }
 }
 
+/** What an iPhone says of a page whose place another one takes, as after a second tap on a button. That one comes all the same. */
+const CANCELLED = -999;
+
+/** The plugin has one page at a time. The next one takes its place, and whoever shows or closes the former one would mean that. */
+let newest: unknown;
+
 export function openInAppBrowser(address: string, options: InAppBrowserOptions = {}): InAppBrowser {
   refuseScript(address);
   const plugin = findPlugin('cordova.InAppBrowser');
@@ -30,12 +37,20 @@ export function openInAppBrowser(address: string, options: InAppBrowserOptions =
 
   const features = `location=no,toolbar=no,hidden=${options.isHidden ? 'yes' : 'no'}`;
   const browser = plugin.open(address, '_blank', features);
+  newest = browser;
   browser.addEventListener('loadstop', (event: any) => options.onLoaded?.(event.url));
-  browser.addEventListener('loaderror', (event: any) =>
-    options.onFailed?.({ address: event.url, message: event.message ?? '' }),
-  );
+  browser.addEventListener('loaderror', (event: any) => {
+    if (event.code !== CANCELLED) options.onFailed?.({ address: event.url, message: event.message ?? '' });
+  });
   browser.addEventListener('exit', () => options.onClosed?.());
-  return { show: () => browser.show(), close: () => browser.close() };
+  return {
+    show() {
+      if (newest !== browser) return false;
+      browser.show();
+      return true;
+    },
+    close: () => newest === browser && browser.close(),
+  };
 }
 
 /** With which HTTP status the page of a window has come; 0 where the browser doesn't tell. */
@@ -80,6 +95,7 @@ function openFrame(address: string, options: InAppBrowserOptions): InAppBrowser 
   return {
     show() {
       frame.hidden = false;
+      return true;
     },
     close() {
       if (!frame.isConnected) return;
@@ -99,8 +115,10 @@ const OWN_WINDOW = /^_(?:self|parent|top)$/i;
 export function openWindow(address: string, target = '_blank', features = ''): void {
   refuseScript(address);
   const plugin = findPlugin('cordova.InAppBrowser');
-  if (plugin) plugin.open(address, target, features);
-  else if (OWN_WINDOW.test(target)) window.open(address, target, features);
+  if (plugin) {
+    const page = plugin.open(address, target, features);
+    if (target !== '_system') newest = page;
+  } else if (OWN_WINDOW.test(target)) window.open(address, target, features);
   else
     window.open(
       address,

@@ -3,11 +3,11 @@ import { Connections, remoteConnectionWithId } from '../../foundation/registries
 import { error as logError } from '../../foundation/util/log.ts';
 import { getDeviceId } from '../../platform/shell/device.ts';
 import { alertNatively } from '../../platform/shell/dialogs.ts';
-import { openInAppBrowser } from '../../platform/shell/windows.ts';
+import { type InAppBrowser, openInAppBrowser } from '../../platform/shell/windows.ts';
 import { showToast } from '../../platform/widgets/toast.ts';
 import { loginToken } from '../../state/login-token.ts';
 import { mayLeaveForms } from '../../state/open-entries.ts';
-import { isGateway, isServiceItself, START_PATIENCE } from '../reach.ts';
+import { isGateway, isOutOfOrder, isServiceItself, START_PATIENCE } from '../reach.ts';
 import { settings } from '../settings.ts';
 
 /** Gets the key with which a session is started. */
@@ -39,6 +39,9 @@ const CLOSING_DELAY = 5000;
 
 /** Milliseconds that a phone has for closing one page before it opens the next. */
 const REOPENING_PAUSE = 500;
+
+/** Milliseconds after which a page counts as closed: an iPhone doesn't tell the end of one that was never shown. */
+const SILENT_END = 3000;
 
 export function tellLoginFailed(message?: string): void {
   if (message) alertNatively(message);
@@ -93,6 +96,16 @@ async function readStoredToken(): Promise<string | null> {
   }
 }
 
+/** The service's login page. With a token that it still accepts, it asks for nothing and leads back at once. */
+function loginAddress(loginUrl: string, returnAddress: string, token: string | null): string {
+  const query = [
+    `DEVICEID=${encodeURIComponent(getDeviceId())}`,
+    `rurl=${encodeURIComponent(returnAddress)}`,
+    ...(token ? [`TOKEN=${encodeURIComponent(token)}`] : []),
+  ];
+  return loginUrl + query.join('&');
+}
+
 /** Logs the user in to the data service. Exactly one of the two callbacks comes, once. Without the second, the user is told. */
 export class Authentication {
   /** On a phone: through the service's login page, which stays out of sight while a kept token is enough. */
@@ -109,22 +122,14 @@ export class Authentication {
     const loginUrl = options.loginUrl ?? settings.loginAddress;
     const dummyUrl = options.dummyUrl ?? settings.loginReturnAddress;
     const token = await readStoredToken();
-    const query = [
-      `DEVICEID=${encodeURIComponent(getDeviceId())}`,
-      `rurl=${encodeURIComponent(dummyUrl)}`,
-      ...(token ? [`TOKEN=${encodeURIComponent(token)}`] : []),
-    ];
 
     let isOver = false;
-    /** Out of sight, a gateway's page looks like one that wants a password. Only the second in a row is shown. */
-    let isAskedAgain = !token;
-    let patience: ReturnType<typeof setTimeout> | undefined;
+    let page: InAppBrowser;
     const fail: FailureCallback = (end, message) => {
       if (isOver) return;
       isOver = true;
-      clearTimeout(patience);
       // Without a toolbar the user has no way out of it.
-      browser.close();
+      page.close();
       onFailed(end, message);
     };
     const takeAnswer = (address: string) => {
@@ -141,57 +146,64 @@ export class Authentication {
         return;
       }
       isOver = true;
-      setTimeout(() => browser.close(), options.closingDelay ?? CLOSING_DELAY);
+      setTimeout(() => page.close(), options.closingDelay ?? CLOSING_DELAY);
       authCompleteCallback(sessionKey);
     };
 
-    const onLoaded = (address: string) => {
-      if (isOver) return;
-      // A service that has moved leads on from the return address.
-      const isBack = address.startsWith(dummyUrl) || /\?&(.*&)?sik=/i.test(address);
-      if (!isBack && !isAskedAgain) {
-        browser.close();
-        return;
-      }
-      clearTimeout(patience);
-      if (!isBack) {
-        // A page of the service's own: the token was not enough, and the user has to see what it asks.
-        isGateway().then((isForeign) => {
-          if (isForeign) fail('no answer');
-          else if (!isOver) browser.show();
-        });
-        return;
-      }
-      try {
-        takeAnswer(address);
-      } catch (failure) {
-        logError(failure);
-        fail('refused');
-      }
-    };
-    const open = () =>
-      openInAppBrowser(loginUrl + query.join('&'), {
+    /** Out of sight, a gateway's page looks like one that wants a password. Only the second in a row is shown. */
+    const open = (mayBeShown: boolean) => {
+      let isShown = !token;
+      let isLeft = false;
+      // Nobody sees that a page out of sight doesn't come.
+      const patience = token ? setTimeout(() => fail('no answer'), START_PATIENCE) : undefined;
+
+      /** The token was not enough, and the user has to see what a page of the service's own asks. */
+      const show = async () => {
+        // Without the token: it would be spent.
+        const faults = await Promise.all([isGateway(), isOutOfOrder(loginAddress(loginUrl, dummyUrl, null))]);
+        if (faults.includes(true)) fail('no answer');
+        if (isOver || isShown) return;
+        isShown = own.show();
+        if (!isShown) fail('no answer');
+      };
+      /** Phones may tell the end of a page late, or twice. */
+      const openNext = () => {
+        if (!isOver && page === own) open(true);
+      };
+      const own = openInAppBrowser(loginAddress(loginUrl, dummyUrl, token), {
         isHidden: Boolean(token),
-        onLoaded,
-        onFailed(failure) {
+        onLoaded(address) {
           if (isOver) return;
+          clearTimeout(patience);
+          // A service that has moved leads on from the return address.
+          if (address.startsWith(dummyUrl) || /\?&(.*&)?sik=/i.test(address)) {
+            try {
+              takeAnswer(address);
+            } catch (failure) {
+              logError(failure);
+              fail('refused');
+            }
+          } else if (mayBeShown) show();
+          // An iPhone goes on with a page out of sight that is closed.
+          else if (!isLeft) {
+            isLeft = true;
+            setTimeout(openNext, SILENT_END);
+            own.close();
+          }
+        },
+        onFailed(failure) {
+          if (isOver || isLeft) return;
           logError(`Login page ${loginUrl}: ${failure.message}`);
           fail('no answer', `load error: ${failure.message}`);
         },
         onClosed() {
-          if (isOver || isAskedAgain) {
-            fail('refused');
-            return;
-          }
-          isAskedAgain = true;
-          setTimeout(() => {
-            if (!isOver) browser = open();
-          }, REOPENING_PAUSE);
+          if (isLeft) setTimeout(openNext, REOPENING_PAUSE);
+          else fail('refused');
         },
       });
-    let browser = open();
-    // Nobody sees that a page out of sight doesn't come.
-    if (token) patience = setTimeout(() => fail('no answer'), START_PATIENCE);
+      page = own;
+    };
+    open(!token);
   }
 
   /**
@@ -229,12 +241,7 @@ export class Authentication {
     sessionStorage.setItem(RETURN_MARK, mark);
     const token = await readStoredToken();
     const returnAddress = `${location.origin}${location.pathname}?return=${mark}`;
-    const query = [
-      `DEVICEID=${encodeURIComponent(getDeviceId())}`,
-      `rurl=${encodeURIComponent(returnAddress)}`,
-      ...(token ? [`TOKEN=${encodeURIComponent(token)}`] : []),
-    ];
-    goTo(loginUrl + query.join('&'));
+    goTo(loginAddress(loginUrl, returnAddress, token));
   }
 
   /**
