@@ -52,6 +52,13 @@ function hasTooManyElements(text: string): boolean {
   return count > MOST_ELEMENTS;
 }
 
+/** Brackets of a file that holds a page or drawing. A browser reads their styles at once, and some thousand within each other end it. */
+const MOST_BRACKETS = 2000;
+const PAGE_OR_DRAWING = /1999\/xhtml|2000\/svg|xmlns[^=<]{0,99}=\s*["'][^"'<>]{0,99}&|<!DOCTYPE/;
+
+const mayBeTooDeep = (text: string) =>
+  PAGE_OR_DRAWING.test(text) && text.split(/[([{]/).length > MOST_BRACKETS;
+
 /**
  * The forms in which the data service answers a file. One that is not what its type says, or that no phone could read, is only
  * listed.
@@ -65,6 +72,7 @@ function rowsOfFile(file: ListedFile, text: string): CacheEntry[] {
     if (/json/i.test(file.type)) rows.push(row('json', JSON.parse(text)));
     else if (/xml/i.test(file.type)) {
       if (hasTooManyElements(text)) throw new Error('it has too many elements');
+      if (mayBeTooDeep(text)) throw new Error('it has too many brackets');
       const document = getXmlDom(text);
       if (!document) throw new Error('it is no XML');
       rows.push(row('json', XML2JSON(document)['#document']), row('string', text));

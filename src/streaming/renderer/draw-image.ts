@@ -35,8 +35,11 @@ const SLOW_WORK = 200;
 const MOST_PAINTED = 30_000 * LARGE_SYMBOL ** 2;
 const WIDEST_PICTURE = 2000;
 
-/** Symbols that take long, as they were painted last. */
-const paintedSymbols = new WeakMap<SymbolImage, HTMLCanvasElement>();
+/** Pixels that are kept of one symbol, in all its sizes. */
+const MOST_KEPT = 2_000_000;
+
+/** Symbols that take long, as they were painted, by their sizes: a style may give one to each value of a field. */
+const paintedSymbols = new WeakMap<SymbolImage, Map<string, HTMLCanvasElement>>();
 
 /** Hundreds of records may show a symbol that takes long. */
 function paintSymbol(
@@ -56,13 +59,18 @@ function paintSymbol(
     WIDEST_PICTURE / Math.max(width, height),
   );
   const size = { width: Math.ceil(width * scale) || 1, height: Math.ceil(height * scale) || 1 };
-  let picture = paintedSymbols.get(image);
-  if (picture?.width !== size.width || picture.height !== size.height) {
+  const pictures = paintedSymbols.get(image) ?? new Map<string, HTMLCanvasElement>();
+  paintedSymbols.set(image, pictures);
+  const key = `${size.width} ${size.height}`;
+  let picture = pictures.get(key);
+  if (!picture) {
     picture = Object.assign(document.createElement('canvas'), size);
     // Graphics memory may be lost, and all that lay in it.
     const own = picture.getContext('2d', { willReadFrequently: true })!;
     own.drawImage(image, 0, 0, width * scale, height * scale);
-    paintedSymbols.set(image, picture);
+    const kept = [picture, ...pictures.values()].reduce((sum, each) => sum + each.width * each.height, 0);
+    if (kept > MOST_KEPT) pictures.clear();
+    pictures.set(key, picture);
   }
   context.drawImage(picture, 0, 0, size.width / scale, size.height / scale);
 }

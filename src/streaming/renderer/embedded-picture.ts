@@ -13,7 +13,7 @@ function pixelsOf(bytes: string): number {
   // From section to section, until one tells the size. Before it stand only those that say how long they are.
   for (let at = 2; ; at += 2 + wordAt(at + 2)) {
     const kind = wordAt(at);
-    const isTable = kind === 0xffc4 || (kind >= 0xffdb && kind <= 0xfffe);
+    const isTable = kind === 0xffc4 || kind === 0xffcc || (kind >= 0xffdb && kind <= 0xfffe);
     if (isTable) continue;
     const isFrame = kind >= 0xffc0 && kind <= 0xffcf;
     const steps = bytes.split(STEP).length - 1;

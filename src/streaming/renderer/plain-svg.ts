@@ -99,20 +99,50 @@ interface Declaration {
   rank: number;
 }
 
+/** Thousands of brackets within each other end a browser's reader of styles, and with it the page. */
+const MOST_BRACKETS = 100;
+const isReadable = (css: string) => css.split(/[([{]/).length <= MOST_BRACKETS;
+
+/** A browser reads styles and media at once, whatever their brackets. Under other names it leaves them alone. */
+const EARLY_READ = /(<\/?(?:[^\s<>/:]+:)?)(?=style[\s/>])|(\s)(?=(?:style|media)\s*=)/g;
+const STYLE = 'unread-style';
+
+/** Elements that hold others. WebKit ends the page when it clears away some thousand within each other. */
+const MOST_GROUPS = 1000;
+const isGroup = (tag: string, place: number, tags: string[]) =>
+  !/^[/!?]|^[^>]*\/>[^>]*$/.test(tag) && tags[place + 1]?.[0] !== '/';
+
+/** Drawing programs shorten addresses and styles. All else may stand for markup, or for texts without end. */
+const areShort = (entities: string[]) =>
+  entities.every((entity) => /^\s+[\w.-]+\s+(["'])[^<&%]{0,200}?\1\s*>/.test(entity));
+
+/** Each of the rules that no other one holds. What is read by itself can't lie within another one, whatever stands in texts and remarks. */
+function singleRulesIn(css: string): CSSRule[] {
+  let depth = 0;
+  const ruled = css.replace(/\/\*.*?(?:\*\/|$)/gs, '').split('}');
+  if (ruled.length > MOST_WORK) throw new EndlessSymbol();
+  return ruled.flatMap((text) => {
+    const before = depth;
+    depth = Math.max(0, depth + text.split('{').length - 2);
+    if (before + depth > 0 || !isReadable(text)) return [];
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(text);
+    return [...sheet.cssRules];
+  });
+}
+
 /** Rules for one class, element or id, by their selector. All others are left out. */
 function plainRulesOf(svg: Document): Map<string, Map<string, Declaration>> {
-  const sheet = new CSSStyleSheet();
-  sheet.replaceSync(
-    Array.from(svg.getElementsByTagName('style'), ({ textContent }) => textContent).join('\n'),
-  );
+  const styles = Array.from(svg.getElementsByTagNameNS(SVG, STYLE), ({ textContent }) => textContent);
+  const single = singleRulesIn(styles.join('\n'));
   const rules = new Map<string, Map<string, Declaration>>();
-  Array.from(sheet.cssRules).forEach((rule, place) => {
+  single.forEach((rule, place) => {
     if (!(rule instanceof CSSStyleRule)) return;
     const declared = PROPERTIES.map((name) => ({ name, value: rule.style.getPropertyValue(name) }));
     for (const selector of rule.selectorText.split(', ')) {
       if (!/^[.#]?[\p{L}\p{N}_-]+$/u.test(selector)) continue;
       // Ids outdo classes, and classes outdo elements.
-      const rank = place + sheet.cssRules.length * ['.', '#'].indexOf(selector[0]);
+      const rank = place + single.length * ['.', '#'].indexOf(selector[0]);
       const known = rules.get(selector) ?? new Map<string, Declaration>();
       rules.set(selector, known);
       for (const { name, value } of declared) if (value) known.set(name, { name, value, rank });
@@ -128,8 +158,11 @@ function plainRulesOf(svg: Document): Map<string, Map<string, Declaration>> {
  * @param overrides values of properties, for the elements that name them in their "overrides"
  */
 export function plainSvg(text: string, overrides: Map<string, string>): PlainSvg {
-  if (text.split('<').length > 2 * MOST_WORK) throw new EndlessSymbol();
-  const svg = new DOMParser().parseFromString(text, 'image/svg+xml');
+  const tags = text.split('<');
+  if (tags.length > 2 * MOST_WORK || tags.filter(isGroup).length > MOST_GROUPS) throw new EndlessSymbol();
+  if (!areShort(text.split('<!ENTITY').slice(1))) throw new EndlessSymbol();
+  const unread = text.replace(EARLY_READ, '$1$2unread-');
+  const svg = new DOMParser().parseFromString(unread, 'image/svg+xml');
   if (svg.documentElement.namespaceURI !== SVG || svg.querySelector('parsererror'))
     throw new Error('Symbol: the answer is no drawing');
   // A few letters may stand for long texts, and those for longer ones.
@@ -149,14 +182,14 @@ export function plainSvg(text: string, overrides: Map<string, string>): PlainSvg
     style.cssText = '';
     for (const name of PROPERTIES) {
       const value = from.getAttribute(name);
-      if (value) style.setProperty(name, value);
+      if (value && isReadable(value)) style.setProperty(name, value);
     }
     const selectors = [from.localName, `#${from.id}`, ...Array.from(from.classList, (name) => `.${name}`)];
     const declared = selectors.flatMap((selector) => [...(rules.get(selector)?.values() ?? [])]);
     for (const { name, value } of declared.sort((one, other) => one.rank - other.rank))
       style.setProperty(name, value);
-    const own = from.getAttribute('style');
-    if (own) style.cssText += `;${own}`;
+    const own = from.getAttribute(STYLE);
+    if (own && isReadable(own)) style.cssText += `;${own}`;
     // Only an element with a style takes them, be it an empty one.
     const taken = own === null ? [] : (from.getAttribute('overrides')?.toLowerCase().split(';') ?? []);
     for (const name of taken.map((name) => name.trim())) {

@@ -178,6 +178,8 @@ test.each<[string, string, isDrawn?: boolean]>([
     true,
   ],
   ['many shapes of its own', '<path/>'.repeat(20_000), true],
+  ['countless rules within each other', `<style>${'a{'.repeat(20_000)}</style><path/>`, true],
+  ['a length of countless spaces', `<use href="#r" width="1${' '.repeat(100_000)}x"/>`, true],
   [
     'many shapes with one gradient',
     `<linearGradient id="c"><stop/></linearGradient>${'<path fill="url(#c)"/>'.repeat(9000)}`,
@@ -193,10 +195,14 @@ test.each<[string, string, isDrawn?: boolean]>([
   expect(performance.now() - start).toBeLessThan(3000);
 });
 
-test('a few letters that stand for countless classes hold nobody up', () => {
+test('a few letters may stand for a style; if they stand for countless classes, they hold nobody up', () => {
+  const withEntity = (value: string, content: string) =>
+    `<!DOCTYPE svg [<!ENTITY c "${value}">]>${svgOf(content)}`;
+  const styled = colourSvg(withEntity("fill:red;font-family:'Arial';", '<path style="&c;"/>'), {});
+  expect(styled.svgXml).toContain('fill="red"');
   const names = Array.from({ length: 1000 }, (_, i) => `a${i}`);
   const rules = names.map((name) => `.${name}{fill:red;stroke:blue}`).join('');
-  const svg = `<!DOCTYPE svg [<!ENTITY c "${names.join(' ')}">]>${svgOf(`<style>${rules}</style>${'<g class="&c;"/>'.repeat(3000)}`)}`;
+  const svg = withEntity(names.join(' '), `<style>${rules}</style>${'<g class="&c;"/>'.repeat(3000)}`);
   const start = performance.now();
   expect(() => colourSvg(svg, {})).toThrow('too long');
   expect(performance.now() - start).toBeLessThan(3000);

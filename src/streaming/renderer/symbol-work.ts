@@ -15,6 +15,8 @@ const PICTURE = 50;
 const APART = new Map(Object.entries({ mask: 100, pattern: 500, clipPath: 10 }));
 /** Circles and their like are made of so many curves. */
 const ROUND = 4;
+/** Signs of an outline that take as long to read as a corner takes to draw. None is written with as many. */
+const SIGNS = 50;
 /** An outline that is longer than so many symbols takes as many times as long for each of its curves. */
 const FAR = 1000;
 const FAR_CURVE = 100;
@@ -52,7 +54,7 @@ const UNITS = new Map(Object.entries({ '': 1, px: 1, mm: 3.78, cm: 37.8, in: 96,
 
 /** Pixels of a length, at the most; infinite where nobody can tell, as by the size of letters. */
 function pixelsOf(length: string | null, whole: number): number {
-  const [, number, unit] = /^\s*([-+.\de]*)(.*?)\s*$/i.exec(length ?? '') ?? [];
+  const [, number, unit] = /^([-+.\de]*)(.*)$/is.exec(length?.trim() ?? '') ?? [];
   const size = Math.abs(Number(number));
   if (unit === '%' && size <= 100) return (size / 100) * whole;
   return UNITS.has(unit) ? size * UNITS.get(unit)! : Number.POSITIVE_INFINITY;
@@ -117,7 +119,8 @@ function workOf(element: Element, { stroke, dashes }: Looks, stretch: number, si
   if (!isShape(element)) return work;
   const isRound = /^(rect|circle|ellipse)$/.test(localName);
   const outline = element.getAttribute('d') ?? element.getAttribute('points');
-  let pieces = isRound ? ROUND : numbersIn(outline).length / 2;
+  let pieces = isRound ? ROUND : Math.max(numbersIn(outline).length / 2, (outline ?? '').length / SIGNS);
+  if (pieces > MOST_WORK) throw new EndlessSymbol();
   if (stroke && stroke !== 'none') {
     const length = lengthOf(element, sizes.whole);
     // Also when it isn't a number.
