@@ -394,7 +394,7 @@ test('what was typed for one record stays with it, also after the app has ended;
   await enter('METER', '7');
   await press('Back');
   await choose('Ines');
-  expect(shown()).toEqual(['Ines Elldottir', 'Damp', '7', 'Ines Elldottir']);
+  expect(shown()).toEqual(['Ines Elldottir', '', '', 'Ines Elldottir']);
   await enter('REMARKS', '');
   await enter('METER', '8');
   await endApp();

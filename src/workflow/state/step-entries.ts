@@ -38,7 +38,7 @@ export function endEntries(drafts: StepDrafts = new Map(), stepId: string, recor
   drafts.delete(stepId);
 }
 
-/** What was entered for this record. What was entered last for another one goes only where neither has a value. */
+/** What was entered for this record. On the first visit, what was entered last for another one goes where neither has a value. */
 export function entriesFor(
   drafts: StepDrafts = new Map(),
   stepId: string,
@@ -49,13 +49,9 @@ export function entriesFor(
   const last = drafts.get(stepId);
   const own = last?.of === owner ? last : drafts.get(idAside(stepId, owner));
   // Earlier versions of the app didn't keep whose they are.
-  if (own === last || last?.of === undefined) return own ?? last;
+  if (own || last?.of === undefined) return own ?? last;
   const { typed = {}, cameWith = {}, offers } = last;
   const isFree = ([name]: [string, unknown]) =>
     [cameWith[name], valueOf(name)].every((value) => isSameContent(value, null));
-  return {
-    offers,
-    ...own,
-    typed: { ...Object.fromEntries(Object.entries(typed).filter(isFree)), ...own?.typed },
-  };
+  return { offers, typed: Object.fromEntries(Object.entries(typed).filter(isFree)) };
 }
