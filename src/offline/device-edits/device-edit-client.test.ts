@@ -92,8 +92,9 @@ test('a version is made once, and each start goes on with its next number', () =
   expect(localStorage.getItem(`${DATABASE}_VERSIONID`)).toBe('70_5');
 });
 
-test('a phone that was set up from the backup of another one makes a version of its own', () => {
+test('a phone that was set up from the backup of another one makes a version of its own', async () => {
   client.saveVersion();
+  await client.copyVersion();
   const start = () => {
     const ended: string[] = [];
     const next = new TransactionClientLocal(connectionFor(false), { name: DATABASE });
@@ -106,6 +107,8 @@ test('a phone that was set up from the backup of another one makes a version of 
   expect(start()).toEqual(['goes on']);
   vi.stubGlobal('device', { uuid: 'the new phone' });
   expect(start()).toEqual(['needs a new one']);
+  // Nor does it take over the copy when the service gives none.
+  expect(await client.recallVersion()).toBe(false);
   client.createVersion('App');
   client.saveVersion();
   expect(start()).toEqual(['goes on']);

@@ -220,7 +220,6 @@ export class TransactionClientLocal implements EditClient {
           return;
         }
         this.useVersion(String(id));
-        this.keep('_DEVICEID', getDeviceId());
         askVersionService(
           connection,
           { action: 'checkIn', versionid: this.versionId },
@@ -230,6 +229,8 @@ export class TransactionClientLocal implements EditClient {
               onError?.();
               return;
             }
+            // Only now: before, the one that is kept may have come with another phone's backup.
+            this.keep('_DEVICEID', getDeviceId());
             this.setSequenceId(1);
             onSuccess?.(answer);
           },
@@ -258,7 +259,7 @@ export class TransactionClientLocal implements EditClient {
   /** Goes on with the version of a page that ended before its local storage was on the disk. Tells whether there is one. */
   async recallVersion(): Promise<boolean> {
     const copy = await protectedStorage.get(this.copyName);
-    if (!copy) return false;
+    if (!copy || this.isFromOtherDevice()) return false;
     this.goOnWith(copy);
     return true;
   }
