@@ -50,7 +50,7 @@ export function handsOut(address: string): boolean {
     const files = filesIn({ pathname: path, searchParams });
     // What came with a record is a photo or recording, and named after its type. Of these only drawings run.
     const isMedia = /\/getmedia\.aspx$/i.test(path);
-    const isShown = (file: string) => (isMedia ? !/\.[^./]*(?:svg|ml)$/i.test(file) : isHarmless(file));
+    const isShown = (file: string) => (isMedia ? !/\.[^./]*(?:svg|ml)\s*$/i.test(file) : isHarmless(file));
     return !CUT.test(path) && files.length > 0 && files.every(isShown);
   } catch {
     return false;
