@@ -315,6 +315,9 @@ test('the first drawing on a map without a layer for it stays there, also withou
   press('Finish');
   await expect.poll(() => found(290, 420)).toHaveLength(1);
   await world.control({ mend: true });
+  await expect.poll(async () => (await drawings()).getCount()).toBe(2);
+  OperationManager.undo();
+  await expect.poll(async () => (await drawings()).getCount()).toBe(1);
 });
 
 test('who goes on with a drawing that the app has ended in has it in sight', async () => {

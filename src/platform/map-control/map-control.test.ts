@@ -389,7 +389,13 @@ test('where some tiles of a new level are missing, the others do not show over t
     );
   });
   await frames(100);
-  expect([shown('old').length > 0, shown('new').length]).toEqual([true, 0]);
+  // At the edge of the view an older tile may have no missing one to stand in for, and goes.
+  const older = shown('old').map((tile) => tile.getBoundingClientRect());
+  const isOverOlder = (tile: Element) => {
+    const { x, y } = tile.getBoundingClientRect();
+    return older.some(({ left, right, top, bottom }) => x >= left && x < right && y >= top && y < bottom);
+  };
+  expect([older.length > 0, shown('new').filter(isOverOlder)]).toEqual([true, []]);
   isOnline = true;
   map.setView({ center: map.tryPixelToLocation({ x: 1, y: 0 })! });
   await vi.waitFor(() => expect([shown('old').length, shown('new').length > 0]).toEqual([0, true]));
